@@ -3,10 +3,8 @@
 #include <unordered_map>
 
 #include "engine/base/names.h"
-#include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
-#include "engine/redaction/action_walk.h"
 
 namespace {
 
@@ -15,8 +13,7 @@ constexpr WordRemover::Kind kName = WordRemover::Kind::Name;
 }  // namespace
 
 DestinationNames::DestinationNames(Document& document, WordRemover& remover)
-    : document_(document),
-      tree_(GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::Dests)),
+    : tree_(GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::Dests)),
       older_(GetEntry(document.Store().Catalog(), Names::Dests)) {
   auto const take = [&](std::string_view name, bool isInTree) {
     taken_.emplace(name);
@@ -33,7 +30,7 @@ DestinationNames::DestinationNames(Document& document, WordRemover& remover)
   });
 }
 
-void DestinationNames::Rename(WordRemover const& remover) {
+void DestinationNames::Rename(WordRemover const& remover, DocumentParts const& parts) {
   std::unordered_map<std::string, std::string> renamed;
   for (auto const& [name, isInTree] : names_) {
     std::optional<std::string> const rest = remover.Without(name, kName);
@@ -51,12 +48,17 @@ void DestinationNames::Rename(WordRemover const& remover) {
     }
   }
   if (renamed.empty()) return;
-  for (QorObj const object : FindActions(document_, document_.Part<Pages>().All())) {
-    Atom const key = GetName(GetEntry(object, Names::S)) == Names::GoTo ? Names::D : Names::Dest;
+  auto const follow = [&](QorObj object, Atom key) {
     QorObj const link = GetEntry(object, key);
     bool const isName = TypeOf(link) == ObjectType::Name;
     auto const other = renamed.find(std::string(isName ? AtomText(GetName(link)) : GetString(link)));
-    if (other == renamed.end()) continue;
+    if (other == renamed.end()) return;
     PutEntry(object, key, isName ? NewName({}, other->second) : NewString({}, other->second));
+  };
+  for (QorObj const action : parts.Of(PartKind::Action)) {
+    if (GetName(GetEntry(action, Names::S)) == Names::GoTo) follow(action, Names::D);
+  }
+  for (PartKind const kind : {PartKind::Annotation, PartKind::Bookmark}) {
+    for (QorObj const object : parts.Of(kind)) follow(object, Names::Dest);
   }
 }

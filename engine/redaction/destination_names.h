@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/redaction/document_parts.h"
 #include "engine/redaction/redacted_words.h"
 
 class DestinationNames {
@@ -13,10 +14,9 @@ class DestinationNames {
   DestinationNames(Document& document, WordRemover& remover);
 
   // Links in the document go on leading there.
-  void Rename(WordRemover const& remover);
+  void Rename(WordRemover const& remover, DocumentParts const& parts);
 
  private:
-  Document& document_;
   QorObj const tree_, older_;  // a dictionary
   struct Name {
     std::string bytes;

@@ -14,7 +14,7 @@
 #include "engine/fonts/made_font.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
-#include "engine/redaction/foreign_entries.h"
+#include "engine/redaction/tag_descriptions.h"
 #include "engine/structure/default_appearance.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"

@@ -14,6 +14,7 @@
 #include "engine/editing/appearances.h"
 #include "engine/editing/element.h"
 #include "engine/editing/filled_fields.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/marked_letters.h"
 #include "engine/redaction/path_cutting.h"
@@ -194,6 +195,32 @@ bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookF
          looks.ShowsAnything(page, annotation, LookFinder::Shapes::Ignored);
 }
 
+// ---- What others keep of them ---------------------------------------------------------------------------------------
+
+bool HasState(QorObj widget, Atom state) {
+  bool has = false;
+  ForEachLook(widget, [&](Look const& look) { has = has || look.state == state; });
+  return has;
+}
+
+// Of several buttons, the one that goes may be the one that was chosen.
+void RemoveState(QorObj widget) {
+  QorObj const group = GetEntry(widget, Names::Parent), buttons = GetEntry(group, Names::Kids);
+  if (GetName(InheritedEntry(widget, Names::FT)) != Names::Btn) return;
+  for (Atom const key : {Names::V, MakeAtom("DV")}) {
+    Atom const state = GetName(GetEntry(group, key));
+    bool isShown = !HasState(widget, state);
+    for (int32_t i = 0; i < CountItems(buttons) && !isShown; i++) {
+      isShown = GetItem(buttons, i) != widget && HasState(GetItem(buttons, i), state);
+    }
+    if (!isShown) RemoveEntry(group, key);
+  }
+  // States may be numbers of these texts.
+  QorObj const texts = GetEntry(group, Names::Opt);
+  int32_t const index = FindItem(buttons, widget);
+  if (index >= 0 && index < CountItems(texts)) PutItem(texts, index, NewString({}, ""));
+}
+
 }  // namespace
 
 std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea const& area,
@@ -234,9 +261,10 @@ void ReadSurroundings(QorObj annotation) {
   }
 }
 
-void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations, AnnotationTraces& traces) {
+void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations) {
+  Tolerance const tolerance(page, Damage::Accept);
   for (QorObj const annotation : annotations) {
-    traces.Remove(annotation);
+    RemoveState(annotation);
     // Damaged files may list it more than once.
     for (int32_t index; (index = FindItem(GetEntry(page, Names::Annots), annotation)) >= 0;) {
       RemoveAnnotation(page, index);

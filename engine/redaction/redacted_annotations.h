@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "engine/document/document.h"
-#include "engine/redaction/annotation_traces.h"
 #include "engine/redaction/redacted_area.h"
 #include "engine/redaction/redacted_words.h"
 
@@ -17,5 +16,5 @@ std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea 
 // Reads what removing one will read, which may fail.
 void ReadSurroundings(QorObj annotation);
 
-// With their pop-ups and form fields.
-void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations, AnnotationTraces& traces);
+// With their pop-ups and form fields, and the state that a group of buttons has from one.
+void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations);

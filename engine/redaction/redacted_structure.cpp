@@ -5,7 +5,8 @@
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
-#include "engine/redaction/foreign_entries.h"
+#include "engine/redaction/tag_descriptions.h"
+#include "engine/redaction/unseen_values.h"
 
 namespace {
 
@@ -71,10 +72,11 @@ void StructureTexts::AddObject(QorObj object) {
   Add(ByWayBack(object, Names::StructParent));
 }
 
-void StructureTexts::AddUnmarked(QorObj page, RedactedArea const& area) {
+void StructureTexts::AddUnmarked(QorObj page, RedactedArea const& area, RedactedWords const& words) {
   for (PageTags::Tag const& tag : tags_.Of(page)) {
-    std::optional<Box> const box = tag.mark == PageTags::kEmpty ? FindBox(tag.element) : std::nullopt;
-    if (box && area.Touches(PolygonAround(*box))) Add(tag.element);
+    if (tag.mark != PageTags::kEmpty) continue;
+    std::optional<Box> const box = FindBox(tag.element);
+    if (box ? area.Touches(PolygonAround(*box)) : words.AreIn(DescriptionsOf(tag.element))) Add(tag.element);
   }
 }
 

@@ -12,6 +12,7 @@
 
 #include "engine/document/document.h"
 #include "engine/redaction/redacted_area.h"
+#include "engine/redaction/redacted_words.h"
 #include "engine/structure/page_tags.h"
 
 class StructureTexts {
@@ -20,8 +21,8 @@ class StructureTexts {
 
   void AddContent(QorObj owner, int32_t mark);  // in a page or form
   void AddObject(QorObj object);                // an annotation, form or picture
-  // Pictures that nothing is marked as, but that say where they lie.
-  void AddUnmarked(QorObj page, RedactedArea const& area);
+  // What nothing is marked as: pictures that say where they lie, and others that say what was there.
+  void AddUnmarked(QorObj page, RedactedArea const& area, RedactedWords const& words);
 
   // References from the tree to a form that has got another in its place lead there. Those to one that goes (null) go,
   // too.

@@ -101,7 +101,7 @@ std::string Encode(std::u16string_view text, Encoding encoding) {
 
 }  // namespace
 
-WordRemover::WordRemover(std::u16string_view redacted, std::u16string_view ofCode) : redacted_(redacted) {
+WordRemover::WordRemover(RedactedWords const& redacted, std::u16string_view ofCode) : redacted_(redacted) {
   for (std::u16string_view const word : WordsOf(ofCode)) ofCode_.insert(Fold(word));
 }
 

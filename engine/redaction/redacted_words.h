@@ -45,7 +45,7 @@ class WordRemover {
   // Names and scripts also have words that are no text: those that are spared from the first, and short numbers.
   enum class Kind : uint8_t { Text, Name, Script };
 
-  WordRemover(std::u16string_view redacted, std::u16string_view ofCode);
+  WordRemover(RedactedWords const& redacted, std::u16string_view ofCode);
 
   bool IsRedacted(std::string_view bytes, Kind kind) const;  // whether it has such words
   void Note(std::string_view bytes, Kind kind);
@@ -58,7 +58,7 @@ class WordRemover {
   std::vector<std::u16string_view> WantedWords(std::u16string_view text, Kind kind) const;
   bool IsWanted(std::u16string_view word, Kind kind) const;
 
-  RedactedWords const redacted_;
+  RedactedWords const& redacted_;
   std::unordered_set<std::u16string> ofCode_;
   using Spellings = std::unordered_map<std::u16string, std::u16string>;  // with what takes their places
   std::unordered_map<std::u16string, Spellings> found_;                  // by the word in small letters

@@ -15,13 +15,13 @@
 #include "engine/document/xmp.h"
 #include "engine/editing/live_content.h"
 #include "engine/objects/users.h"
-#include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
 #include "engine/redaction/shared_resources.h"
 #include "engine/redaction/tag_names.h"
 #include "engine/redaction/unseen_texts.h"
 #include "engine/redaction/unseen_values.h"
+#include "engine/redaction/unused_parts.h"
 #include "engine/structure/signatures.h"
 
 namespace {
@@ -85,15 +85,17 @@ RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
 
 // ---- What tells of pages elsewhere ----------------------------------------------------------------------------------
 
-// What metadata with small pictures of the pages are without them; nothing for others. What nobody can read is not
-// worth keeping.
-std::optional<std::string> PacketWithoutPictures(QorObj owner) {
+// What metadata with small pictures or all texts of the pages are without them; nothing for others. What nobody can
+// read is not worth keeping.
+std::optional<std::string> PacketWithoutPages(QorObj owner) {
   std::string const text = ReadPacket(owner);
-  if (text.find("Thumbnails") == text.npos && text.find("xmpGImg") == text.npos) return {};
+  auto const has = [&text](char const* name) { return text.find(name) != text.npos; };
+  if (!has("Thumbnails") && !has("xmpGImg") && !has("TextLayers")) return {};
   std::string without;
   MeetsDamage([&] {
     XmpPacket packet(text);
     packet.SetItems({"http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"}, {});
+    packet.SetItems({"http://ns.adobe.com/photoshop/1.0/", "photoshop", "TextLayers"}, {});
     without = packet.Text();
   });
   return without;
@@ -102,7 +104,7 @@ std::optional<std::string> PacketWithoutPictures(QorObj owner) {
 // What a page says about itself, and about the parts of it that have lost something.
 void RemoveDescriptionsOf(RedactionFilter::MarkedPage const& page) {
   Tolerance const tolerance(page.page, Damage::Accept);
-  for (Atom const key : {Names::Thumb, Names::PieceInfo, Names::AF, Names::Metadata}) RemoveEntry(page.page, key);
+  for (Atom const key : TellingEntries(page.page, PartKind::Page)) RemoveEntry(page.page, key);
   EnumerateEntries(GetEntry(page.page, MakeAtom("VP")), [&](QorObj, QorObj viewport) {
     std::optional<Box> const box = ReadBox(GetEntry(viewport, Names::BBox));
     if (box && !page.area.Touches(PolygonAround(*box))) return true;
@@ -159,7 +161,7 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   std::vector<RedactionFilter::MarkedPage> pages;
   std::vector<QorObj> objects, gone;
   std::vector<std::vector<QorObj>> annotations;  // by page
-  std::optional<std::string> const packet = PacketWithoutPictures(document.Store().Catalog());
+  std::optional<std::string> const packet = PacketWithoutPages(document.Store().Catalog());
   for (MarksOnPage const& page : found) {
     pages.push_back(Read(page));
     objects.push_back(page.page);
@@ -187,51 +189,54 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
     gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
   }
   SharedResources shared(document);
-  for (QorObj const page : objects) shared.Note(page, page);
+  for (QorObj const page : objects) shared.Note(page);
   for (QorObj const annotation : gone) {
     structure.AddObject(annotation);
     ReadSurroundings(annotation);
   }
-  for (RedactionFilter::MarkedPage const& page : pages) structure.AddUnmarked(page.page, page.area);
   for (auto const& [from, to] : filter.MovedForms()) {
     structure.Move(from, to);
-    shared.Note(from, to);
+    shared.Note(from);
   }
   leftovers.Find(objects, gone);
 
-  std::u16string redacted = filter.LostText();
+  RedactedWords redacted(filter.LostText());
   for (QorObj const annotation : gone) {
-    if (!IsMark(annotation)) redacted += u' ' + TextsOf(annotation);
+    if (!IsMark(annotation)) redacted.Add(TextsOf(annotation));
   }
+  for (RedactionFilter::MarkedPage const& page : pages) structure.AddUnmarked(page.page, page.area, redacted);
 
+  std::vector<DocumentParts::Part> losing;
+  for (QorObj const element : structure.Elements()) losing.push_back({GetEntry(element, Names::AF), PartKind::File});
   std::vector<QorObj> contents;
   for (QorObj const page : objects) {
+    losing.push_back({page, PartKind::Page});
     std::vector<QorObj> const parts = ContentsOf(page);
     contents.insert(contents.end(), parts.begin(), parts.end());
   }
+  UnusedParts const unused(document, std::move(losing));
 
   // All that can be refused has been looked at.
   Change change{soundness};
   document.RequireFullSave();
   RemoveSignatures(document);
-  RemoveForeignEntries(document, objects);  // also where others share what these pages used
   filter.Apply();
-  RemoveForeignEntries(document, objects);
   structure.Apply();
   leftovers.Destroy();
   for (QorObj const part : contents) {  // callers may still have them
     if (IsIndirect(part) && UsersOf(part).empty()) Destroy(part);
   }
-  AnnotationTraces traces(document);
   for (size_t i = 0; i < found.size(); i++) {
-    RemoveAnnotations(found[i].page, annotations[i], traces);
+    RemoveAnnotations(found[i].page, annotations[i]);
     RemoveDescriptionsOf(pages[i]);
   }
-  traces.RemoveNames();
   shared.ForgetUnused();
   RemoveUnseenValues(document, redacted);
-  RemoveUnseenWords(document, pages, redacted);
-  RenameTags(document, structure.Elements(), redacted);
+  DocumentParts const parts(document);
+  unused.Remove(parts, redacted);
+  parts.RemoveOtherEntries();
+  RemoveUnseenWords(document, parts, pages, redacted);
+  RenameTags(document, parts, structure.Elements(), redacted);
   if (packet) WritePacket(document.Store().Catalog(), *packet);
   RemoveEntry(GetEntry(document.Store().Catalog(), Names::AcroForm), Names::XFA);
   RemoveEntry(document.Store().Trailer(), Names::AdditionalStreams);

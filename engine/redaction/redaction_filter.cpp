@@ -12,9 +12,10 @@
 #include "engine/objects/object.h"
 #include "engine/redaction/blanked_image.h"
 #include "engine/redaction/content_remarks.h"
-#include "engine/redaction/foreign_entries.h"
+#include "engine/redaction/document_parts.h"
 #include "engine/redaction/path_cutting.h"
 #include "engine/redaction/redaction_overlay.h"
+#include "engine/redaction/tag_descriptions.h"
 #include "engine/redaction/tag_names.h"
 #include "engine/redaction/unseen_values.h"
 #include "engine/writing/spelling.h"
@@ -54,7 +55,9 @@ void RedactionFilter::EndContent() {
   Replace(contents_.back().setups.End());
   if (contents_.size() == 1) AddOverlay();
   if (hasLost_) {
-    for (Atom const key : ForeignEntries(ContentObject())) DropEntry(key);
+    QorObj const content = ContentObject();
+    PartKind const kind = IsDictionary(content) ? PartKind::Page : PartKind::Content;
+    for (Atom const key : TellingEntries(content, kind)) DropEntry(key);
   }
   contents_.pop_back();
 }

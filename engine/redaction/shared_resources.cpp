@@ -1,11 +1,14 @@
 #include "engine/redaction/shared_resources.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <unordered_map>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/content/content_source.h"
+#include "engine/content/new_resources.h"
 #include "engine/content/resource_walk.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
@@ -16,9 +19,17 @@ namespace {
 // Names by the dictionaries that have them: each kind of resource may be shared by itself.
 class Forsaken {
  public:
-  void Add(QorObj resources, ResourceKind kind, std::string const& name) {
-    QorObj const category = GetEntry(resources, CategoryOf(kind));
-    if (HasEntry(category, KeyIn(category, name))) names_[category.value].insert(name);
+  void Add(QorObj resources) {
+    for (ResourceKind const kind : kResourceKinds) {
+      if (kind == ResourceKind::Font) continue;
+      QorObj const category = GetEntry(resources, CategoryOf(kind));
+      EnumerateEntries(category, [&](QorObj entry, QorObj) {
+        Atom const key = GetName(entry);
+        bool const isDefault = key == Names::DefaultGray || key == Names::DefaultRGB || key == Names::DefaultCMYK;
+        if (!isDefault) names_[category.value].insert(std::string(AtomText(key)));
+        return true;
+      });
+    }
   }
 
   bool IsEmpty() const { return names_.empty(); }
@@ -32,8 +43,12 @@ class Forsaken {
 
   void Keep(std::string_view text, QorObj resources) {
     for (auto const& [kind, name] : NamesIn(text, resources)) {
-      auto const found = names_.find(GetEntry(resources, CategoryOf(kind)).value);
-      if (found != names_.end() && found->second.erase(name) && found->second.empty()) names_.erase(found);
+      QorObj const category = GetEntry(resources, CategoryOf(kind));
+      if (HasEntry(category, KeyIn(category, name))) {
+        Keep(names_.find(category.value), name);
+      } else {  // some readers look for it among those around
+        for (auto place = names_.begin(); place != names_.end();) Keep(place++, name);
+      }
     }
   }
 
@@ -44,35 +59,26 @@ class Forsaken {
   }
 
  private:
-  std::unordered_map<uint64_t, std::set<std::string>> names_;
+  using NamesByCategory = std::unordered_map<uint64_t, std::set<std::string>>;
+  void Keep(NamesByCategory::iterator place, std::string const& name) {
+    if (place != names_.end() && place->second.erase(name) && place->second.empty()) names_.erase(place);
+  }
+
+  NamesByCategory names_;
 };
 
 }  // namespace
 
-ContentSource SharedResources::SourceOf(QorObj content) const {
-  return TypeOf(content) == ObjectType::Stream ? ContentSource::OfStream(content)
-                                               : ContentSource::OfPage(document_, content);
-}
-
-void SharedResources::Note(QorObj content, QorObj changed) {
+void SharedResources::Note(QorObj content) {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
-  ContentSource const source = SourceOf(content);
-  contents_.push_back({source.resources, NamesIn(source.text, source.resources), changed});
+  resources_.push_back(IsDictionary(content) ? document_.Part<Pages>().Attribute(content, Names::Resources)
+                                             : GetEntry(content, Names::Resources));
 }
 
 void SharedResources::ForgetUnused() {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   Forsaken forsaken;
-  for (Before const& before : contents_) {
-    ResourceNames names;
-    if (!IsNull(before.changed)) {
-      ContentSource const now = SourceOf(before.changed);
-      names = NamesIn(now.text, now.resources);
-    }
-    for (auto const& [kind, name] : before.names) {
-      if (kind != ResourceKind::Font && !names.count({kind, name})) forsaken.Add(before.resources, kind, name);
-    }
-  }
+  for (QorObj const resources : resources_) forsaken.Add(resources);
   Pages& pages = document_.Part<Pages>();
   // Damaged content may need all of them.
   Attempt([&] {
@@ -84,7 +90,7 @@ void SharedResources::ForgetUnused() {
     if (forsaken.IsEmpty()) return;
     ResourceWalk walk;
     walk.content = [&](QorObj stream, QorObj resources) {
-      if (forsaken.AreIn(resources)) forsaken.Keep(ContentSource::OfStream(stream).text, resources);
+      if (!forsaken.IsEmpty()) forsaken.Keep(ContentSource::OfStream(stream).text, resources);
     };
     walk.Run(document_, 0, pages.Count() - 1);
     forsaken.Remove();

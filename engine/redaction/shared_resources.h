@@ -1,34 +1,26 @@
-// Resources that pages share with others. Names in them, such as those of inks, may tell of what only redacted content
-// used.
+// Resources that pages share with others. They may hold what only redacted content used, or what nothing has drawn for
+// long, such as older forms and scans.
 //
 //   SharedResources shared(document);
-//   shared.Note(page, page);
-//   shared.Note(form, changedForm);
+//   shared.Note(page);
 //   …
 //   shared.ForgetUnused();
 #pragma once
 
 #include <vector>
 
-#include "engine/content/content_source.h"
-#include "engine/content/new_resources.h"
+#include "engine/document/document.h"
 
 class SharedResources {
  public:
   explicit SharedResources(Document& document) : document_(document) {}
 
-  void Note(QorObj content, QorObj changed);  // before it changes; null: nothing takes its place
+  void Note(QorObj content);  // a page or form, before it changes
 
-  // What these used to name and nobody names any more. Fonts have ways of their own to forget.
+  // What no content names. Fonts have ways of their own to forget, and default colors need no name.
   void ForgetUnused();
 
  private:
-  ContentSource SourceOf(QorObj content) const;
-  struct Before {
-    QorObj resources;
-    ResourceNames names;
-    QorObj changed;
-  };
   Document& document_;
-  std::vector<Before> contents_;
+  std::vector<QorObj> resources_;
 };

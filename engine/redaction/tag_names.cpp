@@ -10,8 +10,7 @@
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
-#include "engine/redaction/redacted_words.h"
-#include "engine/structure/page_tags.h"
+#include "engine/redaction/tag_descriptions.h"
 #include "engine/structure/tag_types.h"
 
 namespace {
@@ -39,56 +38,26 @@ void ForEachClass(QorObj element, Procedure procedure) {
 }
 
 template <class Procedure>
-void ForEachType(QorObj element, Procedure procedure) {
-  if (HasEntry(element, Names::NS)) return;  // a vocabulary that others know, too
+void ForEachType(QorObj element, QorObj vocabulary, Procedure procedure) {
+  if (GetEntry(element, Names::NS) != vocabulary) return;
   Atom const type = GetName(GetEntry(element, Names::S));
   if (type != Atom::Empty && !IsPublic(type)) procedure(element, Names::S, -1, type);
 }
 
-// Whether it is worth reading the whole tree. In most documents, elements beside these have the same names.
-bool MayNeedOthers(QorObj root, std::vector<QorObj> const& elements, RedactedWords const& words) {
-  for (Atom const key : {Names::RoleMap, MakeAtom("ClassMap")}) {
-    bool const isHarmless = EnumerateEntries(GetEntry(root, key), [&](QorObj name, QorObj) {
-      return !words.AreWithin(Utf8ToUtf16(AtomText(GetName(name))));
-    });
-    if (!isHarmless) return true;
-  }
-  std::unordered_set<uint64_t> redacted;
-  std::unordered_set<Atom> alone;
-  for (QorObj const element : elements) {
-    if (HasEntry(element, Names::ID)) return true;
-    redacted.insert(element.value);
-    auto const add = [&alone](QorObj, Atom, int32_t, Atom name) { alone.insert(name); };
-    ForEachType(element, add);
-    ForEachClass(element, add);
-  }
-  for (QorObj const element : elements) {
-    EnumerateEntries(GetEntry(element, Names::K), [&](QorObj, QorObj child) {
-      if (alone.empty() || redacted.count(child.value)) return !alone.empty();
-      auto const remove = [&alone](QorObj, Atom, int32_t, Atom name) { alone.erase(name); };
-      ForEachType(child, remove);
-      ForEachClass(child, remove);
-      return !alone.empty();
-    });
-  }
-  return !alone.empty();
-}
-
 class TagNames {
  public:
-  TagNames(Document& document, std::vector<QorObj> const& elements, RedactedWords const& words)
-      : root_(RootOf(document)), words_(words) {
+  TagNames(QorObj root, DocumentParts const& parts, std::vector<QorObj> const& elements, RedactedWords const& words)
+      : root_(root), words_(words) {
     for (QorObj const element : elements) redacted_.insert(element.value);
     all_ = elements;  // also those that have lost their places in the tree
-    for (TagNode const& node : ReadTags(document)) {
-      bool const isElement = node.kind == TagNode::Kind::Element && node.parent >= 0;
-      if (isElement && !redacted_.count(node.object.value)) all_.push_back(node.object);
+    for (QorObj const element : parts.Of(PartKind::Tag)) {
+      if (!redacted_.count(element.value)) all_.push_back(element);
     }
   }
 
-  // `meanings` says what the names stand for.
+  // `meanings` says what the names stand for. Answers the new ones there.
   template <class ForEachName>
-  void Rename(QorObj meanings, ForEachName forEachName) {
+  std::vector<Atom> Rename(QorObj meanings, ForEachName forEachName) {
     struct Uses {
       bool isElsewhere = false;
       Atom other = {};
@@ -113,7 +82,7 @@ class TagNames {
         uses.other = KeyIn(root_, "Style" + std::to_string(++number));
       } while (names.count(uses.other));
     }
-    if (!number) return;
+    if (!number) return {};
     for (QorObj const element : all_) {
       forEachName(element, [&](QorObj owner, Atom key, int32_t index, Atom name) {
         Atom const other = names[name].other;
@@ -129,10 +98,13 @@ class TagNames {
       if (Atom const other = names[GetName(key)].other; other != Atom::Empty) moved.emplace_back(GetName(key), other);
       return true;
     });
+    std::vector<Atom> others;
     for (auto const& [name, other] : moved) {
       PutEntry(meanings, other, GetEntry(meanings, name));
       RemoveEntry(meanings, name);
+      others.push_back(other);
     }
+    return others;
   }
 
   // Cells of tables name those of their headers.
@@ -190,14 +162,24 @@ Atom PlainTag(Document& document, Atom tag) {
   return IsPublic(meaning) ? meaning : MakeAtom("Span");
 }
 
-void RenameTags(Document& document, std::vector<QorObj> const& elements, std::u16string_view redacted) {
+void RenameTags(Document& document, DocumentParts const& parts, std::vector<QorObj> const& elements,
+                RedactedWords const& redacted) {
   QorObj const root = RootOf(document);
   if (!IsDictionary(root)) return;
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  RedactedWords const words(redacted);
-  if (!MayNeedOthers(root, elements, words)) return;
-  TagNames names(document, elements, words);
+  TagNames names(root, parts, elements, redacted);
   names.RenameIds(elements);
-  names.Rename(GetEntry(root, Names::RoleMap), [](QorObj element, auto take) { ForEachType(element, take); });
-  names.Rename(GetEntry(root, MakeAtom("ClassMap")), [](QorObj element, auto take) { ForEachClass(element, take); });
+  auto const renameTypes = [&names](QorObj meanings, QorObj vocabulary) {
+    names.Rename(meanings, [&](QorObj element, auto take) { ForEachType(element, vocabulary, take); });
+  };
+  renameTypes(GetEntry(root, Names::RoleMap), {});
+  EnumerateEntries(GetEntry(root, MakeAtom("Namespaces")), [&](QorObj, QorObj vocabulary) {
+    QorObj const meanings = GetEntry(vocabulary, MakeAtom("RoleMapNS"));
+    if (IsDictionary(meanings)) renameTypes(meanings, vocabulary);  // else others know it, too
+    return true;
+  });
+  QorObj const classes = GetEntry(root, MakeAtom("ClassMap"));
+  for (Atom const name : names.Rename(classes, [](QorObj element, auto take) { ForEachClass(element, take); })) {
+    PutEntry(classes, name, PlainAttributes(GetEntry(classes, name)));
+  }
 }

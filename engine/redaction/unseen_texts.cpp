@@ -13,7 +13,6 @@
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
-#include "engine/redaction/action_walk.h"
 #include "engine/redaction/destination_names.h"
 #include "engine/redaction/redacted_words.h"
 #include "engine/structure/form_fields.h"
@@ -25,7 +24,7 @@ using MarkedPages = std::vector<RedactionFilter::MarkedPage>;
 
 class UnseenTexts {
  public:
-  UnseenTexts(Document& document, MarkedPages const& pages);
+  UnseenTexts(Document& document, DocumentParts const& parts, MarkedPages const& pages);
 
   void Note(WordRemover& remover) const {
     for (Place const& place : places_) remover.Note(BytesOf(place), place.kind);
@@ -63,11 +62,17 @@ class UnseenTexts {
   std::unordered_set<uint64_t> known_;
 };
 
-UnseenTexts::UnseenTexts(Document& document, MarkedPages const& pages) {
+UnseenTexts::UnseenTexts(Document& document, DocumentParts const& parts, MarkedPages const& pages) {
   for (RedactionFilter::MarkedPage const& page : pages) AddPage(page.page);
   // Scripts work with each other, wherever they are.
-  for (QorObj const action : FindActions(document, document.Part<Pages>().All()))
-    Add(action, MakeAtom("JS"), WordRemover::Kind::Script);
+  for (QorObj const action : parts.Of(PartKind::Action)) Add(action, MakeAtom("JS"), WordRemover::Kind::Script);
+  QorObj const tags = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
+  AddAllIn(GetEntry(tags, MakeAtom("ClassMap")));
+  EnumerateEntries(GetEntry(tags, MakeAtom("PronunciationLexicon")), [this](QorObj, QorObj file) {
+    AddAllIn(file);
+    Add(GetEntry(file, Names::EF), Names::F);
+    return true;
+  });
   AddLayers(GetEntry(document.Store().Catalog(), Names::OCProperties));
   AddArticles(GetEntry(document.Store().Catalog(), Names::Threads), pages);
 }
@@ -155,9 +160,9 @@ void UnseenTexts::Put(Place const& place, std::string_view bytes) {
 }
 
 // What pages still show, and bookmarks.
-void SpareSeenWords(Document& document, MarkedPages const& pages, WordRemover& remover) {
+void SpareSeenWords(Document& document, DocumentParts const& parts, MarkedPages const& pages, WordRemover& remover) {
   if (!remover.HasFound()) return;
-  for (QorObj const object : FindActions(document, {})) remover.Spare(GetText(object, Names::Title));
+  for (QorObj const bookmark : parts.Of(PartKind::Bookmark)) remover.Spare(GetText(bookmark, Names::Title));
   std::vector<QorObj> shown;  // first those that are likely to say the same
   for (RedactionFilter::MarkedPage const& page : pages) shown.push_back(page.page);
   std::unordered_set<uint64_t> read;
@@ -192,15 +197,16 @@ std::u16string WordsOfFields(Document& document) {
 
 }  // namespace
 
-void RemoveUnseenWords(Document& document, MarkedPages const& pages, std::u16string_view redacted) {
+void RemoveUnseenWords(Document& document, DocumentParts const& parts, MarkedPages const& pages,
+                       RedactedWords const& redacted) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   std::u16string const ofCode = WordsOfFields(document);
   WordRemover remover(redacted, ofCode);
-  UnseenTexts const texts(document, pages);
+  UnseenTexts const texts(document, parts, pages);
   texts.Note(remover);
   DestinationNames destinations(document, remover);
-  SpareSeenWords(document, pages, remover);
+  SpareSeenWords(document, parts, pages, remover);
   if (!remover.HasFound()) return;
   texts.Remove(remover);
-  destinations.Rename(remover);
+  destinations.Rename(remover, parts);
 }

@@ -2,12 +2,12 @@
 // job.
 #pragma once
 
-#include <string_view>
 #include <vector>
 
+#include "engine/redaction/document_parts.h"
 #include "engine/redaction/redaction_filter.h"
 
 // Words of the redacted text go from there, unless they are still seen somewhere. All else in these texts stays, so
 // that forms go on calculating.
-void RemoveUnseenWords(Document& document, std::vector<RedactionFilter::MarkedPage> const& pages,
-                       std::u16string_view redacted);
+void RemoveUnseenWords(Document& document, DocumentParts const& parts,
+                       std::vector<RedactionFilter::MarkedPage> const& pages, RedactedWords const& redacted);

@@ -3,6 +3,8 @@
 #include <string>
 #include <unordered_set>
 
+#include "engine/api/codes_annotations.h"
+#include "engine/api/flags.h"
 #include "engine/base/atom.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -11,7 +13,6 @@
 #include "engine/editing/filled_fields.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
-#include "engine/redaction/redacted_words.h"
 #include "engine/structure/form_fields.h"
 
 namespace {
@@ -32,6 +33,7 @@ std::unordered_set<uint64_t> ShownFields(Document& document) {
     QorObj const annotations = GetEntry(pages.At(i), Names::Annots);
     for (int32_t k = 0; k < CountItems(annotations); k++) {
       QorObj field = GetItem(annotations, k);
+      if (IsHidden(field)) continue;
       while (IsDictionary(field) && shown.insert(field.value).second) field = GetEntry(field, Names::Parent);
     }
   }
@@ -46,6 +48,12 @@ std::u16string TextsOf(QorObj annotation) {
   return all;
 }
 
+bool IsHidden(QorObj annotation) {
+  auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
+  bool const isOnPaper = Has(flags, AnnotationFlags::Print), isOnScreen = !Has(flags, AnnotationFlags::NoView);
+  return Has(flags, AnnotationFlags::Hidden) || !(isOnPaper || isOnScreen);
+}
+
 std::u16string DescriptionsOf(QorObj properties) {
   std::u16string all;
   for (Atom const key : {Names::ActualText, Names::Alt, MakeAtom("E")}) {
@@ -54,19 +62,23 @@ std::u16string DescriptionsOf(QorObj properties) {
   return all;
 }
 
-void RemoveUnseenValues(Document& document, std::u16string_view redacted) {
+void RemoveUnseenValues(Document& document, RedactedWords const& redacted) {
   document.Part<FilledFields>().RenewLooks();
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  RedactedWords const words(redacted);
-  std::unordered_set<uint64_t> shown;
+  std::unordered_set<uint64_t> shown, emptied;
   ForEachField(document, [&](QorObj field) {
-    if (words.AreIn(ReadValue(GetEntry(field, Names::V)))) {
+    bool isUnseen = emptied.count(GetEntry(field, Names::Parent).value) > 0;
+    if (redacted.AreIn(ReadValue(GetEntry(field, Names::V)))) {
       if (shown.empty()) shown = ShownFields(document);
-      if (!shown.count(field.value)) RemoveEntry(field, Names::V);
+      isUnseen = isUnseen || !shown.count(field.value);
+    }
+    if (isUnseen) {
+      emptied.insert(field.value);
+      for (Atom const key : {Names::V, Names::AP}) RemoveEntry(field, key);
     }
     for (Atom const key : {MakeAtom("DV"), MakeAtom("RV")}) {
       QorObj const value = GetEntry(field, key);
-      if (!IsNull(value) && words.AreIn(ReadValue(value), ReadValue(InheritedEntry(field, Names::V)))) {
+      if (!IsNull(value) && redacted.AreIn(ReadValue(value), ReadValue(InheritedEntry(field, Names::V)))) {
         RemoveEntry(field, key);
       }
     }

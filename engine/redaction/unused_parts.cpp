@@ -1,0 +1,78 @@
+#include "engine/redaction/unused_parts.h"
+
+#include <unordered_set>
+
+#include "engine/base/names.h"
+#include "engine/document/tree.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+#include "engine/redaction/tag_descriptions.h"
+#include "engine/redaction/unseen_values.h"
+
+namespace {
+
+void RemoveOldPages(DocumentParts const& now, std::vector<QorObj> const& pages) {
+  std::unordered_set<uint64_t> old;
+  for (QorObj const page : pages) old.insert(page.value);
+  if (old.empty()) return;
+  for (QorObj const tag : now.Of(PartKind::Tag)) {
+    if (old.count(GetEntry(tag, Names::Pg).value)) RemoveDescriptions(tag);
+  }
+  for (QorObj const page : pages) {
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      if (!now.Has(annotation)) Destroy(annotation);  // else it is a field
+      return true;
+    });
+    Destroy(page);
+  }
+}
+
+}  // namespace
+
+void UnusedParts::Remove(DocumentParts const& now, RedactedWords const& redacted) const {
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
+  std::vector<QorObj> oldPages;
+  for (QorObj const stray : now.Strays()) {
+    Atom const type = GetName(GetEntry(stray, Names::Type));
+    bool const isNode = HasEntry(stray, Names::Kids);  // from which pages may inherit
+    bool const isPage = type == Names::Page || type == MakeAtom("Template") || HasEntry(stray, Names::MediaBox);
+    if (isPage && !isNode) {
+      oldPages.push_back(stray);
+    } else if (HasEntry(stray, Names::S) && redacted.AreIn(DescriptionsOf(stray))) {
+      RemoveDescriptions(stray);
+    }
+  }
+  RemoveOldPages(now, oldPages);
+
+  auto const isUnused = [&](QorObj part) { return before_.Has(part) && !now.Has(part); };
+  auto const isLost = [&](QorObj part) {
+    return isUnused(part) || isUnused(GetEntry(GetEntry(part, Names::EF), Names::F));  // the same file
+  };
+  QorObj const catalog = document_.Store().Catalog(), files = GetEntry(catalog, Names::AF);
+  for (Atom const key : {Names::AP, MakeAtom("Renditions"), Names::EmbeddedFiles}) {
+    QorObj const root = GetEntry(GetEntry(catalog, Names::Names), key);
+    if (!IsDictionary(root)) continue;
+    NameTree names(root);
+    for (NameTree::Entry const& entry : names.Entries()) {
+      if (isLost(entry.value)) names.Remove(std::string(GetString(entry.key)));
+    }
+  }
+  for (int32_t i = CountItems(files); i-- > 0;) {
+    if (isLost(GetItem(files, i))) RemoveItem(files, i);
+  }
+  auto const removeFrom = [&](QorObj looks) {
+    std::vector<Atom> lost;
+    EnumerateEntries(looks, [&](QorObj key, QorObj look) {
+      if (isUnused(look)) lost.push_back(GetName(key));
+      return true;
+    });
+    for (Atom const key : lost) RemoveEntry(looks, key);
+  };
+  removeFrom(GetEntry(GetEntry(GetEntry(catalog, Names::AcroForm), Names::DR), Names::XObject));
+  for (QorObj const annotation : now.Of(PartKind::Annotation)) {
+    removeFrom(GetEntry(annotation, MakeAtom("MK")));  // icons
+    bool const isNote = HasEntry(annotation, Names::Contents) && IsHidden(annotation);
+    if (!isNote || !redacted.AreIn(TextsOf(annotation))) continue;
+    for (Atom const key : {Names::Contents, MakeAtom("RC"), Names::AP}) RemoveEntry(annotation, key);
+  }
+}

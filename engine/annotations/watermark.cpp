@@ -212,7 +212,8 @@ void AddWatermark(Document& document, WatermarkText const& text, CoreWatermarkRe
   ElementList content;
   Ref<TextElement> const letters = lettering.Set(box, setting);
   content.elements.push_back(letters);
-  for (Ref<TextRun> const& run : letters->runs) box.Add(run->Ink());
+  GlyphBoxes glyphs;
+  for (Ref<TextRun> const& run : letters->runs) box.Add(run->Ink(glyphs));
   watermark.Put(NewForm(document, content, box, {}), box, 1);
 }
 

@@ -32,7 +32,8 @@ struct CoreGraphicStateRecord {
   FIELD(192, Atom, intent, Atom::None);  // rendering intent
   RESERVED(196, 200);
   FIELD(200, CoreExtGState, extended);  // or null
-  RESERVED(208, 232);
+  FIELD(208, CoreElement, source);      // that was asked for it; engine only
+  RESERVED(216, 232);
 };
 static_assert(sizeof(CoreGraphicStateRecord) == 232);
 

@@ -1,6 +1,7 @@
 // What content paints with: colors, patterns, extended graphic states.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "engine/api/content_records.h"
@@ -74,6 +75,9 @@ class ExtGState : public Counted {
 
   explicit ExtGState(QorObj dictionary);  // throws BadArgument for anything else
   QorObj Object() const { return dictionary_; }
+
+  // The space in which content chose it, to the outermost content's: a soft mask lies there. None: only callers did.
+  std::optional<Matrix> space;
 
  private:
   LastingObject const dictionary_;

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <set>
+#include <map>
 
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
 #include "engine/editing/records.h"
+#include "engine/editing/state_paths.h"
 #include "engine/fonts/made_font.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
@@ -17,18 +18,9 @@
 
 namespace {
 
-bool IsWordCharacter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '*'; }
-
-// The last word of an operator's text.
-std::string_view NameOfOperator(std::string_view text) {
-  size_t begin = text.size();
-  while (begin && IsWordCharacter(text[begin - 1])) begin--;
-  return text.substr(begin);
-}
-
 // That of a "cm"; nothing for other steps.
 std::optional<Matrix> MatrixIn(StateStep const& step) {
-  if (step.kind != StateStep::Kind::Operators || NameOfOperator(step.text) != "cm") return {};
+  if (NameOfOperator(step) != "cm") return {};
   double numbers[6];
   syntax::Lexer lexer(step.text);
   for (double& number : numbers) {
@@ -40,14 +32,27 @@ std::optional<Matrix> MatrixIn(StateStep const& step) {
   return Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};
 }
 
-// A form's own content has the colors and lines that are around the form, until it sets others. What comes from
-// elsewhere has those that it shows.
-bool Inherits(Origin const& origin) { return TypeOf(origin.Owner()) == ObjectType::Stream; }
+// Its values are other ones than any that can be wanted.
+GraphicState UnknownState() {
+  constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+  GraphicState state = Interpreter::InitialState();
+  state.fill = state.stroke = Color(ColorSpace::Named(Names::Pattern));
+  state.line = {kNone, static_cast<LineCap>(-1), static_cast<LineJoin>(-1), kNone, kNone, nullptr};
+  state.flatness = kNone;
+  state.intent = Atom::Empty;
+  state.text.characterSpacing = state.text.wordSpacing = state.text.scale = state.text.rise = kNone;
+  state.text.mode = static_cast<TextRenderMode>(-1);
+  return state;
+}
 
 class Composer {
  public:
-  Composer(Document& target, QorObj resources, StartState start, size_t usualSize)
-      : store_(target.Store().Handle()), resources_(target, resources), home_(resources), start_(start) {
+  Composer(Document& target, ElementList const& content, NewContentPlace place, size_t usualSize)
+      : store_(target.Store().Handle()),
+        resources_(target, content.resources),
+        home_(content.resources),
+        place_(place) {
+    if (content.source && content.source->source.owner == place.owner) around_ = content.source->around;
     out_.reserve(usualSize);
   }
 
@@ -71,8 +76,8 @@ class Composer {
 
   void GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step);
   void GoToStart();
+  StatePaths& PathsOf(ReadContent const& source) { return paths_.try_emplace(&source, source).first->second; }
   void CloseSave();
-  void Replay(StateStep const* from, StateStep const* to);
   std::string Translate(std::string_view text, QorObj resources);  // from their names to the new ones
 
   // `next` is what follows, whatever it lies in; null: nothing.
@@ -89,21 +94,33 @@ class Composer {
   Frame Begin(Element const& element, Matrix const& matrix, Element const* next);
   void End(Frame frame);
   void WriteClip(ClipList const& clip);
-  GraphicStateMarks MustSay(Element const& element) const;
-  void WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix);
+  void WriteClipAround();
+  // Whether the element was read from content that begins in the same state.
+  bool BeginsAlike(Origin const& origin) const {
+    if (place_.start == StartState::Inherited) return origin.content && origin.Owner() == place_.owner;
+    return TypeOf(origin.Owner()) != ObjectType::Stream;
+  }
+  bool IsFromElsewhere(Origin const& origin) const {  // but for what comes into a new form, which may lie there
+    return origin.content && (place_.owner ? origin.Owner() != place_.owner : origin.content->store != store_);
+  }
+  Settings MustSay(Element const& element, Frame frame);
+  void ChangeState(GraphicState const& wanted, Matrix matrix, DefaultSpaces const* defaults);
   void WriteMatrix(Matrix const& matrix);
   void WriteColor(Color const& color, bool isStroke);
   void WritePath(Path const& path, Matrix const& matrix);
   void WriteText(TextElement const& text, Element const* next);
   void WriteRun(TextRun const& run, Element const* next);
+  void ShowRun(TextRun const& run, TextState const& wanted, Matrix const& matrix);
   void WriteContainer(ContainerElement const& container, Element const* next);
   void WriteFramed(ContainerElement const& container, Element const* next);
 
   QorDoc const store_;
   NewResources resources_;
   QorObj const home_;
-  StartState const start_;
-  GraphicState const initial_ = Interpreter::InitialState();
+  NewContentPlace const place_;
+  GraphicState const initial_ = Interpreter::InitialState(), unknown_ = UnknownState();
+  GraphicState around_ = initial_;  // in which the content begins, as far as anybody knows
+  GraphicState written_;            // of the element on its way, as the operators so far set it; "Q" ends it
   std::string out_;
   bool needsFrame_ = false;         // a "q" and "Q" around everything
   ClipList const* clip_ = nullptr;  // of the innermost container that has a "q" and "Q" of its own
@@ -111,6 +128,7 @@ class Composer {
 
   std::shared_ptr<ReadContent const> source_;  // null: at the start
   StateStep const* now_ = nullptr;             // the state in which the new content is, among those of the source
+  std::map<ReadContent const*, StatePaths> paths_;
 
   ReadContent const* copiedFrom_ = nullptr;  // the first source of which stretches have been copied, and these
   std::vector<Range> copied_;
@@ -152,7 +170,7 @@ void Composer::GoToStart() {
   if (now_->kind != StateStep::Kind::Start) {  // the outermost state was changed
     Put("Q\nq");
     if (!frames_) needsFrame_ = true;
-    if (clip_) WriteClip(*clip_);
+    WriteClipAround();
   }
   source_ = {};
   now_ = nullptr;
@@ -164,47 +182,18 @@ void Composer::GoTo(std::shared_ptr<ReadContent const> const& source, StateStep 
     source_ = source;
     now_ = &source->steps.front();
   }
-  StateStep const *common = now_, *other = step;
-  while (common != other) {
-    StateStep const*& later = common->depth > other->depth ? common : other;
-    later = later->before;
-  }
-  while (now_->depth > common->depth) {
+  while (!now_->LeadsTo(*step)) {
     if (!now_->save) {
       GoToStart();
       return GoTo(source, step);
     }
     CloseSave();
   }
-  Replay(now_, step);
+  for (StateStep const* const next : PathsOf(*source).Between(*now_, *step)) {
+    Put(Translate(next->text, source->source.resources));
+    if (next->kind == StateStep::Kind::ClipPath) Put("n");
+  }
   now_ = step;
-}
-
-void Composer::Replay(StateStep const* from, StateStep const* to) {
-  // Operators that others override later, up to the next save, are left out.
-  std::vector<StateStep const*> steps;
-  std::set<std::string_view> overridden;
-  for (StateStep const* step = to; step != from; step = step->before) {
-    if (step->kind == StateStep::Kind::Save) overridden.clear();
-    if (step->kind == StateStep::Kind::Operators) {
-      std::string_view name = NameOfOperator(step->text);
-      OperatorInfo const& info = OperatorNamed(name);
-      bool const isFill = info.Does(OperatorInfo::kSetsFill), isStroke = info.Does(OperatorInfo::kSetsStroke);
-      bool const isValue = (isFill || isStroke) && !info.Does(OperatorInfo::kSetsSpace);
-      if (name == "gs") name = step->text;  // others may set other things
-      if (isFill) name = isValue ? "scn" : "cs";
-      if (isStroke) name = isValue ? "SCN" : "CS";
-      bool const isAdded = name == "cm" || name == "Tr";
-      if (!isAdded && overridden.count(name)) continue;
-      if (isValue && overridden.count(isFill ? "cs" : "CS")) continue;
-      if (!isAdded) overridden.insert(name);
-    }
-    steps.push_back(step);
-  }
-  for (size_t i = steps.size(); i-- > 0;) {
-    Put(Translate(steps[i]->text, source_->source.resources));
-    if (steps[i]->kind == StateStep::Kind::ClipPath) Put("n");
-  }
 }
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------
@@ -222,12 +211,13 @@ void Composer::WriteList(ElementList const& list, Element const* next) {
 size_t Composer::CopyStretch(ElementList const& list, size_t first) {
   Origin const& begin = list.elements[first]->origin;
   if (begin.copyBegin == Origin::kNowhere || begin.content->source.resources != home_) return 0;
-  if (start_ == StartState::Inherited && !Inherits(begin)) return 0;
+  if (!BeginsAlike(begin)) return 0;
   size_t count = 0;
   for (size_t i = first; i < list.elements.size(); i++) {
     Element const& element = *list.elements[i];
     if (i > first && !element.origin.Follows(list.elements[i - 1]->origin)) break;
-    if (element.LastEdit()) break;
+    bool const mayBeTagged = element.Type() == ElementType::Container && IsFromElsewhere(element.origin);
+    if (element.LastEdit() || mayBeTagged) break;
     if (element.origin.copyEnd != Origin::kNowhere) count = i - first + 1;
   }
   if (!count) return 0;
@@ -308,7 +298,7 @@ void Composer::WriteFramed(ContainerElement const& container, Element const* nex
   Put("q");
   ClipList const* const clipAround = std::exchange(clip_, container.clip.Get());
   frames_++;
-  if (clip_) WriteClip(*clip_);
+  WriteClipAround();
   WriteList(*container.content, next);
   GoToStart();
   frames_--;
@@ -328,10 +318,22 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
   std::string opening;
   SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
-  if (std::string const& entries = container.InlineEntries(); !entries.empty()) {
+  std::string entries = container.InlineEntries();
+  QorObj properties = container.properties;
+  if (IsFromElsewhere(container.origin) && !container.HasNewProperties()) {
+    // The number stands for a part of the tags where it was read. Here, that is another one.
+    bool const isInline = !entries.empty();
+    QorObj const old = isInline ? NewFromText(entries) : properties;
+    if (HasEntry(old, Names::MCID)) {
+      properties = isInline ? old : Copy(old, store_, Indirect::Yes);
+      RemoveEntry(properties, Names::MCID);
+      if (isInline) entries = SpellObject(properties).text;
+    }
+  }
+  if (!entries.empty()) {
     Put(opening + entries + " BDC");
-  } else if (!IsNull(container.properties)) {
-    Put(opening + ' ' + NameOf(ResourceKind::Properties, container.properties) + " BDC");
+  } else if (!IsNull(properties)) {
+    Put(opening + ' ' + NameOf(ResourceKind::Properties, properties) + " BDC");
   } else {
     Put(opening + " BMC");
   }
@@ -348,52 +350,66 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
 
 // As callers have changed them where they are.
 GraphicState WithNewEffects(GraphicState const& state) {
-  GraphicState changed = Interpreter::InitialState(state.matrix);
-  ApplyExtGState(state.effects->given->Object()->Object(), changed);
-  auto effects = std::make_shared<Effects>(*changed.effects);
-  if (AreEqual(effects->softMask, state.effects->softMask)) effects->softMaskMatrix = state.effects->softMaskMatrix;
-  changed = state;
-  changed.effects = std::move(effects);
+  GraphicState changed = state;
+  changed.effects = EffectsFrom(state.effects->given->Object(), *state.effects);
   return changed;
 }
 
-// What has to be set although it may be as the content begins.
-GraphicStateMarks Composer::MustSay(Element const& element) const {
-  using Marks = GraphicStateMarks;
-  if (start_ == StartState::Default) return Marks::None;
-  if (Inherits(element.origin)) return element.callersOwn;
-  constexpr Marks kLines =
-      Marks::StrokeColor | Marks::Dash | Marks::Width | Marks::MiterLimit | Marks::LineCap | Marks::LineJoin;
+// What has to be set although it may be as the frame begins. A form's own content has the colors and lines that are
+// around the form, until it sets others. What comes from elsewhere has those that it shows.
+Settings Composer::MustSay(Element const& element, Frame frame) {
+  if (place_.start == StartState::Default) return Settings::None;
+  Origin const& origin = element.origin;
+  auto const callersOwn = static_cast<Settings>(element.callersOwn);
+  if (BeginsAlike(origin)) {
+    return frame == Frame::New ? callersOwn | PathsOf(*origin.content).SetBefore(*origin.setup) : callersOwn;
+  }
   auto const needs = [](auto paint) {
-    return (Fills(paint) ? Marks::FillColor : Marks::None) | (Strokes(paint) ? kLines : Marks::None);
+    return (Fills(paint) ? Settings::FillColor : Settings::None) |
+           (Strokes(paint) ? Settings::StrokeColor | Settings::Lines : Settings::None);
   };
   if (element.Type() == ElementType::Path) return needs(static_cast<PathElement const&>(element).paint);
-  if (element.Type() == ElementType::TextRun) return needs(element.state->text.mode);
+  if (element.Type() == ElementType::TextRun) return needs(element.state->text.mode) | Settings::Text;
   bool isStencil = false;
   if (element.Type() == ElementType::Image) {
     auto& image = const_cast<ImageElement&>(static_cast<ImageElement const&>(element));
     Attempt([&] { isStencil = image.Describe().isStencil; });
   }
-  return isStencil ? Marks::FillColor : element.callersOwn;
+  return isStencil ? Settings::FillColor : callersOwn;
 }
 
-// The state with other values than any that can be wanted.
-GraphicState Without(GraphicStateMarks values, GraphicState state) {
-  if (values == GraphicStateMarks::None) return state;
-  constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
-  auto const forget = [values](GraphicStateMarks mark, auto& value, auto none) {
-    if (Has(values, mark)) value = none;
+// The state with some settings of another one.
+GraphicState With(Settings settings, GraphicState const& other, GraphicState state) {
+  auto const take = [settings](Settings setting, auto& value, auto const& others) {
+    if (Has(settings, setting)) value = others;
   };
-  forget(GraphicStateMarks::FillColor, state.fill, Color(ColorSpace::Named(Names::Pattern)));
-  forget(GraphicStateMarks::StrokeColor, state.stroke, Color(ColorSpace::Named(Names::Pattern)));
-  forget(GraphicStateMarks::Dash, state.line.dashPhase, kNone);
-  forget(GraphicStateMarks::Width, state.line.width, kNone);
-  forget(GraphicStateMarks::MiterLimit, state.line.miterLimit, kNone);
-  forget(GraphicStateMarks::Flatness, state.flatness, kNone);
-  forget(GraphicStateMarks::LineCap, state.line.cap, static_cast<LineCap>(-1));
-  forget(GraphicStateMarks::LineJoin, state.line.join, static_cast<LineJoin>(-1));
-  forget(GraphicStateMarks::RenderIntent, state.intent, Atom::Empty);
+  take(Settings::FillColor, state.fill, other.fill);
+  take(Settings::StrokeColor, state.stroke, other.stroke);
+  take(Settings::Dash, state.line.dashes, other.line.dashes);
+  take(Settings::Dash, state.line.dashPhase, other.line.dashPhase);
+  take(Settings::Width, state.line.width, other.line.width);
+  take(Settings::MiterLimit, state.line.miterLimit, other.line.miterLimit);
+  take(Settings::LineCap, state.line.cap, other.line.cap);
+  take(Settings::LineJoin, state.line.join, other.line.join);
+  take(Settings::Flatness, state.flatness, other.flatness);
+  take(Settings::Intent, state.intent, other.intent);
+  take(Settings::Font, state.text.font, other.text.font);
+  take(Settings::CharacterSpacing, state.text.characterSpacing, other.text.characterSpacing);
+  take(Settings::WordSpacing, state.text.wordSpacing, other.text.wordSpacing);
+  take(Settings::Scale, state.text.scale, other.text.scale);
+  take(Settings::Rise, state.text.rise, other.text.rise);
+  take(Settings::TextMode, state.text.mode, other.text.mode);
   return state;
+}
+
+// A device color in the space that stands for it.
+Color MeaningOf(Color const& color, DefaultSpaces const* defaults) {
+  Atom const family = color.Space()->Family();
+  bool const isDevice = family == Names::DeviceGray || family == Names::DeviceRGB || family == Names::DeviceCMYK;
+  if (!defaults || !isDevice) return color;
+  int const components = color.Space()->Components();
+  Ref<ColorSpace> const& space = defaults->Of(components);
+  return space ? Color(space, color.Components(), static_cast<size_t>(components)) : color;
 }
 
 Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, Element const* next) {
@@ -403,13 +419,15 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   GraphicState const& state = changed ? *changed : element.state ? *element.state : initial_;
   bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
   Origin const& origin = element.origin;
-  bool const keepsSetup = origin.HasNames() && !hasNewClip && origin.state->matrix.Inverse() &&
+  DefaultSpaces const* const defaults = origin.Resources() == home_ ? nullptr : state.defaults.get();
+  bool const keepsSetup = origin.HasNames() && !hasNewClip && !defaults && origin.state->matrix.Inverse() &&
                           (state.effects == origin.state->effects || origin.state->effects == plain);
   if (!keepsSetup) {
     GoToStart();
     Put("q");
+    written_ = With(MustSay(element, Frame::New), unknown_, BeginsAlike(origin) ? around_ : initial_);
     if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
-    WriteDifferences(Without(MustSay(element), initial_), state, matrix);
+    ChangeState(state, matrix, defaults);
     return Frame::New;
   }
   StateStep const *setup = origin.setup, *const save = setup->save;
@@ -425,8 +443,15 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   }
   GoTo(origin.content, setup);
   if (!isLast) Put("q");
-  WriteDifferences(Without(MustSay(element), *origin.state), state, change);
-  return isLast ? Frame::Sources : Frame::Added;
+  Frame const frame = isLast ? Frame::Sources : Frame::Added;
+  written_ = *origin.state;
+  if (!BeginsAlike(origin)) {
+    written_ = With(~PathsOf(*origin.content).SetBefore(*origin.setup), initial_, std::move(written_));
+  }
+  written_ = With(MustSay(element, frame), unknown_, std::move(written_));
+  if (origin.content->store != store_) written_.text.font = {};  // it may have become another one here
+  ChangeState(state, change, nullptr);
+  return frame;
 }
 
 void Composer::End(Frame frame) { frame == Frame::Sources ? CloseSave() : Put("Q"); }
@@ -439,36 +464,47 @@ void Composer::WriteClip(ClipList const& clip) {
       Put(Has(path.paint, PaintOp::EvenOddFill) ? "W* n" : "W n");
     } else if (part->Type() == ElementType::Text) {
       Put("BT 7 Tr");
+      written_.text.mode = TextRenderMode::Clip;
       for (Ref<TextRun> const& run : static_cast<TextElement const&>(*part).runs) {
-        Put(SpellFont(*run));
-        Put(SpellMatrix(run->matrix) + " Tm");
-        std::string codes;
-        SpellString(run->Codes(), true, codes);
-        Put(codes + " Tj");
+        if (!run->state->text.font) continue;
+        TextState text = run->state->text;
+        text.mode = TextRenderMode::Clip;
+        ShowRun(*run, text, run->matrix);
       }
-      Put("ET 0 Tr");
+      Put("ET 0 Tr");  // readers differ where a text object begins in the other mode
+      written_.text.mode = TextRenderMode::Fill;
     }
   }
 }
 
-void Composer::WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix) {
-  if (to.effects != from.effects) {  // first, since they may set lines and the like, too
-    QorObj const dictionary = ExtGStateOf(*to.effects);
-    std::optional<Matrix> const back = to.matrix.Inverse(), maskBack = to.effects->softMaskMatrix.Inverse();
-    if (!IsNull(to.effects->softMask) && back && maskBack) {  // it lies in the space in which it is set
-      WriteMatrix(to.effects->softMaskMatrix * *back * matrix);
-      matrix = to.matrix * *maskBack;
+// Of the innermost container that has one. What follows begins as if it had none.
+void Composer::WriteClipAround() {
+  if (!clip_) return;
+  written_ = around_;
+  WriteClip(*clip_);
+  out_ += SpellChange(written_.text, around_.text);
+}
+
+// Says what differs from the state written, but for text. The default color spaces are those that the element had,
+// where it has come among other resources.
+void Composer::ChangeState(GraphicState const& wanted, Matrix matrix, DefaultSpaces const* defaults) {
+  if (wanted.effects != written_.effects) {  // first, since they may set lines, a font and the like, too
+    QorObj const dictionary = ExtGStateOf(*wanted.effects);
+    std::optional<Matrix> const back = wanted.matrix.Inverse(), maskBack = wanted.effects->softMaskMatrix.Inverse();
+    if (!IsNull(wanted.effects->softMask) && back && maskBack) {  // it lies in the space in which it is set
+      WriteMatrix(wanted.effects->softMaskMatrix * *back * matrix);
+      matrix = wanted.matrix * *maskBack;
     }
     Put(NameOf(ResourceKind::ExtGState, dictionary) + " gs");
-    ApplyExtGState(dictionary, from);
+    ApplyExtGState(dictionary, written_);
   }
-  if (to.fill != from.fill) WriteColor(to.fill, false);
-  if (to.stroke != from.stroke) WriteColor(to.stroke, true);
-  out_ += SpellChange(from.line, to.line);
-  if (from.flatness != to.flatness) Put(SpellNumber(to.flatness) + " i");
-  if (from.intent != to.intent && to.intent != Atom::None) {
+  if (wanted.fill != written_.fill) WriteColor(MeaningOf(wanted.fill, defaults), false);
+  if (wanted.stroke != written_.stroke) WriteColor(MeaningOf(wanted.stroke, defaults), true);
+  out_ += SpellChange(written_.line, wanted.line);
+  if (written_.flatness != wanted.flatness) Put(SpellNumber(wanted.flatness) + " i");
+  if (written_.intent != wanted.intent && wanted.intent != Atom::None) {
     std::string intent;
-    SpellName(to.intent, intent);
+    SpellName(wanted.intent, intent);
     Put(intent + " ri");
   }
   WriteMatrix(matrix);
@@ -511,34 +547,27 @@ void Composer::WriteText(TextElement const& text, Element const* next) {
 
 // Each run stands alone, where it was or where it was moved to.
 void Composer::WriteRun(TextRun const& run, Element const* next) {
-  GraphicState const& state = *run.state;
-  TextState const& text = state.text;
-  if (!text.font) return;
-  Frame const frame = Begin(run, state.matrix, next);
-  bool const isNew = frame == Frame::New;
+  if (!run.state->text.font) return;
+  Frame const frame = Begin(run, run.state->matrix, next);
   Put("BT");
-  static TextState const initial, unknown = [] {
-    constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
-    TextState none;
-    none.characterSpacing = none.wordSpacing = none.scale = none.rise = kNone;
-    none.mode = static_cast<TextRenderMode>(-1);
-    return none;
-  }();
-  bool const mustSayAll = start_ == StartState::Inherited && !Inherits(run.origin);
-  TextState const& before = mustSayAll ? unknown : isNew ? initial : run.origin.state->text;
+  ShowRun(run, run.state->text, run.MatrixInState());
+  Put("ET");
+  End(frame);
+}
+
+// Within a text object.
+void Composer::ShowRun(TextRun const& run, TextState const& wanted, Matrix const& matrix) {
   std::string const font = SpellFont(run);  // also tells the font which codes are shown
-  bool const isElsewhere = run.origin.content && run.origin.content->store != store_;
-  if (isNew || isElsewhere || text.font != before.font || text.size != before.size) Put(font);
-  out_ += SpellChange(before, text);
-  Put(SpellMatrix(run.MatrixInState()) + " Tm");
+  if (wanted.font != written_.text.font || wanted.size != written_.text.size) Put(font);
+  out_ += SpellChange(written_.text, wanted);
+  written_.text = wanted;
+  Put(SpellMatrix(matrix) + " Tm");
   std::string line = "[";
   for (TextRun::Piece const& piece : run.pieces) {
-    SpellString(piece.string, text.font->Type() == FontKind::Composite, line);
+    SpellString(piece.string, wanted.font->Type() == FontKind::Composite, line);
     if (piece.adjustment != 0) line += SpellNumber(piece.adjustment);
   }
   Put(line + "] TJ");
-  Put("ET");
-  End(frame);
 }
 
 std::string Composer::LeftOf(std::string_view text) const {
@@ -562,9 +591,10 @@ std::string Composer::Finish() {
 
 }  // namespace
 
-NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText, StartState start) {
+NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText,
+                          NewContentPlace place) {
   constexpr size_t kChanges = 1 << 10;
-  Composer composer(target, content.resources, start, oldText.size() + kChanges);
+  Composer composer(target, content, place, oldText.size() + kChanges);
   composer.Write(content);
   NewContent result;
   result.text = composer.Finish();

@@ -19,10 +19,16 @@ struct NewContent {
 // The state in which content begins: a form has that of the content around it.
 enum class StartState : uint8_t { Default, Inherited };
 
+struct NewContentPlace {
+  StartState start;
+  QorObj owner = {};  // the page or form; null: a new one
+};
+
 // Composes the content for a document. Elements that nobody has touched keep their operators and numbers. What the
 // content had under other names goes on, but for what only `oldText` used. Objects of other documents are copied in.
 // Changes nothing that is there.
-NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText, StartState start);
+NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText,
+                          NewContentPlace place);
 
 // The operators that set a color. The procedure answers the names of resources, with their slash.
 std::string SpellColor(Color const& color, bool isStroke,

@@ -28,13 +28,16 @@ std::optional<std::string> SpellDirect(QorObj object) {
   return spelled.hasReferences ? std::nullopt : std::optional(std::move(spelled.text));
 }
 
-}  // namespace
-
-void BringResources(QorObj guest, QorObj around, QorObj home) {
-  bool const isAtHome = !around || around == home;
-  if (isAtHome || IsNull(guest) || HasEntry(guest, Names::Resources)) return;
+// Forms, tiles and Type 3 fonts without resources of their own name those of the content around them. Elsewhere they
+// get what they need of these.
+void GiveResources(QorObj guest, QorObj around) {
+  if (IsNull(guest) || HasEntry(guest, Names::Resources)) return;
   PutEntry(guest, Names::Resources, NeededResources(guest, around));
 }
+
+bool IsElsewhere(QorObj resources, QorObj home) { return resources && resources != home; }
+
+}  // namespace
 
 uint64_t EditCount() { return editCount; }
 uint64_t NewEdit() { return ++editCount; }
@@ -50,9 +53,18 @@ GraphicState& Element::ChangeState() {
 
 void Element::TakeState(CoreGraphicStateRecord const& record) {
   GraphicState changed = *state;
-  FromRecord(record, changed);
+  FromRecord(record, changed, origin.state.get());
   ChangeState() = std::move(changed);
   callersOwn |= record.marks;
+}
+
+void Element::BringResources(QorObj home) const {
+  if (!state || !IsElsewhere(origin.Resources(), home)) return;
+  for (Color const* const color : {&state->fill, &state->stroke}) {
+    bool const isTile = color->Pattern() && !color->Pattern()->IsShading();
+    if (isTile) GiveResources(color->Pattern()->Object(), origin.Resources());
+  }
+  GiveResources(GetEntry(state->effects->softMask, Names::G), origin.Resources());
 }
 
 void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
@@ -101,7 +113,8 @@ Ref<ClipList> const& Element::GetClip() {
         plain.text.font = glyph.font;
         plain.text.size = 1;
         run->state = std::make_shared<GraphicState const>(plain);
-        run->matrix = run->textMatrix = glyph.matrix;
+        Point const toStart = glyph.font->IsVertical() ? glyph.font->VerticalOf(glyph.code).origin : Point();
+        run->matrix = run->textMatrix = Matrix::Move(toStart.x, toStart.y) * glyph.matrix;
         std::string code;
         for (int i = glyph.code.size; i-- > 0;) code += static_cast<char>(glyph.code.value >> (8 * i));
         run->pieces.push_back({code, 0});
@@ -155,12 +168,34 @@ Box TextRun::Bounds() const {
   return box;
 }
 
-Box TextRun::Ink() const {
+namespace {
+
+// Empty when it draws nothing, or cannot be read.
+Box BoxOfDrawnGlyph(Font const& font, FontCode code) {
   Box box = Box::Empty();
-  if (!state->text.font || state->text.font->Type() == FontKind::Type3) return box;
+  Attempt([&] {
+    ContentSource source = ContentSource::OfStream(font.ProcedureOf(code));
+    if (QorObj const resources = font.GlyphResources(); !IsNull(resources)) source.resources = resources;
+    Document& document = Document::Of(font.ProcedureOf(code));
+    box = ElementList::Read(document, std::move(source))->Bounds().Transformed(font.GlyphMatrix());
+  });
+  return box;
+}
+
+}  // namespace
+
+Box TextRun::Ink(GlyphBoxes& boxes) const {
+  Box box = Box::Empty();
+  if (!state->text.font) return box;
   Font const& font = *state->text.font;
   Show([&](ShownText const& text) {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      if (font.Type() == FontKind::Type3) {
+        auto const [known, isNew] = boxes.try_emplace({&font, code.value});
+        if (isNew) known->second = BoxOfDrawnGlyph(font, code);
+        if (!known->second.IsEmpty()) box.Add(known->second.Transformed(glyph));
+        return;
+      }
       ::Path const* const outline = font.OutlineOf(font.GlyphOf(code));
       if (!outline) return;
       Matrix const place = Matrix::Scale(font.StretchOf(code), 1) * glyph;
@@ -175,9 +210,11 @@ Box TextRun::Ink() const {
 }
 
 void TextRun::BringResources(QorObj home) const {
+  Element::BringResources(home);
   Ref<Font> const& font = state->text.font;
   if (!font || font->Type() != FontKind::Type3) return;
-  ::BringResources(font->Dictionary(), origin.content ? origin.Resources() : font->ResourcesAround(), home);
+  QorObj const around = origin.content ? origin.Resources() : font->ResourcesAround();
+  if (IsElsewhere(around, home)) GiveResources(font->Dictionary(), around);
 }
 
 void TextRun::SetMatrix(Matrix const& newMatrix) {
@@ -290,6 +327,10 @@ TextElement::~TextElement() {
   for (Ref<TextRun> const& run : runs) {
     if (run->holder.text == this) run->holder.text = nullptr;
   }
+}
+
+void TextElement::BringResources(QorObj home) const {
+  for (Ref<TextRun> const& run : runs) run->BringResources(home);
 }
 
 void TextElement::Append(Ref<TextRun> run) { Hold(runs.size(), std::move(run)); }
@@ -443,6 +484,11 @@ Box ShadingElement::Bounds() const {
 
 QorObj FormElement::Membership() const { return GetEntry(stream, Names::OC); }
 
+void FormElement::BringResources(QorObj home) const {
+  Element::BringResources(home);
+  if (IsElsewhere(resources, home)) GiveResources(stream, resources);
+}
+
 // ---- Containers -----------------------------------------------------------------------------------------------------
 
 ContainerElement::ContainerElement(ElementType type) : Element(type), content(MakeRef<ElementList>()) {}
@@ -468,6 +514,10 @@ Ref<Element> ContainerElement::Clone() const {
   copy->content = content->Clone();
   if (!copy->InlineEntries().empty()) copy->properties = QorObj();  // it gets its own
   return copy;
+}
+
+void ContainerElement::BringResources(QorObj home) const {
+  for (Ref<Element> const& element : content->elements) element->BringResources(home);
 }
 
 uint64_t ContainerElement::LastEdit() const {

@@ -25,10 +25,6 @@
 class ElementList;
 struct Image;
 
-// Forms and Type 3 fonts without resources of their own name those of the content around them. Elsewhere they get what
-// they need of these.
-void BringResources(QorObj guest, QorObj around, QorObj home);
-
 constexpr GraphicStateMarks kAllMarks = static_cast<GraphicStateMarks>(0x7FF);
 
 // All edits of the thread's elements are numbered, so that it is cheap to tell whether there were any.
@@ -64,6 +60,9 @@ class Element : public Counted {
   // What callers have set. It holds in a form, too, where content begins in the state around it.
   GraphicStateMarks callersOwn = GraphicStateMarks::None;
   void TakeState(CoreGraphicStateRecord const& record);
+
+  // Before it stands among other resources than those with which it was read.
+  virtual void BringResources(QorObj home) const;
 
   // Of the extended graphic state that callers were given, where they reach the document only as the element does.
   uint64_t LastEditOfEffects() const;
@@ -107,6 +106,9 @@ class PathElement : public Element {
 
 class TextElement;
 
+// What glyphs of Type 3 fonts draw, at size 1, as far as somebody asked: their content has to be read for it.
+using GlyphBoxes = std::map<std::pair<Font const*, uint32_t>, Box>;
+
 // Around a character, as high as the letters of its font. The last two as ShownText::ForEachCharacter gives them.
 std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance);
 
@@ -126,9 +128,8 @@ class TextRun : public Element {
     for (Piece const& piece : pieces) views.push_back({piece.string, piece.adjustment});
     procedure(ShownText(*state, MatrixInState(), views, origin.range));
   }
-  Box Ink() const;  // around what the glyphs draw, which may reach beyond the bounds
-  // Before it stands among other resources than those with which it was read.
-  void BringResources(QorObj home) const;
+  Box Ink(GlyphBoxes& boxes) const;  // around what the glyphs draw, which may reach beyond the bounds
+  void BringResources(QorObj home) const override;
   std::string Codes() const;
   Matrix MatrixInState() const;  // for "Tm"
 
@@ -172,6 +173,7 @@ class TextElement : public Element {
   void SetClip(Ref<ClipList> newClip) override;
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
+  void BringResources(QorObj home) const override;
 
   void Append(Ref<TextRun> run);                // a new one
   void Insert(size_t index, Ref<TextRun> run);  // a copy when another text holds it; clipped as the text is
@@ -233,6 +235,7 @@ class FormElement : public Element {
   void SetMatrix(Matrix const& newMatrix) override;
   QorObj Membership() const override;
   Ref<Element> Clone() const override { return MakeRef<FormElement>(*this); }
+  void BringResources(QorObj home) const override;
 
   LastingObject stream;
   LastingObject resources;  // for a form that has none
@@ -259,6 +262,7 @@ class ContainerElement : public Element {
   QorObj Membership() const override { return IsLayer() ? properties : membership; }
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
+  void BringResources(QorObj home) const override;
 
   void SetMembership(QorObj newMembership);
   bool IsLayer() const;  // it is there for its membership only
@@ -267,6 +271,7 @@ class ContainerElement : public Element {
   // content, or no longer can.
   std::string const& InlineEntries() const;
   QorObj Properties();  // null for none
+  bool HasNewProperties() const { return InlineEntries(), propertiesEdit_; }
 
   Ref<ElementList> content;  // never null
   Matrix matrix;             // by which it was moved since it was read
@@ -293,7 +298,8 @@ class ElementList : public Counted {
   static constexpr CountedKind kKind = CountedKind::Content;
   ElementList() : Counted(kKind) {}
 
-  static Ref<ElementList> Read(Document& document, ContentSource source);
+  static Ref<ElementList> Read(Document& document, ContentSource source,
+                               GraphicState const& around = Interpreter::InitialState());
   Ref<ElementList> Clone() const;  // with copies of all elements
 
   Box Bounds() const;

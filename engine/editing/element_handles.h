@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "engine/editing/element.h"
+#include "engine/editing/records.h"
 
 inline Element& ElementOf(CoreElement handle) { return CountedOf<Element>(handle); }
 
@@ -13,6 +14,12 @@ Kind& As(CoreElement handle) {
   auto* const element = dynamic_cast<Kind*>(&ElementOf(handle));
   if (!element) Fail(EngineError::BadArgument);
   return *element;
+}
+
+inline CoreGraphicStateRecord RecordOf(Element& element) {
+  CoreGraphicStateRecord record = ToRecord(*element.state);
+  record.source.value = element.Handle();
+  return record;
 }
 
 template <class Pointer>

@@ -305,15 +305,16 @@ void ElementReader::EndText(Operator const& op) {
 
 }  // namespace
 
-Ref<ElementList> ElementList::Read(Document& document, ContentSource source) {
+Ref<ElementList> ElementList::Read(Document& document, ContentSource source, GraphicState const& around) {
   auto read = std::make_shared<ReadContent>();
   read->source = std::move(source);
+  read->around = around;
   read->resources = read->source.resources;
   read->store = document.Store().Handle();
   auto list = MakeRef<ElementList>();
   list->resources = read->source.resources;
   list->source = read;
   ElementReader reader(read, list);
-  Interpreter(document, reader).Run(read->source, Interpreter::InitialState());
+  Interpreter(document, reader).Run(read->source, around);
   return list;
 }

@@ -175,16 +175,6 @@ void CopyForms(Element& element) {
   form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
 }
 
-void BringResources(Element& element, ElementList const& home) {
-  if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
-    for (Ref<Element> const& inner : container->content->elements) BringResources(*inner, home);
-  } else if (auto* const text = dynamic_cast<TextElement*>(&element)) {
-    for (Ref<TextRun> const& run : text->runs) run->BringResources(home.resources);
-  } else if (auto* const form = dynamic_cast<FormElement*>(&element)) {
-    BringResources(form->stream, form->resources, home.resources);
-  }
-}
-
 // Where it is, in the font that it has, but black and whole.
 void ClearState(Element& element) {
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
@@ -270,15 +260,15 @@ void FillPartSlots() {
   Fill(ZURIdidRead::GetGraphicState, [](CoreElement handle, CoreGraphicStateRecord* record, uint32_t size) {
     Need(record);
     NeedSize(size, sizeof *record);
-    Element const& element = ElementOf(handle);
+    Element& element = ElementOf(handle);
     if (!element.state || element.Type() == ElementType::PostScript) return Bool16{0};
-    *record = ToRecord(*element.state);
+    *record = RecordOf(element);
     return Bool16{1};
   });
   Fill(ZURIdidRead::GetImageGraphicState, [](CoreElement image, CoreGraphicStateRecord* record, uint32_t size) {
     Need(record);
     NeedSize(size, sizeof *record);
-    *record = ToRecord(*As<ImageElement>(image).state);
+    *record = RecordOf(As<ImageElement>(image));
   });
   Fill(ZURIdidWrite::SetGraphicState, [](CoreElement handle, CoreGraphicStateRecord const* record, uint32_t size) {
     Need(record);
@@ -306,7 +296,7 @@ void FillPartSlots() {
     if (element.Type() == ElementType::Form) CheckForm(static_cast<FormElement&>(element).stream, {}, &list);
     for (QorObj const form : container ? container->content->Forms() : std::vector<QorObj>())
       CheckForm(form, {}, &list);
-    BringResources(element, list);
+    element.BringResources(list.resources);
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
     list.lastEdit = NewEdit();
   });

@@ -24,45 +24,85 @@ void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
   for (Document* const source : sources) AddCopiedLayers(*source, target);
 }
 
-// Letters may reach beyond their lines. They are whole in the box when these lie in it.
-Box WithWholeLetters(ElementList const& content, Box const& box) {
+void AddInk(ElementList const& content, Box const& box, Box& whole, GlyphBoxes& glyphs) {
   constexpr double kAlmost = 0.05;  // of the line's height: callers measure letters that lean in another way
-  Box whole = box;
   for (Ref<Element> const& element : content.elements) {
     if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
-      whole.Add(WithWholeLetters(*container->content, box));
+      AddInk(*container->content, box, whole, glyphs);
     }
     auto const* const text = dynamic_cast<TextElement const*>(element.Get());
     for (Ref<TextRun> const& run : text ? text->runs : TwoEndedVector<Ref<TextRun>>()) {
       Box const line = run->Bounds();
-      if (box.Grown(kAlmost * line.Height()).Intersection(line) == line) whole.Add(run->Ink());
+      if (box.Grown(kAlmost * line.Height()).Intersection(line) == line) whole.Add(run->Ink(glyphs));
     }
+    auto const* const path = dynamic_cast<PathElement const*>(element.Get());
+    if (!path || !Strokes(path->paint)) continue;
+    double const missing = 1 - path->state->line.width * path->state->matrix.MeanScale();  // to a pixel, or about that
+    Box const line = path->Bounds();
+    if (missing > 0 && !line.IsEmpty() && box.Intersection(line) == line) whole.Add(line.Grown(missing / 2));
   }
+}
+
+// Letters may reach beyond their lines, and the thinnest lines are drawn wider than they are. They are whole in the box
+// when their own boxes lie in it.
+Box WithInk(ElementList const& content, Box const& box) {
+  Box whole = box;
+  GlyphBoxes glyphs;
+  AddInk(content, box, whole, glyphs);
   return whole;
 }
 
+void CropTo(Box const& box, Element& element) {
+  if (auto const* const text = dynamic_cast<TextElement const*>(&element)) {
+    for (Ref<TextRun> const& run : text->runs) CropTo(box, *run);
+    return;
+  }
+  Ref<ClipList> const clip = element.GetClip() ? element.GetClip()->Clone() : MakeRef<ClipList>();
+  Box shown = element.Bounds();
+  for (Ref<Element> const& part : clip->elements) shown = shown.Intersection(part->Bounds());
+  if (shown.IsEmpty() || box.Intersection(shown) == shown) return;
+  auto const edge = MakeRef<PathElement>();
+  edge->path.Rectangle(box.left, box.bottom, box.Width(), box.Height());
+  edge->paint = PaintOp::Fill;
+  edge->state = std::make_shared<GraphicState const>(Interpreter::InitialState());
+  clip->elements.push_back(edge);
+  element.SetClip(clip);
+}
+
 // The box that a form needs for what has come into it; nothing when it has that. It may cut off some elements on
-// purpose, so that it grows only for new ones, and for changed ones that it has shown whole.
-std::optional<Box> GrownBox(Document& document, QorObj stream, ElementList const& content, std::string const& oldText,
-                            uint64_t written) {
+// purpose, so that it grows only for new ones, and for changed ones that it has shown whole. All others stay cut off,
+// by clips of their own.
+std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const& content, std::string const& oldText,
+                           uint64_t written) {
   std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
   if (!old) return {};
   auto const shows = [&](Box const& box) { return box.IsEmpty() || old->Intersection(box) == box; };
   Box grown = *old;
   Ref<ElementList> before;
+  std::vector<Ref<Element>> others;
   for (Ref<Element> const& element : content.elements) {
     Origin const& origin = element->origin;
     bool const isNew = origin.Owner() != stream || origin.list != 0;
-    if (!isNew && element->LastEdit() <= written) continue;
+    if (!isNew && element->LastEdit() <= written) {
+      others.push_back(element);
+      continue;
+    }
     Box const box = element->Bounds();
     if (shows(box)) continue;
     if (!isNew) {
-      if (!before) before = ElementList::Read(document, {oldText, content.resources, true, stream});
-      if (origin.order < before->elements.size() && !shows(before->elements[origin.order]->Bounds())) continue;
+      if (!before) {
+        before = ElementList::Read(document, {oldText, content.resources, true, stream}, origin.content->around);
+      }
+      if (origin.order < before->elements.size() && !shows(before->elements[origin.order]->Bounds())) {
+        others.push_back(element);
+        continue;
+      }
     }
     grown.Add(box);
   }
-  return grown == *old ? std::nullopt : std::optional(WithWholeLetters(content, grown));
+  if (grown == *old) return {};
+  for (Ref<Element> const& element : others) CropTo(*old, *element);
+  return WithInk(content, grown);
 }
 
 }  // namespace
@@ -82,7 +122,8 @@ LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& content
 
 // Known once it is complete: reading streams asks the forms for their changes, and damage ends it.
 template <class ReadSource>
-Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource) {
+Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource,
+                                   GraphicState const& around) {
   auto const found = owners.find(owner.value);
   if (found != owners.end()) {
     Held& held = found->second;
@@ -94,7 +135,7 @@ Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, Q
   held.text = source.text;
   // A font that cannot be read must not cost the page. What is written back still refers to it.
   Tolerance const tolerance(owner, Damage::Accept);
-  held.content = ElementList::Read(document_, std::move(source));
+  held.content = ElementList::Read(document_, std::move(source), around);
   held.written = EditCount();
   return (Find(owners, owner) = std::move(held)).content;
 }
@@ -141,7 +182,7 @@ void LiveContent::WritePage(QorObj page) {
   QorObj stream;
   Tolerance const tolerance(page, Damage::Accept);
   try {
-    content = ComposeContent(document_, *held.content, held.text, StartState::Default);
+    content = ComposeContent(document_, *held.content, held.text, {StartState::Default, page});
     stream = NewFlateStream(document_.Store().Handle(), content.text);
   } catch (...) {
     document_.Store().TakeBack(before);
@@ -162,7 +203,7 @@ void LiveContent::ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj o
   Ref<ElementList> const content = found->second.content;
   owners.erase(found);
   if (content->References() == 1) return;
-  ElementList& now = *read(content->resources);
+  ElementList& now = *read(*content);
   content->elements = std::move(now.elements);
   content->resources = now.resources;
   content->source = now.source;
@@ -173,17 +214,13 @@ void LiveContent::ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj o
 }
 
 void LiveContent::ReadPageAgain(QorObj page) {
-  ReadAgain(pages_, page, [&](QorObj) { return HoldPage(page); });
+  ReadAgain(pages_, page, [&](ElementList const&) { return HoldPage(page); });
 }
 
 void LiveContent::TakeNewContent(QorObj owner) {
   if (TypeOf(owner) != ObjectType::Stream) return ReadPageAgain(owner);
-  ReadAgain(forms_, owner, [&](QorObj resources) {
-    return Hold(forms_, owner, [&] {
-      ContentSource source = ContentSource::OfStream(owner);
-      if (IsNull(source.resources)) source.resources = resources;
-      return source;
-    });
+  ReadAgain(forms_, owner, [&](ElementList const& old) {
+    return HoldForm(owner, old.resources, old.source ? old.source->around : Interpreter::InitialState());
   });
   for (auto& [page, held] : pages_) {
     bool const isIts = std::find(held.streams.begin(), held.streams.end(), owner) != held.streams.end();
@@ -191,13 +228,24 @@ void LiveContent::TakeNewContent(QorObj owner) {
   }
 }
 
+Ref<ElementList> LiveContent::HoldForm(QorObj stream, QorObj resourcesAround, GraphicState const& around) {
+  auto const read = [&] {
+    ContentSource source = ContentSource::OfStream(stream);
+    if (IsNull(source.resources)) source.resources = resourcesAround;
+    return source;
+  };
+  return Hold(forms_, stream, read, around);
+}
+
 Ref<ElementList> LiveContent::OfForm(FormElement const& form) {
   if (IsWithinItself(form)) return MakeRef<ElementList>();
-  return Hold(forms_, form.stream, [&] {
-    ContentSource source = ContentSource::OfStream(form.stream);
-    if (IsNull(source.resources)) source.resources = form.resources;
-    return source;
-  });
+  // Its elements are seen in the colors and lines around it, until it sets others. Patterns lie in another space there.
+  GraphicState around = Interpreter::InitialState();
+  if (!form.state->fill.Pattern()) around.fill = form.state->fill;
+  if (!form.state->stroke.Pattern()) around.stroke = form.state->stroke;
+  around.line = form.state->line;
+  around.text = form.state->text;
+  return HoldForm(form.stream, form.resources, around);
 }
 
 bool LiveContent::IsWithinItself(FormElement const& form) {
@@ -252,7 +300,7 @@ void LiveContent::UpdateBox(QorObj stream) {
   if (found == forms_.end()) return;
   ElementList const& content = *found->second.content;
   Box const box = content.Bounds();
-  PutEntry(stream, Names::BBox, NewBox({}, box.IsEmpty() ? Box() : WithWholeLetters(content, box)));
+  PutEntry(stream, Names::BBox, NewBox({}, box.IsEmpty() ? Box() : WithInk(content, box)));
 }
 
 bool LiveContent::HasPendingChanges() {
@@ -283,8 +331,9 @@ void LiveContent::Settle(Purpose, SaveFlags) {
   for (auto& [handle, held] : forms_) {
     if (!held.content || !held.IsPending() || IsNull({{handle}})) continue;
     QorObj const stream{{handle}};
-    changed.push_back({stream, ComposeContent(document_, *held.content, held.text, StartState::Inherited),
-                       GrownBox(document_, stream, *held.content, held.text, held.written), &held});
+    std::optional<Box> const box = GrowBox(document_, stream, *held.content, held.text, held.written);
+    changed.push_back(
+        {stream, ComposeContent(document_, *held.content, held.text, {StartState::Inherited, stream}), box, &held});
   }
   uint64_t const edits = EditCount();
   for (New& form : changed) {
@@ -325,9 +374,9 @@ QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box 
 }
 
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
-  NewContent const composed = ComposeContent(document, content, {}, StartState::Inherited);
+  NewContent const composed = ComposeContent(document, content, {}, {StartState::Inherited});
   AddLayersFrom(composed.sources, document);
-  return NewForm(document, composed.text, composed.resources, WithWholeLetters(content, box), matrix);
+  return NewForm(document, composed.text, composed.resources, WithInk(content, box), matrix);
 }
 
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {

@@ -59,7 +59,9 @@ class LiveContent : public DocumentPart {
   template <class Read>
   void ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj owner, Read read);
   template <class ReadSource>
-  Ref<ElementList> Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource);
+  Ref<ElementList> Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource,
+                        GraphicState const& around = Interpreter::InitialState());
+  Ref<ElementList> HoldForm(QorObj stream, QorObj resourcesAround, GraphicState const& around);
 
   bool IsWithinItself(FormElement const& form);
 

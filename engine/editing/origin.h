@@ -28,6 +28,16 @@ struct StateStep {
   std::string_view text;
   StateStep const* save = nullptr;  // the last one that is still open, maybe itself; null: none
 
+  // Whether the other state comes from this one, without a "Q" that leads back before it.
+  bool LeadsTo(StateStep const& other) const {
+    StateStep const* step = &other;
+    while (step->save != save) {
+      if (!step->save) return false;
+      step = step->save->before;
+    }
+    return step->depth >= depth;
+  }
+
   // Whether it comes while that save is open.
   bool LiesIn(StateStep const& other) const {
     StateStep const* open = save;
@@ -39,6 +49,7 @@ struct StateStep {
 // Text that was read, for as long as elements come from it.
 struct ReadContent {
   ContentSource source;
+  GraphicState around;   // in which it begins: that of the page, or as a form was met first
   HeldObject resources;  // of the source, also when it has gone
   QorDoc store;          // of the document in which its names mean something
 

@@ -19,11 +19,59 @@ bool AreSame(CoreColorSpecRecord const& a, CoreColorSpecRecord const& b) {
 
 // The state as a counted object, kept with the effects, so that its handle lives as long as they do.
 Ref<ExtGState> const& ObjectOf(Effects const& effects) {
-  if (!effects.given) effects.given = std::make_shared<GivenEffects>(MakeRef<ExtGState>(ExtGStateOf(effects)));
+  if (effects.given) return effects.given->Object();
+  auto const object = MakeRef<ExtGState>(ExtGStateOf(effects));
+  object->space = effects.softMaskMatrix;
+  effects.given = std::make_shared<GivenEffects>(object);
   return effects.given->Object();
 }
 
+void Put(LineStyle const& line, CoreGraphicStateRecord& record) {
+  record.dashPhase = ToFixed(line.dashPhase);
+  if (line.dashes) {
+    record.dashCount = static_cast<int32_t>(std::min(line.dashes->size(), std::size(record.dashes)));
+    for (int32_t i = 0; i < record.dashCount; i++) record.dashes[i] = ToFixed((*line.dashes)[i]);
+  }
+  record.lineWidth = ToFixed(line.width);
+  record.miterLimit = ToFixed(line.miterLimit);
+  record.lineCap = line.cap;
+  record.lineJoin = line.join;
+}
+
+// The record has no room for wide lines and for many dashes. Where it is as one of the known lines would make it, that
+// tells them; the last one first.
+LineStyle LineFrom(CoreGraphicStateRecord const& record, std::initializer_list<LineStyle const*> known) {
+  int32_t const count = std::clamp<int32_t>(record.dashCount, 0, std::size(record.dashes));
+  std::vector<double> dashes;
+  for (int32_t i = 0; i < count; i++) dashes.push_back(std::abs(FromFixed(record.dashes[i])));
+  LineStyle line{FromFixed(record.lineWidth),
+                 record.lineCap,
+                 record.lineJoin,
+                 FromFixed(record.miterLimit),
+                 FromFixed(record.dashPhase),
+                 MakeDashes(std::move(dashes))};
+  for (LineStyle const* const one : known) {
+    if (!one) continue;
+    CoreGraphicStateRecord old;
+    Put(*one, old);
+    if (record.lineWidth == old.lineWidth) line.width = one->width;
+    if (record.miterLimit == old.miterLimit) line.miterLimit = one->miterLimit;
+    if (record.dashPhase == old.dashPhase) line.dashPhase = one->dashPhase;
+    bool const hasSameDashes = count == old.dashCount && std::equal(record.dashes, record.dashes + count, old.dashes);
+    if (hasSameDashes) line.dashes = one->dashes;
+  }
+  return line;
+}
+
 }  // namespace
+
+std::shared_ptr<Effects const> EffectsFrom(Ref<ExtGState> const& object, Effects const& before) {
+  // A mask from a caller takes the place of the one that the element had.
+  Matrix const space = IsNull(before.softMask) ? Matrix() : before.softMaskMatrix;
+  GraphicState state = Interpreter::InitialState(object->space.value_or(space));
+  ApplyExtGState(object->Object(), state);
+  return state.effects;
+}
 
 GivenEffects::GivenEffects(Ref<ExtGState> object)
     : object_(std::move(object)), watch_(object_->Object()), seen_(SpellObject(object_->Object()).text) {
@@ -44,24 +92,15 @@ CoreGraphicStateRecord ToRecord(GraphicState const& state) {
   CoreGraphicStateRecord record;
   record.fill = state.fill.ToRecord();
   record.stroke = state.stroke.ToRecord();
-  record.dashPhase = ToFixed(state.line.dashPhase);
-  if (state.line.dashes) {
-    auto const& dashes = *state.line.dashes;
-    record.dashCount = static_cast<int32_t>(std::min(dashes.size(), std::size(record.dashes)));
-    for (int32_t i = 0; i < record.dashCount; i++) record.dashes[i] = ToFixed(dashes[i]);
-  }
-  record.lineWidth = ToFixed(state.line.width);
-  record.miterLimit = ToFixed(state.line.miterLimit);
+  Put(state.line, record);
   record.flatness = ToFixed(state.flatness);
-  record.lineCap = state.line.cap;
-  record.lineJoin = state.line.join;
   record.intent = state.intent == Atom::None ? Atom::None : KeepAtom(state.intent);
   if (state.effects != Interpreter::InitialState().effects)
     record.extended = Borrow<CoreExtGState>(ObjectOf(*state.effects));
   return record;
 }
 
-void FromRecord(CoreGraphicStateRecord const& record, GraphicState& state) {
+void FromRecord(CoreGraphicStateRecord const& record, GraphicState& state, GraphicState const* asRead) {
   CoreGraphicStateRecord const old = ToRecord(state);
   GraphicState changed = state;
   // Whatever raises comes first.
@@ -70,26 +109,15 @@ void FromRecord(CoreGraphicStateRecord const& record, GraphicState& state) {
   if (record.extended != old.extended) {
     changed.effects = Interpreter::InitialState().effects;
     if (record.extended) {
-      GraphicState extended = Interpreter::InitialState(state.matrix);
       Ref<ExtGState> const object = &CountedOf<ExtGState>(record.extended);
-      ApplyExtGState(object->Object(), extended);
-      extended.effects->given = std::make_shared<GivenEffects>(object);
-      changed.effects = extended.effects;
+      changed.effects = EffectsFrom(object, *state.effects);
+      changed.effects->given = std::make_shared<GivenEffects>(object);
     }
   }
-  int32_t const count = std::clamp<int32_t>(record.dashCount, 0, std::size(record.dashes));
-  bool const sameDashes = count == old.dashCount && std::equal(record.dashes, record.dashes + count, old.dashes);
-  if (!sameDashes) {
-    std::vector<double> dashes;
-    for (int32_t i = 0; i < count; i++) dashes.push_back(std::abs(FromFixed(record.dashes[i])));
-    changed.line.dashes = MakeDashes(std::move(dashes));
-  }
-  if (record.dashPhase != old.dashPhase) changed.line.dashPhase = FromFixed(record.dashPhase);
-  if (record.lineWidth != old.lineWidth) changed.line.width = FromFixed(record.lineWidth);
-  if (record.miterLimit != old.miterLimit) changed.line.miterLimit = FromFixed(record.miterLimit);
+  Element const* const source = FindCounted<Element>(record.source);
+  changed.line = LineFrom(record, {asRead ? &asRead->line : nullptr,
+                                   source && source->state ? &source->state->line : nullptr, &state.line});
   if (record.flatness != old.flatness) changed.flatness = FromFixed(record.flatness);
-  changed.line.cap = record.lineCap;
-  changed.line.join = record.lineJoin;
   changed.intent = record.intent == Atom::Empty ? Atom::None : record.intent;
   state = std::move(changed);
 }

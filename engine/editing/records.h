@@ -22,11 +22,15 @@ class GivenEffects {
   uint64_t lastEdit_ = 0;
 };
 
+// Of an extended graphic state, for an element that had others before.
+std::shared_ptr<Effects const> EffectsFrom(Ref<ExtGState> const& object, Effects const& before);
+
 // The handles in the record are borrowed from what holds the state.
 CoreGraphicStateRecord ToRecord(GraphicState const& state);
 
-// The whole record, whatever its marks say. Values that are as ToRecord would answer them keep their precision.
-void FromRecord(CoreGraphicStateRecord const& record, GraphicState& state);
+// The whole record, whatever its marks say. Values that are as ToRecord would answer them keep their precision; so do
+// lines that are as they were read, or as the element has them that was asked for the record.
+void FromRecord(CoreGraphicStateRecord const& record, GraphicState& state, GraphicState const* asRead = nullptr);
 
 CoreTextStateRecord ToRecord(TextState const& text);  // all marked as set
 void FromRecord(CoreTextStateRecord const& record, TextState& text);

@@ -417,7 +417,7 @@ void FillTextElementSlots() {
   });
   Fill(ZURIdidRead::GetRunGraphicState, [](CoreElement run, CoreGraphicStateRecord* state, uint32_t size) {
     if (!state || size != sizeof *state) Fail(EngineError::BadArgument);
-    *state = ToRecord(*As<TextRun>(run).state);
+    *state = RecordOf(As<TextRun>(run));
   });
   Fill(ZURIdidWrite::SetRunGraphicState, [](CoreElement handle, CoreGraphicStateRecord const* record, uint32_t size) {
     if (!record || size != sizeof *record) Fail(EngineError::BadArgument);

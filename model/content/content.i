@@ -151,7 +151,9 @@ class CGraphicState {
   PROPERTY(double, LineFlatness)
   /// How colors are converted that the device does not have. `UseProfileIntent` is refused.
   PROPERTY(RenderIntent, RenderIntent)
-  /// Transparency, overprint and the like; null for none.
+  /// Transparency, overprint and the like; null for none. Other elements may share it, on other pages, too: what you
+  /// change in it changes them all, at once. To change one alone, set a new one with the entries of the old one: `var own =
+  /// new ExtendedGraphicState(); foreach (var entry in old.PDFDict) own.PDFDict.Put(entry.Key, entry.Value);`.
   PROPERTY_OF(std::unique_ptr<CExtendedGraphicState>, CExtendedGraphicState const *, ExtendedGraphicState)
 };
 
@@ -171,7 +173,10 @@ class CElement {
   /// The area outside of which it is not painted; null for no limit.
   PROPERTY_OF(std::unique_ptr<CClip>, CClip const *, Clip)
   /// From the element's own space to that of the content. `element.Matrix = Matrix.Multiply(element.Matrix, new Matrix(1,
-  /// 0, 0, 1, 40, 0))` moves it 40 points to the right. Of a text it is that of the first run: the others move along.
+  /// 0, 0, 1, 40, 0))` moves it 40 points to the right. Its clip and its soft mask stay where they are, and may then hide
+  /// it: a `Form` around the element moves all of it by its own `Matrix`, and a clip alone moves when you set a `Clone()`
+  /// of it whose elements were moved. Of a text it is that of the first run: the others move along. They get its scale and
+  /// turn, too, but keep their distances; a `Group`, `Container` or `Form` around the text scales these as well.
   PROPERTY(CMatrix, Matrix)
   /// Moves it within its own space: a text whose matrix makes letters 24 points high moves 24 points for each 1. `Matrix`
   /// moves by points.

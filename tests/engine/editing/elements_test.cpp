@@ -30,13 +30,16 @@ std::string WithContent(std::string const& content) {
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
       "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
-      "<</Font<</F 6 0 R>>/ColorSpace<</S[/Indexed/DeviceRGB 0<00FF00>]>>/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW "
-      "5>>/M<</SMask<</S/Luminosity>>>>>>/Shading<</A 7 0 R/B 8 0 R>>>>",
+      "<</Font<</F 6 0 R/D 9 0 R>>/ColorSpace<</S[/Indexed/DeviceRGB 0<00FF00>]>>/Shading<</A 7 0 R/B 8 0 R>>"
+      "/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW 5>>/M<</SMask<</S/Luminosity>>>>/T<</Font[6 0 R 40]>>>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
       "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
       "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>/BBox[1 1 3 "
       "2]>>",
+      "<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 0 0]/FirstChar 65/LastChar 65/Widths[400]"
+      "/CharProcs<</A 10 0 R>>/Encoding<</Differences[65/A]>>/Resources<<>>>>",
+      "<</Length 30>>stream\n400 0 d0 -200 0 900 1100 re f \nendstream",
   });
 }
 
@@ -75,6 +78,12 @@ void Touch(CoreElement element) {
   DoubleMatrix matrix;
   GetMatrixDouble(element, &matrix);
   SetMatrixDouble(element, &matrix);
+}
+
+void GiveState(CoreElement from, CoreElement to) {
+  CoreGraphicStateRecord state;
+  GetGraphicState(from, &state, sizeof state);
+  SetGraphicState(to, &state, sizeof state);
 }
 
 CoreExtGState StateOf(CoreElement element) {
@@ -235,6 +244,26 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       // A soft mask stays where it was set, and what follows "gs" still overrides it.
       {"2 0 0 2 0 0 cm /M gs 1 0 0 1 3 0 cm 0 0 1 1 re f", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q 2 0 0 2 0 0 cm /GS1 gs 1 0 0 1 3 0 cm 0 0 1 1 re f Q"},
+      // So it does for an element that takes the state from another one.
+      {"/M gs 0 0 1 1 re f q 2 0 0 2 0 0 cm /G gs 0 0 1 1 re f Q",
+       [](CoreContent c) {
+         GiveState(GetElement(c, 0), GetElement(c, 1));
+         RemoveElement(c, 0);
+       },
+       "q /GS1 gs 2 0 0 2 0 0 cm 0 0 1 1 re f Q"},
+      // That may also have a font, wide lines and many dashes.
+      {"q /T gs BT (A) Tj ET Q BT /F 9 Tf (B) Tj ET",
+       [](CoreContent c) {
+         GiveState(GetRun(GetElement(c, 0), 0), GetRun(GetElement(c, 1), 0));
+         RemoveElement(c, 0);
+       },
+       "/F 9 Tf q /GS1 gs BT /F 9 Tf 1 0 0 1 0 0 Tm [(B)] TJ ET Q"},
+      {"40000 w [1 2 3 4 5 6 7 8 9 1 2 3 4] 0 d 0 0 m 9 9 l S 1 w [] 0 d 0 0 m 5 5 l S",
+       [](CoreContent c) {
+         GiveState(GetElement(c, 0), GetElement(c, 1));
+         RemoveElement(c, 0);
+       },
+       "1 w [] 0 d q 40000 w [1 2 3 4 5 6 7 8 9 1 2 3 4 ] 0 d 0 0 m 5 5 l S Q"},
       {"/L gs 1 w 0 0 m 9 9 l S", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q /GS1 gs 1 w 0 0 m 9 9 l S Q"},
       // A container's clip cuts all that is in it, and keeps doing so where the outermost state begins anew.
@@ -272,6 +301,36 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "/P <</MCID 0 >> BDC 0 0 1 1 re f EMC /P<</MCID 1>> BDC 0 0 1 1 re f EMC"},
   };
   for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
+}
+
+// Whatever way leads from one state to the next.
+TEST(Elements, CanComeInAnyOrder) {
+  constexpr int32_t kCount = 300;
+  std::string content;
+  for (int i = 0; i < kCount; i++) {
+    std::string const path = std::to_string(i) + " 0 1 1 re f ", number = std::to_string(i);
+    if (i == 50 || i == 150) content += "/L gs 7 w ";
+    content += number + " i ";
+    content += i % 7 ? path : "q " + number + " M " + path + "Q ";
+  }
+  std::string const shuffled = Edited(content, [](CoreContent elements) {
+    std::minstd_rand random;
+    auto const any = [&random] { return static_cast<int32_t>(random() % (kCount - 1)); };
+    for (int32_t i = 0; i < kCount; i++) Move(elements, any(), any());
+  });
+  struct Seen : Sink {
+    void TakePath(PaintedPath const& path) override {
+      double const number = path.path.numbers[0];
+      EXPECT_EQ(path.state.flatness, number);
+      EXPECT_EQ(path.state.line.width, number < 50 ? 1 : 7) << number;
+      EXPECT_EQ(path.state.line.miterLimit, static_cast<int>(number) % 7 ? 10 : number);
+      count++;
+    }
+    int32_t count = 0;
+  } seen;
+  TestDocument const document(WithContent(shuffled));
+  Interpreter(Document::Of(document.doc), seen).RunPage(document.Object(3));
+  EXPECT_EQ(seen.count, kCount);
 }
 
 TEST(Elements, DoNotGrowWithEachChange) {
@@ -505,6 +564,96 @@ TEST(Elements, OfFormsAreSeenWhereverTheyGo) {
   }
 }
 
+// It is painted in white, and its box cuts off some things.
+TEST(Elements, OfFormsKeepTheirLooks) {
+  auto const clip = [](CoreContent content) { SetClip(GetElement(content, 0), CoreClip()); };
+  struct {
+    char const* before;
+    std::function<void(CoreContent)> edit;
+    char const* after;
+  } const kCases[] = {
+      {"0 g 0 0 5 5 re f", clip, "q 0 g 0 0 5 5 re f Q"},
+      {"0 0 5 5 re f", clip, "q 0 0 5 5 re f Q"},
+      {"0 0 5 5 re f",
+       [](CoreContent content) {
+         CoreGraphicStateRecord state;
+         GetGraphicState(GetElement(content, 0), &state, sizeof state);
+         EXPECT_EQ(state.fill.components[0], Fixed::Whole(1));
+         state.marks = GraphicStateMarks::FillColor;
+         SetGraphicState(GetElement(content, 0), &state, sizeof state);
+       },
+       "q 1 g 0 0 5 5 re f Q"},
+      // New things get more room, and bring no others back.
+      {"0 0 5 5 re f 0 0 30 5 re f",
+       [](CoreContent content) {
+         CoreElement const path = CreatePath();
+         AddSegment(path, PathOperator::Rect, Fixed::Whole(40), {}, Fixed::Whole(5), Fixed::Whole(5), {}, {});
+         SetPaintOp(path, PaintOp::Fill);
+         InsertElement(content, ContentPosition::Last, path);
+         Release(path);
+       },
+       "0 0 5 5 re f q 0 0 20 20 re W n 0 0 30 5 re f Q q 0 g 40 0 5 5 re f Q"},
+  };
+  for (auto const& test : kCases) {
+    std::string const content = test.before;
+    TestDocument const document(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]/Resources<</XObject<</A 5 0 R>>>>>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>",
+        "<</Length 9>>stream\n1 g /A Do\nendstream",
+        "<</Subtype/Form/BBox[0 0 20 20]/Length " + std::to_string(content.size()) + ">>stream\n" + content +
+            "\nendstream",
+    }));
+    ThrowErrors const throws;
+    CorePage const page = RARuziv::AcquirePage(document, 0);
+    CoreContent const elements = PagePDEContent::AcquireContent(page, 0);
+    CoreContent const inner = GetFormContent(GetElement(elements, 0));
+    test.edit(inner);
+    QorObj stream;
+    GetFormObject(GetElement(elements, 0), &stream);
+    std::string text = ContentSource::OfStream(stream).text;
+    std::replace(text.begin(), text.end(), '\n', ' ');
+    EXPECT_EQ(text, test.after + std::string(" "));
+    Release(inner);
+    PagePDEContent::ReleaseContent(page, elements);
+    RARuziv::ReleasePage(page);
+  }
+}
+
+// Into content with other resources: what their tiles and masks name, and what device colors mean. The numbers of their
+// tags stand for other things there.
+TEST(Elements, AreTheSameInOtherDocuments) {
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 5 0 R>>/ExtGState<</G 6 0 R/H 8 0 "
+      "R>>/ColorSpace<</DefaultGray[/CalGray<</WhitePoint[1 1 1]>>]>>/Properties<</M<</MCID 1>>>>>>>>",
+      "<</Length 100>>stream\n"
+      "/P <</MCID 0/Lang(en)>> BDC /Pattern cs /P scn /G gs 0 0 5 5 re f EMC /P /M BDC .5 g 1 1 2 2 re f "
+      "EMC\nendstream",
+      "<</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Length 14>>stream\n"
+      "/H gs 0 0 9 9 re f\nendstream",
+      "<</SMask<</S/Luminosity/G 7 0 R>>>>",
+      "<</Subtype/Form/BBox[0 0 9 9]/Length 18>>stream\n/H gs 0 0 9 9 re f\nendstream",
+      "<</ca .5>>",
+  }));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  EXPECT_EQ(Edited("",
+                   [&](CoreContent other) {
+                     for (int32_t i : {0, 1}) InsertElement(other, ContentPosition::Last, GetElement(content, i));
+                   }),
+            "/P<</Lang(en)>> BDC q /GS1 gs /Pattern cs /P1 scn 0 0 5 5 re f Q EMC "
+            "/P /MC1 BDC q /GS1 gs /CS1 cs 0.5 scn 1 1 2 2 re f Q EMC");
+  for (int32_t const owner : {5, 7}) {
+    QorObj const states = GetEntry(GetEntry(document.Object(owner), Names::Resources), Names::ExtGState);
+    EXPECT_TRUE(HasEntry(states, Name("H"))) << owner;
+  }
+  PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
+}
+
 TEST(Elements, AreFlattenedOnTheirPageAlone) {
   FormsInCircles const forms;
   CoreElement const form = GetElement(forms.content, 0);
@@ -566,19 +715,21 @@ TEST(Elements, KeepTheCodesOfTextThatStays) {
   }
 }
 
-// The box around text holds its lines, not all that its letters draw.
+// The box around text holds its lines, not all that its letters draw, and the thinnest lines have no width.
 TEST(Elements, AreWholeInNewForms) {
-  Edited("8 w BT 1 Tr /F 40 Tf 20 20 Td (A) Tj ET", [](CoreContent content) {
-    FixedRect line;
-    GetBox(GetElement(content, 0), &line);
-    CoreContentRecord record;
-    record.box = line;
-    QorObj form, resources;
-    CreateFormObject(content, record.kind, &record, sizeof record, Document::Temporary().Store().Handle(), nullptr,
-                     &form, &resources);
-    Box const box = *ReadBox(GetEntry(form, Names::BBox));
-    EXPECT_LT(box.left, FromFixed(line).left);
-  });
+  for (char const* const wide :
+       {"8 w BT 1 Tr /F 40 Tf 20 20 Td (A) Tj ET", "BT /D 9 Tf (A) Tj ET", "0 w 5 1 m 5 9 l S"})
+    Edited(wide, [](CoreContent content) {
+      FixedRect line;
+      GetBox(GetElement(content, 0), &line);
+      CoreContentRecord record;
+      record.box = line;
+      QorObj form, resources;
+      CreateFormObject(content, record.kind, &record, sizeof record, Document::Temporary().Store().Handle(), nullptr,
+                       &form, &resources);
+      Box const box = *ReadBox(GetEntry(form, Names::BBox));
+      EXPECT_LT(box.left, FromFixed(line).left);
+    });
 }
 
 TEST(Elements, HaveCopiesWithContentOfTheirOwn) {

@@ -212,6 +212,10 @@ DataInFile PlaceOf(StoreBody& body, StreamNode const& stream) {
 
 }  // namespace
 
+uint64_t MostStored(StoreBody& body, StreamNode const& stream) {
+  return stream.data ? stream.data->Stored()->size : body.SizeInFile(stream);
+}
+
 std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
   return stream.data ? Open(stream.data->Stored()) : PlaceOf(body, stream).Open();
 }
@@ -329,8 +333,11 @@ std::optional<std::string> ReadWhole(QorObj stream, size_t limit) {
   StreamNode const* const node = found.Stream();
   if (!node) Fail(EngineError::BadObject);
   std::vector<objects::Filter> const filters = objects::FiltersOf(*found.body, *node->dictionary);
-  std::unique_ptr<Reader> const stored = objects::OpenStored(*found.body, *node);
-  std::optional<std::string> data = ReadAll(*stored);
+  size_t const size = objects::MostStored(*found.body, *node);
+  constexpr size_t kEncryption = 32;  // bytes that it may add
+  if (filters.empty() && size > limit && size - limit > kEncryption) return {};
+  std::optional<std::string> data(std::in_place, size, '\0');
+  data->resize(ReadFully(*objects::OpenStored(*found.body, *node), data->data(), size));
   for (objects::Filter const& filter : filters) {
     if (!data || ImageFilterOf(filter.name) != ImageFilter::None) break;
     data = DecodeWhole(filter.name, filter.parameters, *data, limit);

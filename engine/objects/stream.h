@@ -41,6 +41,7 @@ CryptMethod CryptMethodOf(ObjectStore::Body& body, StreamNode const& stream);
 std::vector<Value> ListOf(ObjectStore::Body& body, Value const* place);
 
 // As stored, but decrypted.
+uint64_t MostStored(StoreBody& body, StreamNode const& stream);  // bytes that the next one reads, or some more
 std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& stream);
 // The same, independent of the store. Streams share what was made since the file was read.
 StreamData HoldStored(ObjectStore::Body& body, StreamNode const& stream);

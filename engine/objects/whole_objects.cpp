@@ -19,9 +19,7 @@ std::vector<Value> ListOf(ObjectStore& store, DictionaryNode const& dictionary, 
   return ListOf(store.Inside(), Nodes::Find(dictionary, key));
 }
 
-uint64_t MostStored(ObjectStore& store, StreamNode const& stream) {
-  return stream.data ? stream.data->Stored()->size : store.Inside().SizeInFile(stream);
-}
+uint64_t MostStored(ObjectStore& store, StreamNode const& stream) { return MostStored(store.Inside(), stream); }
 
 bool HasNoLists(ObjectStore& store) { return store.Inside().hasNoLists; }
 

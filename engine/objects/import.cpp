@@ -25,6 +25,7 @@ struct Import::State {
   ImportMap& map;
   std::unordered_map<EntryId, EntryId> mapped = {};  // kNoEntry: becomes null
   std::unordered_set<uint64_t> const* leftOut = nullptr;
+  bool leavesAnnotations = false;
   std::unordered_map<Node const*, std::unordered_set<Atom>> taken = {};  // of dictionaries that come in part
   std::unordered_map<EntryId, EntryId> parted = {};  // objects that have such, with their copies; kNoEntry: none yet
   bool isPrepared = false;
@@ -92,6 +93,13 @@ struct Import::State {
     return type == Value::Name(Names::Page) || type == Value::Name(Names::Pages);
   }
 
+  static bool IsAnnotation(StoreBody& body, Value value) {
+    Node* const node = value.AsNode();
+    if (!node || node->kind != Node::Kind::Dictionary) return false;
+    auto const& dictionary = static_cast<DictionaryNode&>(*node);
+    return !body.Look(dictionary, Names::Subtype).IsNull() && !body.Look(dictionary, Names::Rect).IsNull();
+  }
+
   bool IsLeftOut(EntryId from) const {
     return leftOut && leftOut->count(objects::MakeHandle(objects::HandleKind::Object, source.number, from).value);
   }
@@ -128,7 +136,7 @@ struct Import::State {
     }
     Value const value = source.Read(from);
     if (value.IsNull()) return {};
-    if (IsPage(source, value)) {
+    if (IsPage(source, value) || (leavesAnnotations && IsAnnotation(source, value))) {
       refersToPages = true;
       return {};
     }
@@ -240,6 +248,8 @@ void Import::Map(QorObj source, QorObj target) {
 }
 
 void Import::LeaveOut(std::unordered_set<uint64_t> const& objects) { state_->leftOut = &objects; }
+
+void Import::LeaveOutAnnotations() { state_->leavesAnnotations = true; }
 
 void Import::TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys) {
   objects::Found const found = objects::Resolve(dictionary);

@@ -28,6 +28,9 @@ class Import {
   // live as long as this.
   void LeaveOut(std::unordered_set<uint64_t> const& objects);
 
+  // The same for all annotations: others belong to other pages.
+  void LeaveOutAnnotations();
+
   // Of this dictionary, only these of its entries come along, as if the others were not there. That holds for this
   // import, but for objects that it copies for good: they go on referring to what has come.
   void TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys);

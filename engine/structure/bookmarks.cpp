@@ -417,12 +417,18 @@ class ItemsOfPages : public DocumentPart {
 
   // The items, and the places there of those that lead to some pages and of all that these lie in.
   struct Found {
-    std::vector<Item> const& items;
+    Items const& items;
     std::set<size_t> places;  // parents come first
   };
+  Found All() {
+    Refresh();
+    Found found{items_, {}};
+    for (size_t place = 1; place < items_.all.size(); place++) found.places.insert(found.places.end(), place);
+    return found;
+  }
   Found Find(SourcePages const& pages) {
     Refresh();
-    Found found{items_.all, {}};
+    Found found{items_, {}};
     for (int32_t i = 0; i < pages.count; i++) {
       auto const [first, end] = places_.equal_range(document_.Part<Pages>().At(pages.first + i).value);
       for (auto item = first; item != end; ++item) {
@@ -486,18 +492,31 @@ void SetColor(QorObj item, CoreColorValueRecord const* color) {
 
 void CopyBookmarks(SourcePages const& source, Document& target) {
   Tolerance const theirs(source.document.Store(), Damage::Accept), ours(target.Store(), Damage::Accept);
-  auto const [items, wanted] = source.document.Part<ItemsOfPages>().Find(source);
+  Copies& copies = Copies::Between(source.document, target);
+  // Those that lead to the web, or nowhere, belong to no page.
+  bool const areAll = copies.CountPages() == source.document.Part<Pages>().Count();
+  ItemsOfPages& ofPages = source.document.Part<ItemsOfPages>();
+  auto const [items, wanted] = areAll ? ofPages.All() : ofPages.Find(source);
 
   Outline& outline = target.Part<Outline>();
-  Copies& copies = Copies::Between(source.document, target);
+  auto const copyOf = [&](QorObj item) {
+    QorObj const copy = copies.FindInSet(item);
+    return copy && outline.Holds(copy) ? copy : QorObj();
+  };
   LinkCopies links(source.document, target);
   std::vector<QorObj> closed;
   for (size_t const place : wanted) {
-    Item const& item = items[place];
-    if (QorObj const copy = copies.FindInSet(item.object); copy && outline.Holds(copy)) continue;
-    QorObj const parent = item.parent ? copies.FindInSet(items[item.parent].object) : outline.Root();
-    QorObj const previous = outline.Follow(parent, kLast);
-    if (!previous && items[item.parent].count < 0) closed.push_back(parent);
+    Item const& item = items.all[place];
+    if (copyOf(item.object)) continue;
+    Item const& above = items.all[item.parent];
+    QorObj const parent = item.parent ? copies.FindInSet(above.object) : outline.Root();
+    if (!outline.Follow(parent, kFirst) && above.count < 0) closed.push_back(parent);
+    QorObj previous = outline.Follow(parent, kLast);
+    if (areAll) {  // the others may have come before
+      QorObj next = item.links[kNext];
+      while (next && !copyOf(next)) next = items.Find(next)->links[kNext];
+      if (next) previous = outline.Follow(copyOf(next), kPrevious);
+    }
     QorObj const copy = CopyItem(item.object, target, links);
     outline.Insert(parent, previous, copy);
     copies.Add(item.object, copy);

@@ -39,10 +39,12 @@ bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {
 void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies) {
   if (BeginsSet(pages)) {
     set_.clear();
+    pageCount_ = 0;
     ids_.clear();
     BeginTags();
     number_++;
   }
+  pageCount_ += int32_t(pages.size());
   for (size_t i = 0; i < pages.size(); i++) {
     newest_[pages[i].value] = set_[pages[i].value] = copies[i];
     waiting_.erase(pages[i].value);

@@ -14,6 +14,7 @@
 
 #include "engine/base/names.h"
 #include "engine/document/document.h"
+#include "engine/structure/field_references.h"
 
 class Copies {
  public:
@@ -28,11 +29,14 @@ class Copies {
   QorObj FindPage(QorObj page) const { return Find(newest_, page); }
   QorObj FindInSet(QorObj object) const { return Find(set_, object); }
   bool HavePages() const { return !newest_.empty(); }
+  int32_t CountPages() const { return pageCount_; }  // in this set
 
   // Another set begins with pages that the last one has.
   bool BeginsSet(std::vector<QorObj> const& pages) const;
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
   void Add(QorObj object, QorObj copy) { set_[object.value] = copy; }
+
+  FieldReferences& References() { return references_; }  // in this set
 
   // Tags of pages join those of their neighbours if both follow each other as in the source: `first` to `last` are the
   // numbers that the pages have there. Else they begin anew.
@@ -84,6 +88,8 @@ class Copies {
   static Links LinksOf(QorObj owner);
 
   Map set_;
+  int32_t pageCount_ = 0;
+  FieldReferences references_;
   Map tags_;
   std::unordered_map<uint64_t, int32_t> numbers_;  // of the pages that have these, in the source
   std::unordered_map<std::string, std::string> ids_;

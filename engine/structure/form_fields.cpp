@@ -115,18 +115,22 @@ class FieldNames : public DocumentPart {
     roots_ = roots;
   }
 
-  // The field becomes an outermost one. When its name is taken, it gets a number.
-  void Add(QorObj field) {
+  // The field becomes an outermost one. When its name is taken, it gets a number, but no name that others of its form
+  // have: scripts could not tell them apart. Answers the name.
+  std::u16string Add(QorObj field, FieldNames const& others) {
     std::u16string const name = GetText(field, Names::T);
     std::u16string unique = name;
     if (!name.empty() && taken_.count(name)) {
       int& number = numbers_.try_emplace(name, 1).first->second;
-      while (taken_.count(unique)) unique = name + u"_" + Utf8ToUtf16(std::to_string(++number));
+      while (taken_.count(unique) || others.taken_.count(unique)) {
+        unique = name + u"_" + Utf8ToUtf16(std::to_string(++number));
+      }
       PutText(field, Names::T, unique);
     }
     SetName(field, unique);
     Append(roots_, field);
     watch_.Add(field);
+    return unique;
   }
 
   void Accept() { watch_.Accept(); }
@@ -248,10 +252,11 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   if (isListed) list.watch.Accept();  // it may name fields that are gone
 }
 
-void AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
-               std::function<QorObj(QorObj)> const& bring) {
+NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
+                        std::function<QorObj(QorObj)> const& bring) {
   QorObj const sourceForm = Form(source);
-  if (fields.empty() || !IsDictionary(sourceForm)) return;
+  NewFieldNames newNames;
+  if (fields.empty() || !IsDictionary(sourceForm)) return newNames;
   QorDoc const store = target.Store().Handle();
   bool const isNew = !IsDictionary(Form(target));
   if (isNew) {
@@ -259,8 +264,9 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
   }
   QorObj const form = Form(target);
   NeedArray(store, form, Names::Fields);
-  FieldNames& names = target.Part<FieldNames>();
+  FieldNames &names = target.Part<FieldNames>(), &theirs = source.Part<FieldNames>();
   names.Refresh();
+  if (&theirs != &names) theirs.Refresh();
 
   FontBringer fonts(source, target, bring);
   bool lacksAppearance = false;
@@ -272,7 +278,8 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
       for (Atom const key : {Names::DA, Names::Q}) {
         if (!HasEntry(to, key)) PutEntry(to, key, GetEntry(sourceForm, key));
       }
-      names.Add(to);
+      std::u16string const old = GetText(to, Names::T), name = names.Add(to, theirs);
+      if (name != old) newNames[old] = name;
     }
     fonts.Bring(to);
     bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;
@@ -288,6 +295,7 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
     if (found != copies.end()) Append(NeedArray(store, form, Names::CO), found->second);
   }
   names.Accept();
+  return newNames;
 }
 
 namespace {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/structure/field_references.h"
 
 bool AsksForLooks(Document& document);  // of viewers: those that fields have may show older values
 
@@ -24,12 +25,12 @@ std::unordered_set<uint64_t> const& AllFields(Document& document);
 void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets);
 void RemoveFields(Document& document, std::vector<QorObj> const& pages);
 
-// Copies of another form's fields, or of this one's, join the form. Names that are taken get a number.
+// Copies of another form's fields, or of this one's, join the form. Names that are taken get a number: the answer.
 struct CopiedField {
   QorObj from, to;
 };
-void AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
-               std::function<QorObj(QorObj)> const& bring);
+NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
+                        std::function<QorObj(QorObj)> const& bring);
 
 // The looks of fields that came with pages. They are as new as the fields, but nobody has made them for a later value.
 class CopiedLooks : public DocumentPart {

@@ -17,10 +17,10 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/moved_tags.h"
-#include "engine/structure/shared_resources.h"
+#include "engine/structure/page_removal.h"
+#include "engine/structure/page_resources.h"
 #include "engine/structure/signatures.h"
 #include "engine/structure/tag_copies.h"
-#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -45,11 +45,13 @@ class Copying {
         target_(target),
         store_(target.Store().Handle()),
         others_(others),
+        copies_(&source == &target ? nullptr : &Copies::Between(source, target)),
+        references_(copies_ ? copies_->References() : own_),
         theirDamage_(source.Store(), Damage::Accept),
         ourDamage_(target.Store(), Damage::Accept) {
-    if (&source == &target) return;
+    if (!copies_) return;
     import_.emplace(source.Store(), target.Store());
-    copies_ = &Copies::Between(source, target);
+    import_->LeaveOutAnnotations();
     isInSet_ = true;
   }
 
@@ -58,6 +60,7 @@ class Copying {
   // The copies stay as they are until Finish.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies, WithAnnotations withAnnotations) {
     isInSet_ = copies_ && !copies_->BeginsSet(pages);
+    if (copies_ && !isInSet_) references_ = {};
     for (size_t i = 0; i < pages.size(); i++) {
       if (!IsDictionary(pages[i])) Fail(EngineError::Damaged);
       Map(pages[i], copies[i]);
@@ -79,7 +82,7 @@ class Copying {
   void CopyEntries(Progress& progress) {
     // Fields that stay behind would come along with what refers to them, and bring their whole form.
     if (import_ && !(annotations_.empty() && mended_.empty())) import_->LeaveOut(AllFields(source_));
-    if (import_) SharedResources::takeOnlyUsed(source_, Originals(), *import_);
+    if (import_) PageResources::takeOnlyUsed(source_, Originals(), *import_);
     int32_t done = 0;
     for (NewPage const& page : pages_) {
       CopyPage(page);
@@ -136,12 +139,17 @@ class Copying {
       QorObj const parent = GetEntry(field.to, Names::Parent);
       if (joined_.count(parent.value)) Append(NeedArray(store_, parent, Names::Kids), field.to);
     }
-    AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); });
+    references_.Follow(AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); }));
     auto const shows = AsksForLooks(source_) ? CopiedLooks::Shows::OlderValue : CopiedLooks::Shows::Value;
     for (NewAnnotation const& annotation : annotations_) {
       if (IsWidget(annotation.to)) target_.Part<CopiedLooks>().Add(annotation.to, shows);
     }
-    if (import_) AddCopiedLayers(source_, target_);
+    if (!import_) return;
+    AddCopiedLayers(source_, target_);
+    QorObj const catalog = target_.Store().Catalog();
+    if (!target_.Part<Pages>().Count() && !HasEntry(catalog, Names::Lang)) {
+      PutEntry(catalog, Names::Lang, Bring(GetEntry(source_.Store().Catalog(), Names::Lang)));
+    }
   }
 
   // For the pages that come next.
@@ -337,6 +345,7 @@ class Copying {
     CopyOthers(action, copy, {Names::Next, import_ ? Names::SD : Names::Next});
     PutEntry(copy, Names::Next, BringAction(next, level + 1));
     if (destination) PutEntry(copy, Names::D, destination);
+    references_.Add(copy);
     return copy;
   }
 
@@ -417,12 +426,13 @@ class Copying {
   Document& target_;
   QorDoc const store_;
   Others const others_;
+  Copies* const copies_;  // null within one document
+  FieldReferences own_;
+  FieldReferences& references_;
   Tolerance const theirDamage_, ourDamage_;
 
-  // None of these within one document.
-  std::optional<Import> import_;
-  Copies* copies_ = nullptr;
-  bool isInSet_ = false;  // the pages go on with the present set of copies
+  std::optional<Import> import_;  // none within one document
+  bool isInSet_ = false;          // the pages go on with the present set of copies
 
   std::unordered_map<uint64_t, QorObj> mapped_;
   struct Action {
@@ -492,9 +502,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.CopyEntries(progress);
 
-  RemoveTags(target, pages, withAnnotations == WithAnnotations::Yes ? AnnotationTags::Go : AnnotationTags::Stay);
-  if (withAnnotations == WithAnnotations::Yes) RemoveFields(target, pages);
-  SharedResources::leave(target, pages);
+  RemoveTracesOf(pages, target, withAnnotations == WithAnnotations::Yes ? AnnotationTags::Go : AnnotationTags::Stay);
   for (QorObj const page : pages) {
     for (Atom const key : Keys(page)) {
       bool const stays = key == Names::Type || key == Names::Parent ||

@@ -5,12 +5,10 @@
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/structure/bookmarks.h"
-#include "engine/structure/form_fields.h"
 #include "engine/structure/insertion.h"
 #include "engine/structure/moved_tags.h"
-#include "engine/structure/shared_resources.h"
+#include "engine/structure/page_removal.h"
 #include "engine/structure/signatures.h"
-#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -28,9 +26,7 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
     gone.push_back(pages.At(first + i));
     progress.Reach(i + 1);
   }
-  RemoveTags(document, gone, AnnotationTags::Go);
-  RemoveFields(document, gone);
-  SharedResources::leave(document, gone);
+  RemoveTracesOf(gone, document, AnnotationTags::Go);
   pages.Delete(first, count);
 }
 

@@ -79,11 +79,14 @@ class CDocument {
   CPage GetPage(int32_t index);
   /// Adds a blank page after the one with that number, or at a PagePosition such as `PagePosition.Last`.
   CPage CreatePage(int32_t after, CRect const& mediaBox);
-  /// Deletes pages from the first to the last, both included and counted from 0.
+  /// Deletes pages from the first to the last, both included and counted from 0. What shows only on them is no longer in
+  /// the file once it was saved with `SaveFlags.Full`. Bookmarks that led to them stay, with their titles, and lead
+  /// nowhere: remove them with `Bookmark.Destroy`.
   void DeletePages(int32_t first, int32_t last);
   /// Copies pages of another document, or of this one, with their links, fields, layers and tags; bookmarks come along only
   /// with `InsertFlags.WithBookmarks`. They come after the page with that number, or at a PagePosition. The count may be
-  /// `PagePosition.All`. Page labels and attachments of the other document stay there.
+  /// `PagePosition.All`. Page labels, attachments and scripts of the other document stay there: fields that
+  /// call functions of these scripts compute no more.
   void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
   /// Puts copies of pages of another document in the place of as many pages of this one. Without their own annotations,
   /// they take over the old ones.

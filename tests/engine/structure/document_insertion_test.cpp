@@ -159,6 +159,7 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   Insert(whole, -1, source, 0, 2);
   EXPECT_EQ(all, Tags(whole));
   EXPECT_EQ("true", TextAt(Catalog(whole), "MarkInfo/Marked"));
+  EXPECT_EQ("(de)", TextAt(Catalog(whole), "Lang"));
   EXPECT_EQ("(a)", TextAt(Catalog(whole), "StructTreeRoot/K/0/K/0/Alt"));
   Insert(oneByOne, -1, source, 0, 0);
   EXPECT_EQ("", Tags(oneByOne));
@@ -597,10 +598,12 @@ TEST_F(PageCopies, ComeOneByOne) {
       "<</FT/Tx/T(total)/Kids[10 0 R 11 0 R]>>",
       "<</Subtype/Widget/Parent 9 0 R>>",
       "<</Subtype/Widget/Parent 9 0 R>>",
-      "<</First 13 0 R/Last 13 0 R/Count 1>>",
-      "<</Title(chapter)/Parent 12 0 R/Dest[4 0 R/Fit]/First 14 0 R/Last 15 0 R/Count -2>>",
+      "<</First 16 0 R/Last 17 0 R/Count 3>>",
+      "<</Title(chapter)/Parent 12 0 R/Prev 16 0 R/Next 17 0 R/Dest[4 0 R/Fit]/First 14 0 R/Last 15 0 R/Count -2>>",
       "<</Title(a)/Parent 13 0 R/Dest[3 0 R/Fit]/Next 15 0 R>>",
       "<</Title(b)/Parent 13 0 R/Dest[5 0 R/Fit]/Prev 14 0 R>>",
+      "<</Title(web)/Parent 12 0 R/A<</S/URI/URI(x)>>/Next 13 0 R>>",
+      "<</Title(end)/Parent 12 0 R/Prev 13 0 R>>",
   }));
   for (std::vector<int32_t> const& order : {std::vector<int32_t>{0, 1, 2}, {2, 1, 0}, {1, 2, 0}}) {
     TestDocument const target(empty);
@@ -626,7 +629,10 @@ TEST_F(PageCopies, ComeOneByOne) {
       EXPECT_EQ(2, Qor::CountItems(At(field, "Kids")));
       EXPECT_TRUE(Qor::AreEqual(field, At(first, "Annots/1/Parent")));
 
-      QorObj const chapter = At(Catalog(target), start ? "Outlines/First/Next" : "Outlines/First");
+      QorObj const web = At(Catalog(target), start ? "Outlines/First/Next/Next/Next" : "Outlines/First");
+      EXPECT_EQ("(x)", TextAt(web, "A/URI"));
+      EXPECT_EQ("(end)", TextAt(web, "Next/Next/Title"));
+      QorObj const chapter = At(web, "Next");
       EXPECT_EQ("(chapter)", TextAt(chapter, "Title"));
       EXPECT_EQ("-2", TextAt(chapter, "Count"));
       EXPECT_TRUE(Qor::AreEqual(second, At(chapter, "Dest/0")));
@@ -662,6 +668,44 @@ TEST_F(PageCopies, FieldsAndFontsGetFreeNames) {
   for (char const* const name : {"(name)", "(name_5)"}) {
     Insert(target, -2, source, 0, 1);
     EXPECT_EQ(name, TextAt(Page(target, RARuziv::CountPages(target) - 1), "Annots/0/T"));
+  }
+}
+
+// The second copy of a form works with its own fields, whichever of its pages comes first. The text "a" stands for more
+// than the field.
+TEST_F(PageCopies, ActionsNameTheNewFields) {
+  for (auto const& [action, expected] : std::vector<std::pair<std::string, std::string>>{
+           {"/JS(AFSimple_Calculate\\('SUM', new Array \\('a', 'b.c', 'x'\\)\\);)",
+            "(AFSimple_Calculate\\('SUM', new Array \\('a_2', 'b_2.c', 'x'\\)\\);)"},
+           {"/JS(this.getField( \"a\" ).value == 'a' ? o['a'] : getField('a' + 1))",
+            "(this.getField\\( \"a_2\" \\).value == 'a' ? o['a'] : getField\\('a' + 1\\))"},
+           {"/JS(/'/; resetForm(['b', 'a']); // getField('a'))",
+            "(/'/; resetForm\\(['b_2', 'a_2']\\); // getField\\('a'\\))"},
+           {"/JS(submitForm({cURL: 'a', aFields: ['a']}); submitForm('a', f('a')))",
+            "(submitForm\\({cURL: 'a', aFields: ['a_2']}\\); submitForm\\('a', f\\('a'\\)\\))"},
+           {"/JS 8 0 R", "(getField\\('b_2.c'\\))"},
+           {"/S/ResetForm/Fields[(a)(b.c)(ab)]", "[(a_2)(b_2.c)(ab)]"},
+           {"/S/Hide/T(a)", "(a_2)"},
+       }) {
+    SCOPED_TRACE(action);
+    TestDocument const source(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R]>>>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R]>>",
+        "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>",
+        "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a)>>",
+        "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(b)>>",
+        "<</Subtype/Widget/Rect[0 0 1 1]/FT/Btn/T(button)/A<<" + action + ">>>>",
+        Stream("getField('b.c')"),
+    })),
+        target(empty);
+    std::string const key = action.substr(0, 3) == "/JS" ? "JS" : action[3] == 'R' ? "Fields" : "T";
+    Insert(target, -1, source, 0, 2);
+    for (int32_t const page : {1, 0}) Insert(target, 1, source, page, 1);
+    EXPECT_EQ(expected, TextAt(Page(target, 3), "Annots/0/A/" + key));
+    Insert(target, PagePosition::Last, target, 2, 2);
+    EXPECT_EQ(std::string::npos, TextAt(Page(target, 1), "Annots/0/A/" + key).find("_2"));
+    EXPECT_NE(std::string::npos, TextAt(Page(target, 5), "Annots/0/A/" + key).find("_2_2"));
   }
 }
 
@@ -888,6 +932,30 @@ TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   EXPECT_EQ("[8 0 R 18 0 R]", TextAt(Form(document), "CO"));
   RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
   EXPECT_EQ("[18 0 R]", TextAt(Form(document), "Fields"));
+
+  // What is on another page stays, and so does the value of a field that is shown there, too.
+  std::string const marked = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R 7 0 R]>>/Old[5 0 R 6 0 R 7 0 R 8 0 R 10 0 R]>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[10 0 R 8 0 R<</Subtype/Link/Rect[0 0 1 1]/A<</S/Hide/T[5 0 R]>>>>]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R 7 0 R 10 0 R]>>",
+      "<</Subtype/Text/Rect[0 0 1 1]/Contents(secret)/Popup 9 0 R>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a)/V(secret)>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(b)/V(value)/Kids[8 0 R]>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/Parent 7 0 R>>",
+      "<</Subtype/Popup/Rect[0 0 1 1]/Contents(secret)>>",
+      "<</Subtype/Text/Rect[0 0 1 1]/Contents(note)>>",
+  });
+  TestDocument const shown(marked), part(empty);
+  Insert(part, -1, shown, 0, 1);
+  RARuziv::DeletePages(shown, 1, 1, nullptr, nullptr);
+  for (CoreDoc const doc : {shown.doc, part.doc}) {
+    Folder const folder;
+    Save(doc, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
+    std::string const all = GraphOf(Document::Of(doc).Store());
+    EXPECT_EQ(std::string::npos, all.find("(secret)"));
+    for (char const* const what : {"(value)", "(note)"}) EXPECT_NE(std::string::npos, all.find(what)) << what;
+  }
 
   // Later copies do not join fields that are gone.
   TestDocument const source(form), target(empty);

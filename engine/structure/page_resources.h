@@ -8,7 +8,7 @@
 #include "engine/document/document.h"
 #include "engine/objects/import.h"
 
-struct SharedResources {
+struct PageResources {
   // The import brings no more of them than these pages use.
   static inline void (*takeOnlyUsed)(Document& source, std::vector<QorObj> const& pages, Import& import) = nullptr;
 

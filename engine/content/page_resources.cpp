@@ -1,4 +1,4 @@
-#include "engine/structure/shared_resources.h"
+#include "engine/structure/page_resources.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -111,11 +111,11 @@ class PagesAndResources : public DocumentPart {
 
 }  // namespace
 
-void FillSharedResourcesSlots() {
-  SharedResources::takeOnlyUsed = [](Document& source, std::vector<QorObj> const& pages, Import& import) {
+void FillPageResourcesSlots() {
+  PageResources::takeOnlyUsed = [](Document& source, std::vector<QorObj> const& pages, Import& import) {
     source.Part<PagesAndResources>().TakeOnlyUsed(pages, import);
   };
-  SharedResources::leave = [](Document& document, std::vector<QorObj> const& pages) {
+  PageResources::leave = [](Document& document, std::vector<QorObj> const& pages) {
     document.Part<PagesAndResources>().Leave(pages);
   };
 }

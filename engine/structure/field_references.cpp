@@ -1,0 +1,157 @@
+#include "engine/structure/field_references.h"
+
+#include <climits>
+#include <utility>
+
+#include "engine/base/names.h"
+#include "engine/document/containers.h"
+#include "engine/structure/script_pieces.h"
+
+namespace {
+
+constexpr int kNone = INT_MAX;
+
+// The first argument that can name fields, or have an array of names.
+int FirstNameOf(std::u16string_view function) {
+  if (function == u"getField" || function == u"resetForm") return 0;
+  if (function == u"submitForm" || function == u"AFSimple_Calculate") return 1;
+  return kNone;
+}
+
+bool IsOfWord(char16_t unit) {
+  return (unit >= 'a' && unit <= 'z') || (unit >= 'A' && unit <= 'Z') || (unit >= '0' && unit <= '9') || unit == '_' ||
+         unit == '$' || unit > 127;
+}
+
+bool IsBlank(char16_t unit) { return unit == ' ' || (unit >= '\t' && unit <= '\r'); }
+
+// Where a script can name fields, as far as it was read.
+class ScriptPlace {
+ public:
+  void Read(std::u16string_view code) {
+    for (size_t i = 0; i < code.size(); i++) {
+      char16_t const unit = code[i];
+      if (IsBlank(unit)) continue;
+      size_t end = i;
+      while (end < code.size() && IsOfWord(code[end])) end++;
+      if (end > i) {
+        word_ = code.substr(i, end - i);
+        i = end - 1;
+      } else {
+        Read(unit);
+        word_ = {};
+      }
+      last_ = unit;
+    }
+  }
+
+  // A text that is a whole argument, or a whole item.
+  bool IsName(std::u16string_view codeBehind) const {
+    size_t const next = codeBehind.find_first_not_of(u" \t\r\n");
+    bool const isWhole = std::u16string_view(u"([,").find(last_) != std::u16string_view::npos &&
+                         next != codeBehind.npos &&
+                         std::u16string_view(u")],").find(codeBehind[next]) != std::u16string_view::npos;
+    return isWhole && CanName();
+  }
+
+  void Skip() { last_ = '"'; }
+
+ private:
+  struct Bracket {
+    int firstName, argument = 0;
+  };
+
+  bool CanName() const { return !open_.empty() && open_.back().argument >= open_.back().firstName; }
+
+  void Read(char16_t unit) {
+    if (unit == '(') {
+      open_.push_back({word_ == u"Array" ? CanName() ? 0 : kNone : FirstNameOf(word_)});
+    } else if (unit == '[') {
+      open_.push_back({CanName() ? 0 : kNone});
+    } else if (unit == '{') {  // "submitForm({aFields: …})"
+      open_.push_back({!open_.empty() && open_.back().firstName != kNone ? 0 : kNone});
+    } else if ((unit == ')' || unit == ']' || unit == '}') && !open_.empty()) {
+      open_.pop_back();
+    } else if (unit == ',' && !open_.empty()) {
+      open_.back().argument++;
+    }
+  }
+
+  std::vector<Bracket> open_;
+  std::u16string_view word_;  // right before the place
+  char16_t last_ = 0;
+};
+
+std::u16string ScriptOf(QorObj value) {
+  constexpr size_t kMost = 1 << 24;
+  if (TypeOf(value) != ObjectType::Stream) return DecodeTextString(GetString(value));
+  return DecodeTextString(ReadWhole(value, kMost).value_or(""));
+}
+
+}  // namespace
+
+std::u16string RenameFields(std::u16string_view script,
+                            std::function<std::u16string(std::u16string_view name)> const& rename) {
+  std::vector<ScriptPiece> const pieces = PiecesOf(script);
+  std::u16string result;
+  size_t copied = 0;
+  ScriptPlace place;
+  for (size_t i = 0; i < pieces.size(); i++) {
+    auto const& [kind, text] = pieces[i];
+    if (kind == ScriptPiece::Kind::Code) place.Read(text);
+    if (kind == ScriptPiece::Kind::Code || kind == ScriptPiece::Kind::Remark) continue;
+    bool const isBeforeCode = i + 1 < pieces.size() && pieces[i + 1].kind == ScriptPiece::Kind::Code;
+    if (kind == ScriptPiece::Kind::Text && isBeforeCode && place.IsName(pieces[i + 1].text)) {
+      size_t const begin = size_t(text.data() - script.data());
+      result += script.substr(copied, begin - copied);
+      result += rename(text);
+      copied = begin + text.size();
+    }
+    place.Skip();
+  }
+  result += script.substr(copied);
+  return result;
+}
+
+void FieldReferences::Follow(NewFieldNames const& names) {
+  std::vector<QorObj> actions;
+  for (auto const& [old, name] : names) {
+    names_[old] = name;
+    if (auto const found = actions_.find(old); found != actions_.end()) {
+      actions.insert(actions.end(), found->second.begin(), found->second.end());
+      actions_.erase(found);
+    }
+  }
+  for (QorObj const action : actions) {
+    if (IsDictionary(action)) Update(action);
+  }
+}
+
+void FieldReferences::Update(QorObj action) {
+  auto const rename = [this, action](std::u16string_view name) {
+    std::u16string outermost(name.substr(0, name.find(u'.')));
+    auto const found = names_.find(outermost);
+    if (found != names_.end()) return found->second + std::u16string(name.substr(outermost.size()));
+    std::vector<QorObj>& same = actions_[std::move(outermost)];
+    if (same.empty() || same.back() != action) same.push_back(action);
+    return std::u16string(name);
+  };
+  static Atom const script = MakeAtom("JS"), fields = MakeAtom("Fields");
+  if (HasEntry(action, script)) {
+    QorObj const old = GetEntry(action, script);
+    std::u16string const text = ScriptOf(old), renamed = RenameFields(text, rename);
+    if (renamed != text) PutText(action, script, renamed);
+  }
+  for (Atom const key : {fields, Names::T}) {
+    QorObj const names = GetEntry(action, key);
+    if (TypeOf(names) == ObjectType::String) PutText(action, key, rename(GetText(action, key)));
+    if (!IsArray(names)) continue;
+    QorObj const copy = NewArray({});
+    EnumerateEntries(names, [&](QorObj, QorObj item) {
+      bool const isName = TypeOf(item) == ObjectType::String;
+      Append(copy, isName ? NewString({}, EncodeTextString(rename(DecodeTextString(GetString(item))))) : item);
+      return true;
+    });
+    PutEntry(action, key, copy);
+  }
+}

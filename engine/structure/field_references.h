@@ -1,0 +1,31 @@
+// Copied actions that name fields: in scripts, and in lists of what they reset, send or hide. They follow when fields
+// that came with them get other names, also with later pages.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/objects/object.h"
+
+// Names of outermost fields, by those that they had. Inner ones follow them. No new name is an old one, too.
+using NewFieldNames = std::unordered_map<std::u16string, std::u16string>;
+
+class FieldReferences {
+ public:
+  void Add(QorObj action) { Update(action); }
+  void Follow(NewFieldNames const& names);
+
+ private:
+  void Update(QorObj action);
+
+  NewFieldNames names_;
+  std::unordered_map<std::u16string, std::vector<QorObj>> actions_;  // by the names that they have kept so far
+};
+
+// The script with these names in place of the old ones, where it asks for fields: what it compares or shows stays.
+// `rename` answers the name that a field has now.
+std::u16string RenameFields(std::u16string_view script,
+                            std::function<std::u16string(std::u16string_view name)> const& rename);

@@ -234,8 +234,13 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
     float const least = 0.5F * blocks[0]->size;
     if (to - from < least) continue;
     std::vector<uint32_t> left, right;
+    float bottom = blocks[0]->bottom;
     int last = first;
     for (; last < rows.Count(); last++) {
+      Block const& lone = *blocksOf[last][0];
+      bool const isFooter = last + 1 == rows.Count() && blocksOf[last].size() == 1 && lone.end - lone.begin == 1 &&
+                            bottom - lone.top > 2 * lone.size;
+      if (isFooter) break;  // it belongs to none of the columns
       float const middle = (from + to) / 2;
       float newFrom = from, newTo = to;
       for (Block const* const block : blocksOf[last]) {
@@ -251,6 +256,7 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
       for (Block const* const block : blocksOf[last]) {
         std::vector<uint32_t>& side = block->left < from ? left : right;
         side.insert(side.end(), inBlocks_.begin() + block->begin, inBlocks_.begin() + block->end);
+        bottom = std::min(bottom, block->bottom);
       }
     }
     if (IsRunningText(left) && IsRunningText(right)) {

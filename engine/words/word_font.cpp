@@ -172,7 +172,7 @@ void WordFont::Measure() {
     return;
   }
   if (font_->Type() == FontKind::Type3) {
-    em = measures.capHeight / 0.7;
+    em = measures.capHeight / 0.7;  // in a space of any size
     ascent = measures.ascent;
     descent = measures.descent;
     return;

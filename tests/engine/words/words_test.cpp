@@ -127,6 +127,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"columns drawn line by line",
        Show("(the first goes) Tj 150 0 Td (and the next) Tj -150 -12 Td (on down here) Tj 150 0 Td (is read then) Tj"),
        "the first goes\non down here\nand the next\nis read then"},
+      {"a page's number below one of two columns",
+       Show("(the first goes) Tj 0 -12 Td (on down here) Tj 150 12 Td (and the next) Tj 0 -12 Td (is read then) Tj "
+            "-120 -36 Td (7) Tj"),
+       "the first goes\non down here\nand the next\nis read then\n7"},
       {"a table", Show("(Name) Tj 150 0 Td (Age) Tj -150 -12 Td (Ann) Tj 150 0 Td (31) Tj"), "Name Age\nAnn 31"},
       {"cells of several lines, drawn one by one",
        Show("(the cell) Tj 0 -12 Td (on the left) Tj 75 12 Td (the cell) Tj 0 -12 Td (beside it) Tj"),

@@ -162,10 +162,7 @@ void Document::Retain() {
 void Document::Release() {
   if (references_ == 1 && LastingObject::AnyIn(*store_)) {
     // Where nothing may be copied, or somebody has written over the file, nothing outlives it.
-    hasHeir_ = Works([this] {
-      if (source_.place.DiskPath()) CheckFile();
-      Settle(Purpose::Copying);
-    });
+    hasHeir_ = Works([this] { Settle(Purpose::Copying); });
   }
   if (--references_ > 0) return LetGoOfObject(store_->Catalog());
   // Its handles are stale before it goes.
@@ -247,6 +244,7 @@ void Document::AskParts(Step step) {
 }
 
 void Document::Settle(Purpose purpose, SaveFlags flags) {
+  if (purpose != Purpose::Reading && source_.place.DiskPath()) CheckFile();  // streams of callers may have closed
   AskParts([](DocumentPart& part) { part.Settle(Purpose::Reading, SaveFlags::None); });
   if (purpose == Purpose::Reading) return;
   AskParts([=](DocumentPart& part) { part.Settle(purpose, flags); });

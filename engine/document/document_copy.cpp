@@ -24,6 +24,7 @@ DocumentCopy::DocumentCopy(Document& original) {
   settings.edits = &edits;
   std::unique_ptr<File> file = MakeTemporaryFile();
   WriteWhole(store, *file, settings);
+  original.CheckFile();
   copy_ = &Document::Open(std::move(file), Damage::Repair);
   if (Has(original.Flags(), DocumentFlags::SuppressErrors)) copy_->SetFlags(DocumentFlags::SuppressErrors);
 }

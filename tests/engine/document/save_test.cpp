@@ -183,6 +183,11 @@ TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
       SetTitle(document, "New");
       WriteFile(path, content);
       EXPECT_FAILS(FileChanged, Save(document, {flags | SaveFlags::Copy, copy}));
+      EXPECT_FAILS(FileChanged, DocumentCopy(Document::Of(document.doc)));
+      TestDocument const other(RARuziv::CreateDocument());
+      ThrowErrors const errors;
+      EXPECT_FAILS(FileChanged, RARuziv::InsertPages(other, -1, document, 0, 1, InsertFlags::None, nullptr, nullptr,
+                                                     nullptr, nullptr));
       EXPECT_TRUE(content == ReadFile(path));
       EXPECT_EQ(std::set<std::string>{"file.pdf"}, folder.Names());
     }

@@ -31,7 +31,7 @@ constexpr Meaning kMeanings[] = {
     {Kind::Trailer, "Root", Kind::Catalog},
 
     {Kind::Catalog,
-     "Type Version Extensions PageLabels PageLayout PageMode URI Metadata Lang DPartRoot OCProperties Perms Legal "
+     "Type Version Extensions PageLabels PageLayout PageMode URI Metadata Lang DPartRoot Perms Legal "
      "Requirements Collection NeedsRendering DSS AF"},
     {Kind::Catalog, "Pages", Kind::PageNode},
     {Kind::Catalog, "Names", Kind::Names},
@@ -44,6 +44,7 @@ constexpr Meaning kMeanings[] = {
     {Kind::Catalog, "AcroForm", Kind::Form},
     {Kind::Catalog, "StructTreeRoot", Kind::TagTree},
     {Kind::Catalog, "MarkInfo", Kind::TagInfo},
+    {Kind::Catalog, "OCProperties", Kind::Layers},
     {Kind::Catalog, "OutputIntents", Kind::OutputIntent},
 
     {Kind::Preferences,
@@ -67,12 +68,17 @@ constexpr Meaning kMeanings[] = {
 
     {Kind::Page,
      "Type Parent LastModified MediaBox CropBox BleedBox TrimBox ArtBox BoxColorInfo Contents Rotate Group B Dur Trans "
-     "StructParents PZ Tabs UserUnit SeparationInfo VP OutputIntents DPart TemplateInstantiated"},
+     "StructParents PZ Tabs UserUnit SeparationInfo OutputIntents TemplateInstantiated"},
     {Kind::Page, "Resources", Kind::Resources},
     {Kind::Page, "Annots", Kind::Annotation},
     {Kind::Page, "AA", Kind::Action, Holds::Named},
     {Kind::Page, "PresSteps", Kind::Step},
     {Kind::Page, "AF", Kind::File, Holds::Some, kTells},
+    {Kind::Page, "VP", Kind::Viewport},
+    {Kind::Page, "DPart", Kind::PrintPart},
+    {Kind::Viewport, "Measure", Kind::Unseen},
+    {Kind::PrintPart, "Parent", Kind::PrintPart},
+    {Kind::PrintPart, "DPM", Kind::Unseen},
     {Kind::Step, "NA PA", Kind::Action},
     {Kind::Step, "Next", Kind::Step},
 
@@ -106,16 +112,22 @@ constexpr Meaning kMeanings[] = {
      "XHeight StemV StemH AvgWidth MaxWidth MissingWidth FontFile FontFile2 FontFile3 CharSet Style Lang FD CIDSet"},
 
     {Kind::Properties, "AF MCAF", Kind::File, Holds::Some, kTells},
-    {Kind::Layer, "Type Name Intent Usage OCGs P VE"},
+    {Kind::Layers, "OCGs", Kind::Layer},
+    {Kind::Layer, "Type Name Intent P VE"},
+    {Kind::Layer, "OCGs", Kind::Layer},
+    {Kind::Layer, "Usage", Kind::LayerUse},
+    {Kind::LayerUse, "CreatorInfo User", Kind::Unseen},
 
     {Kind::Form, "NeedAppearances SigFlags CO DA Q XFA"},
     {Kind::Form, "Fields", Kind::Annotation},
     {Kind::Form, "DR", Kind::FormResources},
-    {Kind::FormResources, "ProcSet XObject Pattern ExtGState Shading ColorSpace Properties Encoding"},
+    // By which text in fields may be drawn. No field can draw more by itself.
+    {Kind::FormResources, "ProcSet ColorSpace Encoding"},
     {Kind::FormResources, "Font", Kind::Font, Holds::Named},
 
     {Kind::Annotation, "AP", Kind::Look, Holds::Named},
     {Kind::Annotation, "A PA", Kind::Action},
+    {Kind::Annotation, "PA", Kind::Unseen},  // where a link led before
     {Kind::Annotation, "AA", Kind::Action, Holds::Named},
     {Kind::Annotation, "Dest", Kind::Destination},
     {Kind::Annotation, "FS AF", Kind::File},
@@ -138,7 +150,8 @@ constexpr Meaning kMeanings[] = {
     {Kind::Article, "F N", Kind::Article},
     {Kind::Article, "P", Kind::Referred},
 
-    {Kind::TagTree, "Type ParentTreeNextKey RoleMap ClassMap Namespaces PronunciationLexicon"},
+    {Kind::TagTree, "Type ParentTreeNextKey RoleMap Namespaces"},
+    {Kind::TagTree, "ClassMap PronunciationLexicon", Kind::Unseen},
     {Kind::TagTree, "K", Kind::Tag},
     {Kind::TagTree, "AF", Kind::File},
     {Kind::TagTree, "IDTree", Kind::Referred, Holds::NameTree},
@@ -193,6 +206,8 @@ bool IsClosed(Kind kind) { return std::find(std::begin(kClosed), std::end(kClose
 Kind KindOf(QorObj object, Kind expected) {
   if (expected == Kind::PageNode && !IsArray(object) && !HasEntry(object, Names::Kids)) return Kind::Page;
   if (expected == Kind::Action && IsArray(object) && !HasEntry(GetItem(object, 0), Names::S)) return Kind::Destination;
+  bool const isOnEarth = GetName(GetEntry(object, Names::Subtype)) == MakeAtom("GEO");  // described by formulas
+  if (expected == Kind::Unseen && isOnEarth) return Kind::Value;
   if (expected == Kind::Look && TypeOf(object) == ObjectType::Stream) return Kind::Content;
   bool const isLayer = HasEntry(object, Names::OCGs) || GetName(GetEntry(object, Names::Type)) == Names::OCG;
   return expected == Kind::Properties && isLayer ? Kind::Layer : expected;

@@ -15,6 +15,7 @@
 enum class PartKind : uint8_t {
   Value,     // that is read no further
   Referred,  // a part that has its place elsewhere
+  Unseen,    // texts that no reader shows, with all that lies in there
   Trailer,
   Catalog,
   Preferences,
@@ -23,6 +24,8 @@ enum class PartKind : uint8_t {
   PageNode,
   Page,
   Step,  // of a presentation
+  Viewport,
+  PrintPart,
   Resources,
   Content,  // forms, tiles, glyphs and pictures
   Look,     // of an annotation, or those of its states
@@ -31,7 +34,9 @@ enum class PartKind : uint8_t {
   Font,
   FontDescriptor,
   Properties,  // of marked content
+  Layers,
   Layer,
+  LayerUse,
   Form,
   FormResources,
   Annotation,  // and form fields

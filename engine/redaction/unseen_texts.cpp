@@ -44,7 +44,6 @@ class UnseenTexts {
     if (HasEntry(owner, key)) places_.push_back({owner, NewName({}, key), kind});
   }
   void AddAllIn(QorObj object);
-  void AddPage(QorObj page);
   void AddLayers(QorObj properties);
   void AddArticles(QorObj articles, MarkedPages const& pages);
 
@@ -63,16 +62,12 @@ class UnseenTexts {
 };
 
 UnseenTexts::UnseenTexts(Document& document, DocumentParts const& parts, MarkedPages const& pages) {
-  for (RedactionFilter::MarkedPage const& page : pages) AddPage(page.page);
   // Scripts work with each other, wherever they are.
   for (QorObj const action : parts.Of(PartKind::Action)) Add(action, MakeAtom("JS"), WordRemover::Kind::Script);
-  QorObj const tags = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
-  AddAllIn(GetEntry(tags, MakeAtom("ClassMap")));
-  EnumerateEntries(GetEntry(tags, MakeAtom("PronunciationLexicon")), [this](QorObj, QorObj file) {
-    AddAllIn(file);
-    Add(GetEntry(file, Names::EF), Names::F);
-    return true;
-  });
+  for (QorObj const text : parts.Of(PartKind::Unseen)) {
+    AddAllIn(text);
+    Add(GetEntry(text, Names::EF), Names::F);  // how words are spoken
+  }
   AddLayers(GetEntry(document.Store().Catalog(), Names::OCProperties));
   AddArticles(GetEntry(document.Store().Catalog(), Names::Threads), pages);
 }
@@ -88,25 +83,6 @@ void UnseenTexts::AddAllIn(QorObj first) {
       TypeOf(value) == ObjectType::String ? places_.push_back({object, key}) : open.push_back(value);
       return true;
     });
-  }
-}
-
-void UnseenTexts::AddPage(QorObj page) {
-  EnumerateEntries(GetEntry(page, Names::Annots), [this](QorObj, QorObj annotation) {
-    AddAllIn(GetEntry(annotation, MakeAtom("PA")));  // where a link led before
-    return true;
-  });
-  EnumerateEntries(GetEntry(page, MakeAtom("VP")), [this](QorObj, QorObj viewport) {
-    QorObj const measure = GetEntry(viewport, MakeAtom("Measure"));
-    bool const isOnEarth = GetName(GetEntry(measure, Names::Subtype)) == MakeAtom("GEO");  // described by formulas
-    if (!isOnEarth) AddAllIn(measure);
-    return true;
-  });
-  std::unordered_set<uint64_t> parts;  // of a print job
-  QorObj part = GetEntry(page, Names::DPart);
-  while (IsDictionary(part) && parts.insert(part.value).second) {
-    AddAllIn(GetEntry(part, MakeAtom("DPM")));
-    part = GetEntry(part, Names::Parent);
   }
 }
 
@@ -129,9 +105,6 @@ void UnseenTexts::AddLayers(QorObj properties) {
   for (int32_t i = 0; i < CountItems(layers); i++) {
     QorObj const layer = GetItem(layers, i);
     if (!listed.count(layer.value)) Add(layer, Names::Name);
-    for (char const* const key : {"CreatorInfo", "User"}) {
-      AddAllIn(GetEntry(GetEntry(layer, Names::Usage), MakeAtom(key)));
-    }
   }
 }
 

@@ -74,7 +74,7 @@ void RemoveUnseenValues(Document& document, RedactedWords const& redacted) {
     }
     if (isUnseen) {
       emptied.insert(field.value);
-      for (Atom const key : {Names::V, Names::AP}) RemoveEntry(field, key);
+      for (Atom const key : {Names::V, Names::I, Names::AP}) RemoveEntry(field, key);
     }
     for (Atom const key : {MakeAtom("DV"), MakeAtom("RV")}) {
       QorObj const value = GetEntry(field, key);

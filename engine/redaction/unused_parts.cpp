@@ -60,17 +60,11 @@ void UnusedParts::Remove(DocumentParts const& now, RedactedWords const& redacted
   for (int32_t i = CountItems(files); i-- > 0;) {
     if (isLost(GetItem(files, i))) RemoveItem(files, i);
   }
-  auto const removeFrom = [&](QorObj looks) {
-    std::vector<Atom> lost;
-    EnumerateEntries(looks, [&](QorObj key, QorObj look) {
-      if (isUnused(look)) lost.push_back(GetName(key));
-      return true;
-    });
-    for (Atom const key : lost) RemoveEntry(looks, key);
-  };
-  removeFrom(GetEntry(GetEntry(GetEntry(catalog, Names::AcroForm), Names::DR), Names::XObject));
   for (QorObj const annotation : now.Of(PartKind::Annotation)) {
-    removeFrom(GetEntry(annotation, MakeAtom("MK")));  // icons
+    QorObj const look = GetEntry(annotation, MakeAtom("MK"));
+    for (Atom const icon : {Names::I, MakeAtom("RI"), MakeAtom("IX")}) {
+      if (isUnused(GetEntry(look, icon))) RemoveEntry(look, icon);
+    }
     bool const isNote = HasEntry(annotation, Names::Contents) && IsHidden(annotation);
     if (!isNote || !redacted.AreIn(TextsOf(annotation))) continue;
     for (Atom const key : {Names::Contents, MakeAtom("RC"), Names::AP}) RemoveEntry(annotation, key);

@@ -459,7 +459,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
         Stream("(SEEN) Tj", "/Subtype/Form/BBox[0 0 9 9]")},
        "/AcroForm<</Fields[20 0 R 23 0 R]/DR<</XObject<</A 22 0 R/B 24 0 R>>>>>>",
        "/Annots[5 0 R 20 0 R 23 0 R]",
-       {"/XObject<</B", "/MK<</RI", "(SEEN)"}},
+       {"/MK<</RI", "(SEEN)"}},
       // Files that tell of the page, or of a tag; but not those of other tags, even where a link leads to these.
       {"/P <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]>>",

@@ -10,8 +10,11 @@
 #include <utility>
 
 #include "caller.h"
+#include "document/document.h"
 #include "engine/api/codes_documents.h"
 #include "engine/api/codes_security.h"
+#include "framework/core_errors.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -356,6 +359,19 @@ TEST_F(Document, AFailedSaveChangesNothing) {
   CSharp_Document_Save__SWIG_2(document, 0);
   EXPECT_EQ(TakeFailure(), "");
   EXPECT_EQ(OutputOf("qpdf --show-npages " + path), "299\n");
+}
+
+TEST_F(Document, ASaveThatLacksMemoryHasDoneNothing) {
+  std::string const path = MakeFile("pages.pdf", 3), target = Path("saved under a name that takes memory.pdf");
+  for (FailingMemory memory(1000); memory.Next();) {
+    SCOPED_TRACE(memory.Name());
+    CDocument document(StringToWString(path));
+    WString const name = StringToWString(target);
+    CoreErrorHandlerScope const errors;
+    std::string const outcome = OutcomeOf([&] { memory.During([&] { document.Save(SaveFlags::Full, name); }); });
+    EXPECT_EQ(outcome, std::filesystem::remove(target) ? "done" : "no memory");
+    EXPECT_EQ(WStringToString(*document.GetFileName()), outcome == "done" ? target : path);
+  }
 }
 
 TEST_F(Document, LivesUntilItsSaveHasEnded) {

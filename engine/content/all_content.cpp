@@ -17,16 +17,20 @@ bool RunAllContent(Document& document, Sink& sink, std::function<void(int32_t pa
 bool ForEachContent(Document& document, std::function<void(ContentSource const& source)> const& take,
                     std::function<void(int32_t page)> const& reach) {
   Pages& pages = document.Part<Pages>();
+  bool isComplete = true;
+  auto const takeWhole = [&](ContentSource const& source) {
+    isComplete = isComplete && source.isWhole;
+    take(source);
+  };
   for (int32_t i = 0; i < pages.Count(); i++) {
     if (reach) reach(i);
-    take(ContentSource::OfPage(document, pages.At(i)));
+    takeWhole(ContentSource::OfPage(document, pages.At(i)));
   }
-  for (QorObj const hidden : TemplatesOf(document)) take(ContentSource::OfPage(document, hidden));
+  for (QorObj const hidden : TemplatesOf(document)) takeWhole(ContentSource::OfPage(document, hidden));
   std::vector<std::pair<QorObj, QorObj>> contents;  // streams besides those of pages, with their resources
   ResourceWalk search;
   search.content = [&](QorObj stream, QorObj resources) { contents.emplace_back(stream, resources); };
   search.Run(document, 0, pages.Count() - 1);
-  bool isComplete = true;
   for (auto const& [stream, resources] : contents) {
     ContentSource source;
     if (MeetsDamage([&, stream = stream] { source = ContentSource::OfStream(stream); })) {
@@ -34,7 +38,7 @@ bool ForEachContent(Document& document, std::function<void(ContentSource const& 
       continue;
     }
     if (IsNull(source.resources)) source.resources = resources;
-    take(source);
+    takeWhole(source);
   }
   return isComplete;
 }

@@ -11,13 +11,14 @@
 
 namespace {
 
-// What can be read of a stream; other readers show that much, too.
-void AppendStream(QorObj stream, std::string& text) {
+// What can be read of a stream; other readers show that much, too. Answers whether its filters are known, and those of
+// pictures deliver all that they hold.
+bool AppendStream(QorObj stream, std::string& text) {
   constexpr size_t kPiece = 1 << 15;
   std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
   auto const read = [&](auto&& take) {
-    Attempt([&] {
-      std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
+    return Attempt([&] {
+      std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::FullyDecoded);
       while (size_t const count = reader->Read(piece.get(), kPiece)) {
         EndIfCancelled();
         take(count);
@@ -29,19 +30,23 @@ void AppendStream(QorObj stream, std::string& text) {
   size_t const begin = text.size();
   text.reserve(begin + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
   size_t end = begin;
-  read([&](size_t count) {
+  bool const isWhole = read([&](size_t count) {
     constexpr size_t kMuch = 1 << 24;  // the rest is only counted at first
     end += count;
     if (end > ContentSource::kMostText) ContentSource::FailAsTooLong();
     if (end - begin <= kMuch) text.append(piece.get(), count);
   });
-  if (text.size() == end) return;
+  if (text.size() == end) return isWhole;
   text.resize(begin);
   text.reserve(end);
-  read([&](size_t count) { text.append(piece.get(), count); });
+  return read([&](size_t count) { text.append(piece.get(), count); });
 }
 
 }  // namespace
+
+void ContentSource::NeedWhole() const {
+  if (!isWhole) Refuse("Changing content that cannot be unpacked");
+}
 
 void ContentSource::FailAsTooLong() { Fail(EngineError::MemoryLimit, "the content of a page is too long"); }
 
@@ -50,9 +55,12 @@ ContentSource ContentSource::OfPage(Document& document, QorObj page) {
   source.owner = page;
   source.resources = document.Part<Pages>().Attribute(page, Names::Resources);
   QorObj const contents = GetEntry(page, Names::Contents);
-  if (TypeOf(contents) == ObjectType::Stream) AppendStream(contents, source.text);
+  auto const append = [&source](QorObj stream) {
+    if (TypeOf(stream) == ObjectType::Stream) source.isWhole = AppendStream(stream, source.text) && source.isWhole;
+  };
+  append(contents);
   for (int32_t i = 0; i < CountItems(contents); i++) {
-    AppendStream(GetItem(contents, i), source.text);
+    append(GetItem(contents, i));
     source.text += '\n';
   }
   return source;
@@ -62,6 +70,6 @@ ContentSource ContentSource::OfStream(QorObj stream) {
   ContentSource source;
   source.owner = stream;
   source.resources = GetEntry(stream, Names::Resources);
-  AppendStream(stream, source.text);
+  source.isWhole = AppendStream(stream, source.text);
   return source;
 }

@@ -57,6 +57,7 @@ class Content {
         state_(state),
         ignoresColors_(!isColored),
         textObject_(run.nesting.textObjects) {
+    if (run.Wants(Sink::kWhole)) source.NeedWhole();
     resources_.SetDefaults(state_);
   }
 

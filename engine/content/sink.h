@@ -138,6 +138,7 @@ class Sink {
     kHidden = 32,     // also what layers hide
     kOperators = 64,  // TakeOperator
     kInner = 128,     // BeginInner, and all that lies within
+    kWhole = 256,     // raises where some content cannot be unpacked, which other readers may show
   };
   // What it wants to be told. The rest costs next to nothing.
   virtual unsigned Wishes() const { return kPainted | kClips; }

@@ -80,11 +80,11 @@ void UsedResources::Read(Content const& content) {
   bool isSound = false;
   Attempt([&, owner = owner, resources = resources] {
     bool const isPage = TypeOf(owner) != ObjectType::Stream;
-    std::string const text = (isPage ? ContentSource::OfPage(document_, owner) : ContentSource::OfStream(owner)).text;
-    isSound = ForEachResourceName(text, [&](ResourceKind kind, std::string_view spelled) {
-      std::string name = syntax::Lexer(spelled).Next().Bytes();
-      isGuest ? void(byGuests_.emplace(kind, std::move(name))) : Use(resources, kind, name);
-    });
+    ContentSource const source = isPage ? ContentSource::OfPage(document_, owner) : ContentSource::OfStream(owner);
+    isSound = source.isWhole && ForEachResourceName(source.text, [&](ResourceKind kind, std::string_view spelled) {
+                std::string name = syntax::Lexer(spelled).Next().Bytes();
+                isGuest ? void(byGuests_.emplace(kind, std::move(name))) : Use(resources, kind, name);
+              });
   });
   if (isSound) return;
   isGuest ? void(isUncertain_ = true) : UseAll(resources);

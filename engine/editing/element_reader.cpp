@@ -30,7 +30,7 @@ class ElementReader : public Sink {
     TakeRoom(2 * read_->source.text.size());  // whoever holds the elements of a page keeps another copy
   }
 
-  unsigned Wishes() const override { return kPainted | kClips | kHidden | kOperators; }
+  unsigned Wishes() const override { return kPainted | kClips | kHidden | kOperators | kWhole; }
 
   void TakeCutPath(CutPath const& path) override {
     read_->texts.push_back(path.text);

@@ -381,6 +381,7 @@ QorObj NewForm(Document& document, ElementList const& content, Box const& box, M
 
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {
   ContentSource const content = ContentSource::OfPage(source, page);
+  content.NeedWhole();
   if (!box) box = VisibleBox(source, page);
   // Its lower left corner stays where it is.
   Matrix const turned = Matrix::Move(-box->left, -box->bottom) *

@@ -49,7 +49,7 @@ class OperatorFilter : public Sink {
   QorObj RewriteForm(QorObj stream, QorObj resourcesAround, GraphicState const& state = Interpreter::InitialState());
 
   // Filters that override these call them, too.
-  unsigned Wishes() const override { return kPainted | kHidden | kOperators; }
+  unsigned Wishes() const override { return kPainted | kHidden | kOperators | kWhole; }
   bool BeginForm(PlacedForm const& form) override;
   void EndForm(PlacedForm const& form) override;
   void SkipForm(PlacedForm const& form, Nested nested) override;

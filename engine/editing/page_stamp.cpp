@@ -15,7 +15,11 @@ void PageStamps::Put(QorObj page, QorObj form, Matrix const& place, Side side) {
   if (side == Side::Below) {
     change.below.push_back(stamp);
   } else {
-    if (!change.enclosure) change.enclosure = EnclosureOf(ContentSource::OfPage(document_, page).text);
+    if (!change.enclosure) {
+      ContentSource const source = ContentSource::OfPage(document_, page);
+      change.enclosure = EnclosureOf(source.text);
+      if (change.enclosure->mended) source.NeedWhole();
+    }
     change.above += stamp;
   }
   change.forms.emplace_back(name, form);

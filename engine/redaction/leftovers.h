@@ -48,7 +48,7 @@ class Leftovers {
   struct Drawn : Sink {
     explicit Drawn(Document& document) : interpreter(document, *this) {}
 
-    unsigned Wishes() const override { return kPainted | kHidden | kInner; }
+    unsigned Wishes() const override { return kPainted | kHidden | kInner | kWhole; }
     bool BeginForm(PlacedForm const& form) override { return !form.isPostScript && IsNew(form.stream); }
     bool BeginInner(InnerContent const& inner) override {
       return inner.kind == InnerContent::Mask || IsNew(inner.stream);  // a mask's form follows

@@ -87,7 +87,7 @@ struct OddThings : Sink {
   Standard const standard;
   bool areThere = false;
 
-  unsigned Wishes() const override { return kHidden | kOperators | kImages; }
+  unsigned Wishes() const override { return kHidden | kOperators | kImages | kWhole; }
   bool BeginForm(PlacedForm const&) override { return false; }
   void TakeOperator(Operator const& op) override { areThere = areThere || IsOdd(op, standard); }
   void TakeRest(Range) override { areThere = true; }
@@ -133,8 +133,9 @@ void JoinCutTexts(Document& document, QorObj page) {
     }
   }
   if (!isCut) return;
-  std::string const whole = ContentSource::OfPage(document, page).text;
-  PutEntry(page, Names::Contents, NewFlateStream(document.Store().Handle(), whole));
+  ContentSource const source = ContentSource::OfPage(document, page);
+  source.NeedWhole();
+  PutEntry(page, Names::Contents, NewFlateStream(document.Store().Handle(), source.text));
 }
 
 // What many readers take for the end of a picture.

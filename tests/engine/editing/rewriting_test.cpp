@@ -8,6 +8,7 @@
 #include "engine/base/names.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/objects/object.h"
 #include "tests/engine/save_support.h"
@@ -136,6 +137,19 @@ TEST(Filters, ReplaceDropAndAddOperators) {
   EXPECT_EQ(ContentOf(opened, 0), ".50 g(x)Tj 1 w 0 0 m 9 9 l S%end /P1 foo");  // not yet
   filter.Apply();
   EXPECT_EQ(ContentOf(opened, 0), "1 0 0 rg(x)Tj  0 0 m 9 9 l 5 w S%end /P1 foo");
+}
+
+// Others may show it.
+TEST(Filters, LeaveContentAloneThatCannotBeUnpacked) {
+  TestDocument const opened(WithLayers("1 g"));
+  Document& document = Document::Of(opened.doc);
+  QorObj const page = document.Part<Pages>().At(0);
+  for (char const* const filter : {"OtherDecode", "DCTDecode"}) {
+    ThrowErrors const throws;
+    PutEntry(opened.Object(7), Names::Filter, NewName({}, Name(filter)));
+    EXPECT_EQ(StatusOf([&] { OperatorFilter(document).Rewrite({page}); }), EngineError::Unsupported) << filter;
+    EXPECT_EQ(StatusOf([&] { document.Part<LiveContent>().OfPage(page); }), EngineError::Unsupported) << filter;
+  }
 }
 
 // Drops all letters that begin within a stretch of the page, from 5 to 12 points.

@@ -207,6 +207,21 @@ TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
   }
 }
 
+TEST(Redaction, ReadsContentThatIsPackedAsAPicture) {
+  std::string const picture =  // "BT /F 10 Tf 20 26 Td (SECRET) Tj ET 0 0 9 9 re f" in black and white
+      "23a368ba23a23a368fa23b23a319847f308be791e4474474632f9847f2e8c6791fcba3191f308f223a23a319746d1f44746d11d17c8e8c22"
+      "3a23a3791d11d1745d1844744744744746d11d1745d1e44744746323a23a308f23088e88e88e88e8da3f9e47f3c8fc5d1747e2e8ba3d1745"
+      "f2e88e8ba3d825001001>";
+  TestDocument const document(
+      Marked("", {Stream(picture,
+                         "/Filter[/ASCIIHexDecode/CCITTFaxDecode]/DecodeParms[null<</K -1/Columns 384/Rows 1"
+                         "/BlackIs1 true>>]")}));
+  PutEntry(Document::Of(document).Part<Pages>().At(0), Names::Contents, document.Object(20));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  EXPECT_EQ(ContentOf(document, 0), "/F 10 Tf 0 0 9 9 re f");
+}
+
 TEST(Redaction, FillsAreasWhateverTheOrderOfTheirCorners) {
   for (char const* const corners : {"20 40 50 40 20 20 50 20", "20 20 50 20 50 40 20 40", "20 40 50 20 50 40 20 20"}) {
     TestDocument const document(Marked(
@@ -996,10 +1011,13 @@ TEST(Redaction, ChangesNothingWhenItFails) {
       {text, "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]/QuadPoints[20 20 50]>>"},
       {text + "/Mesh sh", kMark},
       {text + "q 30 0 0 30 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /Nothing ID abcd EI Q", kMark},
+      {text + "/Odd Do", kMark},
   };
+  std::string const odd = Stream("SECRET", "/Subtype/Form/BBox[0 0 9 9]/Filter/DCTDecode");
   for (auto const& test : kCases) {
-    TestDocument const document(Marked(test.content, {}, test.mark));
+    TestDocument const document(Marked(test.content, {odd}, test.mark));
     ThrowErrors const throws;
+    PutEntry(GetEntry(document.Object(8), Names::XObject), Name("Odd"), document.Object(20));
     std::string const before = Saved(document);
     EXPECT_NE(StatusOf([&] { RARuziv::ApplyRedactions(document, nullptr); }), EngineError::None) << test.content;
     EXPECT_EQ(Saved(document), before);

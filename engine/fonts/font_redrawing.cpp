@@ -109,7 +109,8 @@ class Redrawing {
       DrawnGlyph glyph = Draw(*font_, code);
       glyph.code = value;
       glyph.name = font_->GlyphNameOf(static_cast<uint8_t>(code.value));
-      bool const isGood = IsPlainName(glyph.name) && (kind_ == Codes::Kept || !TextOfGlyphName(glyph.name).empty());
+      // Others may have the order in which the letters were first used.
+      bool const isGood = IsPlainName(glyph.name) && (!isSound_ || !TextOfGlyphName(glyph.name).empty());
       if (!isGood || !names.insert(glyph.name).second) glyph.name = "c" + std::to_string(value);
       encoding += std::to_string(value) + '/' + glyph.name + ' ';
       all += '/' + glyph.name;
@@ -156,9 +157,11 @@ class Redrawing {
     }
     QorObj const collection = GetEntry(descendant, Names::CIDSystemInfo);
     // A map of its own may know codes that nothing shows.
-    if (kind_ == Codes::New) {
+    bool const areShort = !all_.empty() && all_[0].size == 1;
+    if (kind_ == Codes::New && !areShort) {
       PutEntry(dictionary_, Names::Encoding, NewName({}, font_->IsVertical() ? "Identity-V" : "Identity-H"));
-    } else if (codes_.count(spare) || TypeOf(GetEntry(dictionary_, Names::Encoding)) == ObjectType::Stream) {
+    } else if (kind_ == Codes::New || codes_.count(spare) ||
+               TypeOf(GetEntry(dictionary_, Names::Encoding)) == ObjectType::Stream) {
       PutEntry(dictionary_, Names::Encoding, NewCMap(store_, all_, collection, font_->IsVertical()));
     }
     PutEntry(descriptor, Names::CIDSet, NewFlateStream(store_, set));

@@ -14,6 +14,7 @@
 #include "engine/fonts/made_font.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
+#include "engine/redaction/new_codes.h"
 #include "engine/redaction/tag_descriptions.h"
 #include "engine/structure/default_appearance.h"
 #include "engine/structure/form_fields.h"
@@ -125,7 +126,9 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
   for (auto const& [font, letters] : lostLetters_) {
     if (GetStore({{font}}) == document_.Store().Handle()) fonts.push_back({{font}});
   }
-  orders_ = FindOrdersOfUse(document_, fonts);
+  for (QorObj const font : fonts) {
+    if (!SystemFontOf(*Font::Of(font)) && !HasDamagedProgram(font)) touched_.insert(font.value);
+  }
   if (drop()) return;
   std::vector<QorObj> wanted = lost_;
   for (QorObj const font : fonts) {
@@ -198,12 +201,10 @@ void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
 }  // namespace
 
 void Leftovers::ForgetLetters() {
-  for (auto const& [font, order] : orders_) lostLetters_[font];
+  for (uint64_t const font : touched_) lostLetters_[font];
   if (lostLetters_.empty()) return;
-  bool const changesPages =
-      std::any_of(orders_.begin(), orders_.end(), [](auto const& one) { return one.second.codes; });
   Pages& pages = document_.Part<Pages>();
-  for (int32_t i = 0; i < pages.Count() && changesPages; i++) {
+  for (int32_t i = 0; i < pages.Count(); i++) {
     Attempt([&] { document_.Part<LiveContent>().WritePage(pages.At(i)); });  // edits with the old codes
   }
   std::unordered_set<uint64_t> programs;
@@ -239,12 +240,7 @@ void Leftovers::ForgetLetters() {
   EnumerateEntries(ofForm, [&](QorObj, QorObj font) { return walk.take(ResourceKind::Font, font); });
   walk.Run(document_, 0, pages.Count() - 1);
   ShownCodes const shown(document_, fonts);  // damaged content shows nothing
-  std::vector<QorObj> inOrder;
-  for (QorObj const font : fonts) {
-    if (auto const order = orders_.find(font.value); order != orders_.end() && order->second.codes)
-      inOrder.push_back(font);
-  }
-  std::unordered_set<uint64_t> const done = GiveNewCodes(document_, inOrder, shown);
+  std::unordered_set<uint64_t> const done = GiveNewCodes(document_, fonts, shown);
   for (QorObj const font : fonts) {
     if (!done.count(font.value)) ForgetOthers(font, shown.Of(font));
   }

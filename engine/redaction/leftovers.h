@@ -16,7 +16,6 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/objects/object.h"
-#include "engine/redaction/order_of_use.h"
 
 class Leftovers {
  public:
@@ -88,7 +87,7 @@ class Leftovers {
   std::vector<QorObj> lost_;
   std::unordered_set<uint64_t> known_;  // of them
   Letters lostLetters_;
-  std::unordered_map<uint64_t, OrderOfUse> orders_;  // of the fonts that any was in
-  std::unordered_map<uint64_t, bool> partial_;       // fonts, by their dictionaries
+  std::unordered_set<uint64_t> touched_;        // fonts that lost any, although others may show it
+  std::unordered_map<uint64_t, bool> partial_;  // fonts, by their dictionaries
   Drawn drawn_;
 };

@@ -756,23 +756,25 @@ TEST(Redaction, LeavesNoLettersInFonts) {
 
 // ---- Letters that are numbered as they come -------------------------------------------------------------------------
 
-enum class Numbering : uint8_t { Simple, Composite, Type3, GlyphsAlone, Alphabet };
+enum class Numbering : uint8_t { Simple, Composite, Short, Type3, NamesAlone, GlyphsAlone, Alphabet };
 
 // "SECRET" under the mark, and its letters elsewhere on the page and in a form.
 std::string Numbered(Numbering numbering) {
-  bool const isComposite = numbering == Numbering::Composite, isType3 = numbering == Numbering::Type3;
-  std::string letters = isComposite ? "SECRT LANO" : "SECRTLANO ";  // a blank of one byte stays where it belongs
+  bool const isLong = numbering == Numbering::Composite, isComposite = isLong || numbering == Numbering::Short,
+             isType3 = numbering == Numbering::Type3 || numbering == Numbering::NamesAlone;
+  std::string letters = isLong ? "SECRT LANO" : "SECRTLANO ";  // a blank of one byte stays where it belongs
   if (numbering == Numbering::Alphabet) std::sort(letters.begin(), letters.end() - 1);
   FontProgram const& whole = *FontCalled("Liberation Serif")->Program();
   auto const codeOf = [&](char letter) {
-    bool const isItself = (letter == ' ' && !isComposite) || numbering == Numbering::GlyphsAlone;
+    bool const isItself =
+        (letter == ' ' && !isLong) || numbering == Numbering::GlyphsAlone || numbering == Numbering::NamesAlone;
     return isItself ? uint32_t(letter) : uint32_t(letters.find(letter) + 1);
   };
   auto const spell = [&](std::string_view text) {
     std::string codes = "<";
     for (char const letter : text) {
       char code[8];
-      std::snprintf(code, sizeof code, isComposite ? "%04X" : "%02X", codeOf(letter));
+      std::snprintf(code, sizeof code, isLong ? "%04X" : "%02X", codeOf(letter));
       codes += code;
     }
     return codes + '>';
@@ -780,7 +782,7 @@ std::string Numbered(Numbering numbering) {
   std::vector<uint32_t> glyphs, codes;
   std::vector<std::string> widths(isComposite ? 0 : 256, "0");
   std::string toUnicode = "1 begincodespacerange<", cids, names, procedures;
-  toUnicode += isComposite ? "0000><FFFF>" : "00><FF>";
+  toUnicode += isLong ? "0000><FFFF>" : "00><FF>";
   toUnicode += "endcodespacerange " + std::to_string(letters.size()) + " beginbfchar";
   std::vector<std::string> more(3);
   for (char const letter : letters) {
@@ -794,8 +796,9 @@ std::string Numbered(Numbering numbering) {
     std::snprintf(text, sizeof text, "<%04X>", letter);
     toUnicode += spell({&letter, 1}) + text;
     if (!isType3) continue;
-    names += ' ' + std::to_string(code) + "/g" + std::to_string(code);
-    procedures += "/g" + std::to_string(code) + ' ' + std::to_string(20 + more.size()) + " 0 R";
+    std::string const name = "/g" + std::to_string(letters.find(letter) + 1);
+    names += ' ' + std::to_string(code) + name;
+    procedures += name + ' ' + std::to_string(20 + more.size()) + " 0 R";
     more.push_back(Stream(width + " 0 d0 0 0 " + std::to_string(letter == ' ' ? 0 : letter * 5) + " 500 re f"));
   }
   std::string const program = OrderTrueType(whole, glyphs, isComposite ? std::vector<uint32_t>() : codes);
@@ -806,10 +809,12 @@ std::string Numbered(Numbering numbering) {
       "/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+Known/Flags 4/FontFile2 21 0 R>>";
   more[0] = "<</Type/Font/ToUnicode 22 0 R";
   if (isComposite) {
-    more[0] +=
-        "/Subtype/Type0/BaseFont/ABCDEF+Known/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2"
-        "/BaseFont/ABCDEF+Known/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/W[" +
-        cids + ']' + descriptor + ">>]>>";
+    more.push_back(Stream("1 begincodespacerange<00><FF>endcodespacerange 1 begincidrange<00><FF>0 endcidrange",
+                          "/Type/CMap/CMapName/A"));
+    more[0] += std::string("/Encoding") + (isLong ? "/Identity-H" : " 23 0 R") +
+               "/Subtype/Type0/BaseFont/ABCDEF+Known/DescendantFonts[<</Type/Font/Subtype/CIDFontType2"
+               "/BaseFont/ABCDEF+Known/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/W[" +
+               cids + ']' + descriptor + ">>]>>";
   } else if (isType3) {
     more[0] += "/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/Resources<<>>" + simple +
                "/Encoding<</Differences[" + names + "]>>/CharProcs<<" + procedures + ">>>>";
@@ -826,7 +831,7 @@ std::string Numbered(Numbering numbering) {
       kMark, "", fonts + "/XObject<</Own " + std::to_string(19 + more.size()) + " 0 R>>>>");
 }
 
-// The letters that the first page shows, by text, with their codes and glyphs.
+// The letters that the first page shows, by text, with their codes and glyphs, or the numbers in the names of these.
 std::map<std::u16string, std::pair<uint32_t, uint32_t>> NumbersOf(CoreDoc doc) {
   struct Numbers : Sink {
     void TakeText(ShownText const& text) override {
@@ -834,7 +839,10 @@ std::map<std::u16string, std::pair<uint32_t, uint32_t>> NumbersOf(CoreDoc doc) {
       for (ShownText::Piece const& piece : text.pieces) {
         for (std::string_view rest = piece.string; !rest.empty();) {
           FontCode const code = font.Next(rest);
-          if (!Font::IsBlank(code)) all[std::u16string(font.TextOf(code))] = {code.value, font.GlyphOf(code)};
+          bool const isType3 = font.Type() == FontKind::Type3;
+          uint32_t const glyph =
+              isType3 ? std::stoi(font.GlyphNameOf(uint8_t(code.value)).substr(1)) : font.GlyphOf(code);
+          if (!Font::IsBlank(code)) all[std::u16string(font.TextOf(code))] = {code.value, glyph};
         }
       }
     }
@@ -848,8 +856,7 @@ std::map<std::u16string, std::pair<uint32_t, uint32_t>> NumbersOf(CoreDoc doc) {
 bool IsAlphabetical(CoreDoc doc) {
   std::pair<uint32_t, uint32_t> last{0, 0};
   for (auto const& [text, numbers] : NumbersOf(doc)) {
-    bool const isType3 = numbers.second == 0;
-    if (numbers.first <= last.first || (!isType3 && numbers.second <= last.second)) return false;
+    if (numbers.first <= last.first || numbers.second <= last.second) return false;
     last = numbers;
   }
   return true;
@@ -857,21 +864,19 @@ bool IsAlphabetical(CoreDoc doc) {
 
 // With the first word gone, "E" is still 2, "C" 3, "R" 4 and "T" 5, although all of them are shown elsewhere.
 TEST(Redaction, LeavesNoOrderOfFirstUse) {
-  for (Numbering const numbering :
-       {Numbering::Simple, Numbering::Composite, Numbering::Type3, Numbering::GlyphsAlone, Numbering::Alphabet}) {
+  for (Numbering const numbering : {Numbering::Simple, Numbering::Composite, Numbering::Short, Numbering::Type3,
+                                    Numbering::NamesAlone, Numbering::GlyphsAlone, Numbering::Alphabet}) {
     SCOPED_TRACE(static_cast<int>(numbering));
     TestDocument const document(Numbered(numbering));
     ThrowErrors const throws;
     EXPECT_EQ(IsAlphabetical(document), numbering == Numbering::Alphabet);
     std::vector<uint8_t> const before = Picture(document);
-    auto const numbers = NumbersOf(document);
     QorObj const page = Document::Of(document).Part<Pages>().At(0);
     Ref<Font> const held = Font::Of(GetEntry(GetEntry(GetEntry(page, Names::Resources), Names::Font), MakeAtom("K")));
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_TRUE(IsAlphabetical(document));
-    EXPECT_EQ(NumbersOf(document) == numbers, numbering == Numbering::Alphabet);
     // Callers who have kept the font would write its old codes.
-    bool const hasNewCodes = numbering <= Numbering::Type3;
+    bool const hasNewCodes = numbering != Numbering::GlyphsAlone;
     EXPECT_EQ(StatusOf([&] { UseFont(Document::Of(document).Store().Handle(), *held, "\1"); }),
               hasNewCodes ? EngineError::Unsupported : EngineError::None);
     std::vector<uint8_t> const after = Picture(document);

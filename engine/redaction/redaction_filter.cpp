@@ -53,6 +53,9 @@ void RedactionFilter::EndContent() {
   hasLost_ = contents_.back().hasLost;
   hasRest_ = contents_.back().hasRest;
   Replace(contents_.back().setups.End());
+  for (auto const& [range, dashes] : contents_.back().dashes) {
+    if (DashUse const& use = dashes_[dashes]; use.isCut && !use.isLeft) Replace(range, "[] 0 d");
+  }
   if (contents_.size() == 1) AddOverlay();
   if (hasLost_) {
     QorObj const content = ContentObject();
@@ -100,6 +103,7 @@ std::string RedactionFilter::UseOf(GraphicState const& state) {
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 
 bool RedactionFilter::BeginForm(PlacedForm const& form) {
+  NoteLines(form.state, false, true);
   if (form.isPostScript) {  // nobody can tell what it draws on a printer
     Drop(form.range);
     return false;
@@ -239,6 +243,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
     Point const advance = text.Advance();
     Box const line = Box{0, -text.state.text.size, advance.x, text.state.text.size}.Transformed(text.matrix);
     TextRenderMode const mode = text.state.text.mode;
+    if (Strokes(mode) || font.Type() == FontKind::Type3) NoteLines(text.state, false, true);
     TakeColors(text.range, text.state, Fills(mode) ? line : Box::Empty(), Strokes(mode) ? line : Box::Empty());
   }
   if (text.state.text.mode >= TextRenderMode::FillClip && font.Type() != FontKind::Type3) {
@@ -335,6 +340,7 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   Color const stroke = TakeColors(path.range, state, isFilled ? Bounds(path.path, state.matrix) : Box::Empty(),
                                   isStroked ? StrokeBounds(path.path, state.line, state.matrix) : Box::Empty());
   isFilled || isStroked ? NoteRest() : NoteLostThing();
+  if (strokes) NoteLines(state, lines.has_value(), !lines || !lines->lines.IsEmpty());
   if (!fill && !lines) return;
 
   NoteLoss();
@@ -349,6 +355,15 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   }
   if (!lines->lines.IsEmpty()) text += Spell(lines->lines, "S");
   if (!lines->outlines.IsEmpty()) text += Outlines(lines->outlines, state, stroke);
+}
+
+// Dashes may be a bar code. They stay where a line has them yet.
+void RedactionFilter::NoteLines(GraphicState const& state, bool isCut, bool isLeft) {
+  if (!state.line.dashes) return;
+  DashUse& use = dashes_[state.line.dashes.get()];
+  use.held = state.line.dashes;
+  use.isCut = use.isCut || isCut;
+  use.isLeft = use.isLeft || isLeft;
 }
 
 // Lines that have become shapes.
@@ -419,6 +434,10 @@ void RedactionFilter::TakeOperator(Operator const& op) {
     content.path.clipBefore = op.state.clip;
   }
   if (op.info.Does(Info::kClips)) content.path.clips = true;
+  if (op.name == "d" && op.state.line.dashes) {
+    NoteLines(op.state, false, false);  // so that no other ones get their place in memory
+    content.dashes.emplace_back(op.range, op.state.line.dashes.get());
+  }
   if (op.info.Does(Info::kSaves)) content.saves++;
   if (op.info.Does(Info::kRestores) && content.saves-- == 0) {
     content.saves = 0;

@@ -8,8 +8,11 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/annotations/redaction_mark.h"
@@ -44,6 +47,7 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Moved> const& MovedForms() const { return moved_; }
 
  private:
+  using Dashes = std::vector<double>;
   struct Mark {
     Range range;
     Atom tag;
@@ -64,6 +68,7 @@ class RedactionFilter : public OperatorFilter {
     bool hasLost = false, hasRest = false;
     PathUnderWay path = {};
     SetupGap setups = {};
+    std::vector<std::pair<Range, Dashes const*>> dashes = {};  // that its operators set
 
     // The text object.
     bool hasClippingText = false, hasLostClippingText = false;
@@ -107,6 +112,7 @@ class RedactionFilter : public OperatorFilter {
 
   void EndText(Operator const& op);
   void EndPath(Operator const& op);
+  void NoteLines(GraphicState const& state, bool isCut, bool isLeft);
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
 
   std::string Spelled(Color const& color, bool isStroke);
@@ -123,6 +129,11 @@ class RedactionFilter : public OperatorFilter {
   bool hasLost_ = false, hasRest_ = false;  // the content that ended last
   std::map<std::string, Rest> uses_;        // of forms: what is left of them
   std::vector<Moved> moved_;
+  struct DashUse {
+    std::shared_ptr<Dashes const> held;
+    bool isCut = false, isLeft = false;  // some line with them
+  };
+  std::unordered_map<Dashes const*, DashUse> dashes_;
   MarkedLetters letters_;
   LetterText lostText_;
   RedactedWords lostWords_;  // those of that text up to here

@@ -44,9 +44,12 @@ SetupGap::Edits SetupGap::NoteRest() {
 }
 
 SetupGap::Edits SetupGap::Take(Operator const& op) {
+  constexpr size_t kMostLevels = 5000;  // the state follows no more
   Edits edits;
   if (op.info.Does(OperatorInfo::kSaves)) {
-    levels_.emplace_back();
+    levels_.size() < kMostLevels ? void(levels_.emplace_back()) : void(beyond_++);
+  } else if (beyond_) {
+    if (op.info.Does(OperatorInfo::kRestores)) beyond_--;
   } else if (op.info.Does(OperatorInfo::kRestores) && levels_.size() > 1) {
     Level const last = std::move(levels_.back());
     levels_.pop_back();

@@ -41,5 +41,6 @@ class SetupGap {
   static void Drop(Level const& level, Edits& edits);
 
   std::vector<Level> levels_{1};
-  size_t known_ = 0;  // so many of the outermost ones have nothing
+  size_t known_ = 0;   // so many of the outermost ones have nothing
+  size_t beyond_ = 0;  // more, that are not looked at
 };

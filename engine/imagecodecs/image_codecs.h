@@ -79,8 +79,9 @@ struct Jpeg2000Options {
   bool areIndexes = false;  // into a palette of the image, whatever one the data have
 };
 Jpeg2000 ReadJpeg2000(std::string data, Jpeg2000Options const& options = {});
-// Gray, RGB or CMYK, 8 or 16 bits. Without loss for quality 100.
-std::string WriteJpeg2000(RowReader& rows, int quality);
+// Gray, RGB or CMYK, 8 or 16 bits. Without loss for quality 100. The quality follows from the size where one is given,
+// in bytes.
+std::string WriteJpeg2000(RowReader& rows, int quality, size_t size = 0);
 
 // ---- CCITT fax (fax.cpp) --------------------------------------------------------------------------------------------
 

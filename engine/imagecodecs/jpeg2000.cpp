@@ -708,7 +708,7 @@ Samples TakeSamples(RowReader& rows) {
 
 }  // namespace
 
-std::string WriteJpeg2000(RowReader& rows, int quality) {
+std::string WriteJpeg2000(RowReader& rows, int quality, size_t size) {
   constexpr uint64_t kMostWritten = uint64_t{1} << 29;  // samples
   PictureShape const& shape = rows.Shape();
   bool const isKnown = shape.components == 1 || shape.components == 3 || shape.components == 4;
@@ -725,7 +725,11 @@ std::string WriteJpeg2000(RowReader& rows, int quality) {
   while (parameters.numresolution > 1 && std::min(shape.width, shape.height) >> (parameters.numresolution - 1) == 0) {
     parameters.numresolution--;
   }
-  if (quality < 100) {
+  if (size) {
+    parameters.irreversible = 1;
+    parameters.cp_disto_alloc = 1;
+    parameters.tcp_rates[0] = std::max(1.f, float(shape.RowBytes()) * shape.height / size);
+  } else if (quality < 100) {
     parameters.irreversible = 1;
     parameters.cp_fixed_quality = 1;
     parameters.tcp_distoratio[0] = 25 + 0.2f * float(std::max(quality, 1));  // decibels

@@ -28,7 +28,7 @@ std::string Encode(ImageFilter filter, RowReader& rows, ImageEncoding const& enc
       encoding.style ? WriteJpeg(rows, *encoding.style, target) : WriteJpeg(rows, QualityOf(encoding.how), target);
       break;
     case ImageFilter::Jpx:
-      return WriteJpeg2000(rows, QualityOf(encoding.how));
+      return WriteJpeg2000(rows, QualityOf(encoding.how), encoding.size);
     case ImageFilter::CcittFax: {
       if (shape.components != 1 || shape.bits != 1) Fail(EngineError::BadArgument);
       FaxParameters parameters = FaxParametersOf(encoding.parameters);

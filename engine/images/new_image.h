@@ -20,6 +20,7 @@ struct ImageEncoding {
   QorObj parameters = {};    // "DecodeParms", or null
   QorObj how = {};           // of DCTDecode: "QFactor", 0.5 without it, where less is better; or null
   std::shared_ptr<JpegStyle const> style = nullptr;  // of DCTDecode: that of another picture, in place of `how`
+  size_t size = 0;                                   // of JPXDecode: what to aim at, in place of `how`
 };
 
 // Takes over `entries`, all that is to be said besides what follows from the samples and their encoding. Raises

@@ -168,6 +168,13 @@ bool HasPredictor(Image const& image) {
                              Names::Predictor)) > kNone;
 }
 
+// What so many samples take in its data.
+size_t OldSizeFor(Image const& image, PictureShape const& shape) {
+  auto const samples = [](PictureShape const& one) { return double(one.RowBytes()) * one.height; };
+  double const part = std::min(1.0, samples(shape) / samples(image.shape));
+  return static_cast<size_t>(std::max(GetInteger(GetEntry(image.dictionary, Names::Length)), 0) * part);
+}
+
 ImageEncoding OwnEncoding(Image const& image, Remaking const& remaking) {
   ImageFilter const kind = KindFor(image, remaking);
   if (kind == ImageFilter::None) {
@@ -182,7 +189,11 @@ ImageEncoding OwnEncoding(Image const& image, Remaking const& remaking) {
     return dictionary;
   };
   if (kind == ImageFilter::Dct) encoding.style = StyleFor(image, remaking);
-  if (kind == ImageFilter::Jpx) encoding.how = say(Names::QFactor, NewNumber({}, IsLossless(image) ? "0" : "0.2"));
+  if (kind == ImageFilter::Jpx) {
+    bool const isLossless = IsLossless(image);
+    encoding.how = say(Names::QFactor, NewNumber({}, isLossless ? "0" : "0.2"));
+    if (!isLossless) encoding.size = OldSizeFor(image, remaking.rows->Shape());
+  }
   if (kind == ImageFilter::CcittFax) encoding.parameters = say(Names::K, NewInteger({}, -1));
   return encoding;
 }

@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/color/device_color.h"
 #include "engine/content/graphic_state.h"
+#include "engine/document/metadata.h"
 #include "engine/document/pages.h"
 #include "engine/editing/element.h"
 #include "engine/editing/lettering.h"
@@ -90,9 +91,27 @@ void AddText(ElementList& content, Quad const& quad, RedactionMark const& mark, 
   if (!element->runs.empty()) content.elements.push_back(element);
 }
 
+// What gray and RGB mean in archives, which may know no device.
+constexpr char kMeasured[] =
+    "<</DefaultGray[/CalGray<</WhitePoint[0.9505 1 1.089]/Gamma 2.2>>]/DefaultRGB[/CalRGB<</WhitePoint[0.9505 1 1.089]"
+    "/Gamma[2.2 2.2 2.2]/Matrix[0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 0.7222 0.9505]>>]>>";
+
+RedactionMark::Color WithoutInk(RedactionMark::Color const& color) {
+  if (color.size() != 4) return color;
+  RedactionMark::Color rgb;
+  for (int i = 0; i < 3; i++) rgb.push_back((1 - color[i]) * (1 - color[3]));
+  return rgb;
+}
+
 }  // namespace
 
-QorObj NewRedactionOverlay(Document& document, std::vector<RedactionMark> const& marks) {
+QorObj NewRedactionOverlay(Document& document, std::vector<RedactionMark> marks) {
+  bool const isArchive = ReadPacket(document.Store().Catalog()).find("pdfaid") != std::string::npos;
+  for (RedactionMark& mark : marks) {
+    if (!isArchive) break;
+    mark.interior = WithoutInk(mark.interior);
+    mark.textColor = WithoutInk(mark.textColor);
+  }
   auto const content = MakeRef<ElementList>();
   Box box = Box::Empty();
   for (RedactionMark const& mark : marks) {
@@ -109,5 +128,7 @@ QorObj NewRedactionOverlay(Document& document, std::vector<RedactionMark> const&
     }
   }
   if (content->elements.empty()) return {};
-  return NewForm(document, *content, box, Matrix());
+  QorObj const overlay = NewForm(document, *content, box, Matrix());
+  if (isArchive) PutEntry(GetEntry(overlay, Names::Resources), Names::ColorSpace, NewFromText(kMeasured));
+  return overlay;
 }

@@ -7,4 +7,4 @@
 #include "engine/document/document.h"
 
 // A form in the page's space; null when the marks want nothing there.
-QorObj NewRedactionOverlay(Document& document, std::vector<RedactionMark> const& marks);
+QorObj NewRedactionOverlay(Document& document, std::vector<RedactionMark> marks);

@@ -22,12 +22,12 @@ MadeRows Picture(int components, int bits = 8) {
           }};
 }
 
-std::string Packed(Atom filter, int components) {
+std::string Packed(Atom filter, int components, int quality = 100) {
   std::string data;
   Collector target(data);
   MadeRows rows = Picture(components, filter == Names::CCITTFaxDecode ? 1 : 8);
   if (filter == kDct) WriteJpeg(rows, 60, target);
-  if (filter == kJpx) return WriteJpeg2000(rows, 100);
+  if (filter == kJpx) return WriteJpeg2000(rows, quality);
   if (filter == Names::CCITTFaxDecode) {
     FaxParameters parameters;
     parameters.columns = rows.Shape().width;
@@ -67,6 +67,7 @@ TEST(RemadeImage, StaysOfItsKind) {
       {kDct, Packed(kDct, 3), "DeviceRGB", kDct, 0.5},
       {kDct, Packed(kDct, 4), "DeviceCMYK", kDct, 0.5},
       {kJpx, Packed(kJpx, 3), "DeviceRGB", kJpx},
+      {kJpx, Packed(kJpx, 3, 1), "DeviceRGB", kJpx, 5},
       {Names::CCITTFaxDecode, Packed(Names::CCITTFaxDecode, 1), "DeviceGray", Names::CCITTFaxDecode},
       {MakeAtom("JBIG2Decode"), {std::istreambuf_iterator<char>(jbig2), {}}, "DeviceGray", Names::CCITTFaxDecode},
       {MakeAtom("ASCIIHexDecode"), std::string(2 * 63 * 56, '7'), "DeviceGray", Names::FlateDecode},
@@ -76,6 +77,7 @@ TEST(RemadeImage, StaysOfItsKind) {
     Image const image = ImageOf(test.filter, test.data, std::string("/ColorSpace/") + test.space),
                 remade = Remade(image);
     EXPECT_EQ(GetName(GetEntry(remade.dictionary, Names::Filter)), test.expected);
+    if (test.filter == kJpx) EXPECT_LE(GetStreamLength(remade.dictionary), test.data.size() * 1.05);
     EXPECT_LE(MeanDifference(ReadSamples(image.Rows()), ReadSamples(remade.Rows())), test.difference);
   }
 }

@@ -288,6 +288,21 @@ TEST(Redaction, WritesWhatTheMarkSays) {
   }
 }
 
+// Which know no device.
+TEST(Redaction, MeasuresTheColorsOfMarksInArchives) {
+  std::string const mark = "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]/IC[0 1 1 0]>>";
+  std::string const packet = "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"/>";
+  for (bool const isArchive : {false, true}) {
+    TestDocument const document(
+        Marked("", {Stream(packet + (isArchive ? "<!--pdfaid-->" : ""))}, mark, "/Metadata 20 0 R"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::string const all = Saved(document);
+    EXPECT_EQ(all.find("/DefaultRGB") != all.npos, isArchive);
+    EXPECT_NE(all.find(isArchive ? "1 0 0 rg" : "0 1 1 0 k"), all.npos) << all;
+  }
+}
+
 class Traces : public testing::TestWithParam<bool> {};
 
 TEST_P(Traces, AreGoneFromTheFile) {

@@ -9,8 +9,10 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/color/color_space.h"
+#include "engine/color/function.h"
 #include "engine/color/values.h"
 #include "engine/content/mesh_data.h"
+#include "engine/document/containers.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -336,6 +338,142 @@ class MeshCutter {
   bool isCut_ = false;
 };
 
+// ---- Gradients ------------------------------------------------------------------------------------------------------
+
+// Parts of a gradient's way that are only seen in the area, from 0 to 1.
+std::vector<Limits> HiddenParts(QorObj axial, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+  std::vector<double> const ends = NumbersOf(GetEntry(axial, Names::Coords));
+  std::optional<Matrix> const back = matrix.Inverse();
+  if (ends.size() < 4 || !back) return {};
+  Point const start{ends[0], ends[1]}, way = Point{ends[2], ends[3]} - start;
+  double const square = way.x * way.x + way.y * way.y;
+  std::vector<Polygon> seen{PolygonAround(painted)};
+  for (ConvexPart const& part : area.Parts()) {
+    std::vector<Polygon> rest;
+    for (Polygon& piece : seen) part.AddOutside(std::move(piece), rest);
+    seen = std::move(rest);
+  }
+  std::vector<Limits> shown;
+  for (Polygon const& piece : seen) {
+    Limits part{HUGE_VAL, -HUGE_VAL};
+    for (Point const corner : piece) {
+      Point const from = (*back)(corner)-start;
+      double const place = (from.x * way.x + from.y * way.y) / square;
+      part = {std::min(part.low, place), std::max(part.high, place)};
+    }
+    shown.push_back(part);
+  }
+  std::sort(shown.begin(), shown.end(), [](Limits const& a, Limits const& b) { return a.low < b.low; });
+  shown.push_back({1, 1});
+  std::vector<Limits> hidden;
+  double end = 0;
+  for (Limits const& part : shown) {
+    if (part.low > end) hidden.push_back({end, std::min(part.low, 1.0)});
+    end = std::max(end, part.high);
+  }
+  return hidden;
+}
+
+bool IsWithin(std::vector<Limits> const& parts, double low, double high) {
+  return std::any_of(parts.begin(), parts.end(),
+                     [&](Limits const& part) { return part.low <= low && high <= part.high; });
+}
+
+QorObj CutSamples(QorDoc store, QorObj function, Limits const& domain, std::vector<Limits> const& hidden) {
+  int const bits = GetInteger(GetEntry(function, Names::BitsPerSample)),
+            count = GetInteger(GetItem(GetEntry(function, Names::Size), 0));
+  std::vector<Limits> const encode = LimitsOf(GetEntry(function, Names::Encode));
+  Limits const indexes = encode.empty() ? Limits{0, count - 1.0} : encode[0];
+  if (bits < 1 || bits > 32 || !(indexes.high > indexes.low)) return function;
+  auto const place = [&](double index) {
+    return domain.low + (index - indexes.low) / (indexes.high - indexes.low) * (domain.high - domain.low);
+  };
+  size_t const colors = LimitsOf(GetEntry(function, Names::Range)).size();
+  MeshBits old(BytesOf(function, size_t{1} << 24)), rest;
+  bool isCut = false;
+  for (int i = 0; i < count; i++) {
+    bool const isGone = IsWithin(hidden, place(i - 1), place(i + 1));  // the next ones show what lies between them
+    isCut = isCut || isGone;
+    for (size_t color = 0; color < colors && old.Has(bits); color++) {
+      uint32_t const sample = old.Take(bits);
+      rest.Put(isGone ? 0 : sample, bits);
+    }
+  }
+  if (!isCut) return function;
+  QorObj const cut = Copy(function, store, Indirect::Yes);
+  ReplaceWithFlate(cut, rest.Data());
+  return cut;
+}
+
+QorObj CutSteps(QorObj function, Limits const& domain, std::vector<Limits> const& hidden) {
+  QorObj const functions = GetEntry(function, Names::Functions), encode = GetEntry(function, Names::Encode);
+  std::vector<double> bounds = NumbersOf(GetEntry(function, Names::Bounds));
+  if (CountItems(functions) != int32_t(bounds.size() + 1)) return function;
+  std::string const black = [&] {
+    std::string zeros;
+    for (int i = 0; i < Function::From(function)->Outputs(); i++) zeros += "0 ";
+    return "<</FunctionType 2/Domain[0 1]/N 1/C0[" + zeros + "]/C1[" + zeros + "]>>";
+  }();
+  bounds.insert(bounds.begin(), domain.low);
+  bounds.push_back(domain.high);
+  QorObj const newFunctions = NewArray({}), newBounds = NewArray({}), newEncode = NewArray({});
+  bool wasGone = false, isCut = false;
+  for (int32_t i = 0; i < CountItems(functions); i++) {
+    bool const isGone = IsWithin(hidden, bounds[i], bounds[i + 1]);
+    isCut = isCut || isGone;
+    if (isGone && std::exchange(wasGone, isGone)) continue;
+    wasGone = isGone;
+    if (i) Append(newBounds, GetItem(GetEntry(function, Names::Bounds), i - 1));
+    Append(newFunctions, isGone ? NewFromText(black) : GetItem(functions, i));
+    for (int32_t side = 0; side < 2; side++) {
+      Append(newEncode, isGone ? NewInteger({}, side) : GetItem(encode, 2 * i + side));
+    }
+  }
+  if (!isCut) return function;
+  QorObj const cut = Copy(function, GetStore(function), Indirect::No);
+  PutEntry(cut, Names::Functions, newFunctions);
+  PutEntry(cut, Names::Bounds, newBounds);
+  PutEntry(cut, Names::Encode, newEncode);
+  return cut;
+}
+
+// A function of one number without what it says in these parts. Bars are samples or steps of it. What has neither is as
+// smooth there as beside them.
+QorObj CutFunction(QorDoc store, QorObj function, std::vector<Limits> const& hidden) {
+  constexpr int kSampled = 0, kStitched = 3;
+  if (IsArray(function)) {
+    QorObj const all = NewArray({});
+    bool isCut = false;
+    for (int32_t i = 0; i < CountItems(function); i++) {
+      Append(all, CutFunction(store, GetItem(function, i), hidden));
+      isCut = isCut || GetItem(all, i) != GetItem(function, i);
+    }
+    return isCut ? all : function;
+  }
+  int const type = GetInteger(GetEntry(function, Names::FunctionType));
+  std::vector<Limits> const domain = LimitsOf(GetEntry(function, Names::Domain));
+  if (domain.empty()) return function;
+  if (type == kSampled) return CutSamples(store, function, domain[0], hidden);
+  return type == kStitched ? CutSteps(function, domain[0], hidden) : function;
+}
+
+QorObj CutAxial(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+  std::vector<Limits> hidden = HiddenParts(shading, matrix, area, painted);
+  if (hidden.empty()) return shading;
+  std::vector<Limits> const domain = LimitsOf(GetEntry(shading, Names::Domain));
+  if (!domain.empty()) {
+    auto const place = [&](double part) { return domain[0].low + part * (domain[0].high - domain[0].low); };
+    for (Limits& part : hidden) part = {place(part.low), place(part.high)};
+  }
+  QorObj const old = GetEntry(shading, Names::Function), function = CutFunction(store, old, hidden);
+  if (function == old) return shading;
+  QorObj const cut = Copy(shading, store, Indirect::Yes);
+  PutEntry(cut, Names::Function, function);
+  return cut;
+}
+
+// ---- All kinds ------------------------------------------------------------------------------------------------------
+
 // Samples may show a picture, and so may a long program.
 bool IsFormula(QorObj function) {
   constexpr int kCalculator = 4, kLong = 2000;
@@ -350,10 +488,16 @@ bool IsFormula(QorObj function) {
 
 }  // namespace
 
-QorObj CutShading(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area) {
-  constexpr int kByPlace = 1, kAxial = 2, kRadial = 3;
+bool IsGradient(QorObj shading) {
+  constexpr int kAxial = 2;
+  return GetInteger(GetEntry(shading, Names::ShadingType)) == kAxial;
+}
+
+QorObj CutShading(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+  constexpr int kByPlace = 1, kRadial = 3;
   int const type = GetInteger(GetEntry(shading, Names::ShadingType));
-  if (type == kAxial || type == kRadial) return shading;  // the colors beside the area tell those within
+  if (IsGradient(shading)) return CutAxial(store, shading, matrix, area, painted);
+  if (type == kRadial) return shading;  // the colors beside the area tell those within
   if (type == kByPlace && IsFormula(GetEntry(shading, Names::Function))) return shading;
   if (type < MeshCutter::kFree || type > MeshCutter::kTensor || TypeOf(shading) != ObjectType::Stream) {
     Refuse("Removing a part of a shading that may show a picture");

@@ -37,8 +37,7 @@ void PatternCutter::NoteLoss(Color const& color) {
 QorObj PatternCutter::CutPattern(Color const& color, Box const& painted, Box const& seen) {
   if (!color.Pattern()->IsShading()) return CutTiles(*TileOf(color), painted, seen);
   QorObj const pattern = color.Pattern()->Object(), shading = GetEntry(pattern, Names::Shading);
-  bool const isPainted = !painted.Intersection(area_.Bounds()).IsEmpty();
-  QorObj const cut = CutShading(shading, PlaceOf(*color.Pattern()), isPainted);
+  QorObj const cut = CutShading(shading, PlaceOf(*color.Pattern()), painted);
   if (cut == shading) return pattern;
   QorObj& changed = done_[std::to_string(pattern.value) + ' ' + std::to_string(cut.value)];
   if (!changed) {
@@ -54,14 +53,16 @@ void PatternCutter::NoteLostShading(QorObj shading) {
   if (TypeOf(shading) == ObjectType::Stream) leftovers_.NoteLoss(shading);  // others show no picture
 }
 
-QorObj PatternCutter::CutShading(QorObj shading, Matrix const& matrix, bool isPainted) {
+QorObj PatternCutter::CutShading(QorObj shading, Matrix const& matrix, Box const& painted) {
   QorObj cut = shading;
   auto const find = [&] {
-    QorObj& known = done_[std::to_string(shading.value) + ' ' + SpellMatrix(matrix)];
-    if (!known) known = ::CutShading(document_.Store().Handle(), shading, matrix, area_);
+    std::string key = std::to_string(shading.value) + ' ' + SpellMatrix(matrix);
+    if (IsGradient(shading)) key += SpellMatrix({painted.left, painted.bottom, painted.right, painted.top, 0, 0});
+    QorObj& known = done_[std::move(key)];
+    if (!known) known = ::CutShading(document_.Store().Handle(), shading, matrix, area_, painted);
     cut = known;
   };
-  isPainted ? find() : void(Attempt(find));
+  painted.Intersection(area_.Bounds()).IsEmpty() ? void(Attempt(find)) : find();
   cut == shading ? leftovers_.NoteDrawn(shading) : leftovers_.NoteLoss(shading);
   return cut;
 }

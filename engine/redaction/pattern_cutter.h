@@ -30,7 +30,7 @@ class PatternCutter {
 
   // The same shading when it stays. One that is not painted in the area loses what it has there, too, if anybody can
   // tell.
-  QorObj CutShading(QorObj shading, Matrix const& matrix, bool isPainted);
+  QorObj CutShading(QorObj shading, Matrix const& matrix, Box const& painted);
 
   // Where nothing is painted with them any more.
   void NoteLoss(Color const& color);

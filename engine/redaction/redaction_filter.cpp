@@ -313,7 +313,7 @@ void RedactionFilter::TakeShading(PaintedShading const& shading) {
     return Drop(shading.range);
   }
   NoteRest();
-  QorObj const cut = patterns_->CutShading(shading.shading, matrix, rest.has_value());
+  QorObj const cut = patterns_->CutShading(shading.shading, matrix, painted);
   if (!rest && cut == shading.shading) return;
   NoteLoss();
   std::string const text = NameOf(ResourceKind::Shading, cut) + " sh";

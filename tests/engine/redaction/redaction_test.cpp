@@ -696,6 +696,33 @@ TEST(Redaction, CutsMeshes) {
 }
 
 // Four samples, each 50 points wide.
+// From 20 to 80, of which the mark covers the left half.
+TEST(Redaction, LeavesNoBarsOfGradients) {
+  auto const step = [](char const* gray) {
+    return "<</FunctionType 2/Domain[0 1]/N 1/C0[" + std::string(gray) + "]/C1[" + gray + "]>>";
+  };
+  struct {
+    std::string function;
+    char const *gone, *kept;
+  } const kCases[] = {
+      {"<</FunctionType 3/Domain[0 1]/Bounds[.2 .4 .5 .8]/Encode[0 1 0 1 0 1 0 1 0 1]/Functions[" + step(".16") +
+           step(".17") + step(".18") + step(".21") + step(".22") + "]>>",
+       ".17", ".21"},
+      {Stream("SECRET.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "SECRE", "KEPT"},
+  };
+  for (auto const& [function, gone, kept] : kCases) {
+    TestDocument const document(
+        Marked("20 20 60 20 re W n /Bars sh",
+               {"<</ShadingType 2/ColorSpace/DeviceGray/Coords[20 0 80 0]/Function 21 0 R>>", function}, kMark, "",
+               "/Resources<</Shading<</Bars 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::string const all = Saved(document);
+    EXPECT_EQ(all.find(gone), all.npos) << all;
+    EXPECT_NE(all.find(kept), all.npos) << all;
+  }
+}
+
 TEST(Redaction, BlanksNoMoreOfCoarsePicturesThanIsMarked) {
   TestDocument const document(Marked(
       "100 0 0 100 0 0 cm /Pic Do",

@@ -392,7 +392,8 @@ QorObj CutSamples(QorDoc store, QorObj function, Limits const& domain, std::vect
   MeshBits old(BytesOf(function, size_t{1} << 24)), rest;
   bool isCut = false;
   for (int i = 0; i < count; i++) {
-    bool const isGone = IsWithin(hidden, place(i - 1), place(i + 1));  // the next ones show what lies between them
+    // Its neighbours show what lies between them.
+    bool const isGone = IsWithin(hidden, place(std::max(i - 1, 0)), place(std::min(i + 1, count - 1)));
     isCut = isCut || isGone;
     for (size_t color = 0; color < colors && old.Has(bits); color++) {
       uint32_t const sample = old.Take(bits);

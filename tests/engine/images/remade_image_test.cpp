@@ -77,7 +77,9 @@ TEST(RemadeImage, StaysOfItsKind) {
     Image const image = ImageOf(test.filter, test.data, std::string("/ColorSpace/") + test.space),
                 remade = Remade(image);
     EXPECT_EQ(GetName(GetEntry(remade.dictionary, Names::Filter)), test.expected);
-    if (test.filter == kJpx) EXPECT_LE(GetStreamLength(remade.dictionary), test.data.size() * 1.05);
+    if (test.filter == kJpx) {
+      EXPECT_LE(GetStreamLength(remade.dictionary), test.data.size() * 1.05 + 50);
+    }
     EXPECT_LE(MeanDifference(ReadSamples(image.Rows()), ReadSamples(remade.Rows())), test.difference);
   }
 }

@@ -247,7 +247,7 @@ TEST(Redaction, ShortensLines) {
       {"2 w 10 20 m 60 20 l S", "2 w 10 20 m 20 20 l 50 20 m 60 20 l S q 0 g 20 20 m 20 19 l 50 19 l 50 20 l h f Q"},
       {"0 w 30 20 m 45 20 l S", "", "/UserUnit 10"},
       // Half a bar code, and dashes that another line shows.
-      {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q 0 g 10 20 m 13 20 l 13 40 l 10 40 l h f Q"},
+      {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q 0 g 10 40 m 10 20 l 13 20 l 13 40 l h f Q"},
       {"[3 9] 0 d 22 30 m 40 30 l S 22 70 m 40 70 l S", "[3 9] 0 d 22 70 m 40 70 l S"},
   };
   for (auto const& test : kCases) {
@@ -708,7 +708,7 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
       {"<</FunctionType 3/Domain[0 1]/Bounds[.2 .4 .5 .8]/Encode[0 1 0 1 0 1 0 1 0 1]/Functions[" + step(".16") +
            step(".17") + step(".18") + step(".21") + step(".22") + "]>>",
        ".17", ".21"},
-      {Stream("SECRET.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "SECRE", "KEPT"},
+      {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "KEPT"},
   };
   for (auto const& [function, gone, kept] : kCases) {
     TestDocument const document(

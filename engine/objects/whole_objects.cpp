@@ -22,17 +22,10 @@ std::vector<Value> ListOf(ObjectStore& store, DictionaryNode const& dictionary, 
 uint64_t MostStored(ObjectStore& store, StreamNode const& stream) { return MostStored(store.Inside(), stream); }
 
 bool HasNoLists(ObjectStore& store) { return store.Inside().hasNoLists; }
-
-std::optional<SavedObject> PlaceInFile(ObjectStore& store, EntryId id) {
+bool IsUnsaved(ObjectStore& store, EntryId id) {
   Entry const& entry = store.Inside().entries[id];
-  uint64_t const start = store.Facts().start;
-  if (entry.state == Entry::State::InObjectStream) {
-    return SavedObject{id, entry.number, entry.generation, entry.stream, true, entry.index, {}};
-  }
-  if (entry.state != Entry::State::InFile || entry.position < start) return std::nullopt;
-  return SavedObject{id, entry.number, entry.generation, entry.position - start, false, 0, {}};
+  return entry.state == Entry::State::Changed && (entry.isListed || !entry.wasSaved);
 }
-
 uint32_t EndInFile(ObjectStore& store) { return store.Inside().entries.EndInFile(); }
 void MendReferences(ObjectStore& store) { store.Inside().MendReferences(); }
 

@@ -6,7 +6,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -28,11 +27,10 @@ uint64_t MostStored(ObjectStore& store, StreamNode const& stream);
 // Whether the file could only be opened repaired, so that it must be written anew. Damage that shows itself later must
 // not count: else whether changes can be appended would depend on what has been read.
 bool HasNoLists(ObjectStore& store);
-// Where the file has an object; none for one that was changed since.
-std::optional<SavedObject> PlaceInFile(ObjectStore& store, EntryId entry);
-uint32_t EndInFile(ObjectStore& store);         // all numbers that the file knows are smaller
-constexpr uint32_t kHighestNumber = 8'388'607;  // that other programs accept
-void MendReferences(ObjectStore& store);        // if what was read of the cross-reference data proved to be damaged
+bool IsUnsaved(ObjectStore& store, EntryId entry);  // and not just in memory because the file was repaired meanwhile
+uint32_t EndInFile(ObjectStore& store);             // all numbers that the file knows are smaller
+constexpr uint32_t kHighestNumber = 8'388'607;      // that other programs accept
+void MendReferences(ObjectStore& store);            // if what was read of the cross-reference data proved to be damaged
 
 // What the objects of object streams may take in memory once they are read: a small file could fill it. That is not
 // enough memory, and no damage. Writers pack less than half as much, so that readers never refuse it.

@@ -9,6 +9,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/whole_objects.h"
 #include "engine/writing/copier.h"
 #include "engine/writing/file_parts.h"
@@ -116,21 +117,20 @@ std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries) {
   return text += ">>\nendobj\n";
 }
 
-static ReferenceRow RowOf(SavedObject const& object) {
-  auto const kind = object.isInObjectStream ? ReferenceRow::Kind::InObjectStream : ReferenceRow::Kind::InFile;
-  return {object.number, kind, object.generation, object.index, object.position};
-}
-
 ReferenceRows RowsOf(std::vector<SavedObject> const& saved, size_t first, size_t last) {
   ReferenceRows rows(last - first);
   for (size_t number = first; number < last; number++) {
+    SavedObject const& object = saved[number];
     ReferenceRow& row = rows[number - first];
-    if (saved[number].number) {
-      row = RowOf(saved[number]);
-    } else {
-      row.number = static_cast<uint32_t>(number);
+    row.number = static_cast<uint32_t>(number);
+    if (!object.number) {
       row.generation = number ? 0 : UINT16_MAX;
+      continue;
     }
+    row.kind = object.isInObjectStream ? ReferenceRow::Kind::InObjectStream : ReferenceRow::Kind::InFile;
+    row.generation = object.generation;
+    row.index = object.index;
+    row.place = object.position;
   }
   LinkFreeNumbers(rows, 0);
   return rows;
@@ -320,12 +320,9 @@ class ChangesWriter : private objects::NewPlaces {
 
  private:
   NewPlace Find(EntryId entry) override;
-  void ListUnchanged(ReferenceRows& rows);
 
   ObjectStore& store_;
   WriteSettings const& settings_;
-  // The file's own lists have proved to be damaged, so that the new one takes their place.
-  bool const listsAll_ = store_.Facts().wasRepaired;
   objects::ShareOfWork const share_;
   uint64_t const start_;
   Output output_;
@@ -337,22 +334,13 @@ class ChangesWriter : private objects::NewPlaces {
 
 // So a new object is written when something that is in the file leads to it.
 NewPlace ChangesWriter::Find(EntryId entry) {
-  if (!store_.IsThere(entry)) return {};
-  bool const isWritten =
-      store_.StateOf(entry) == EntryState::Changed || (settings_.edits && settings_.edits->Find(entry));
+  Tolerance const tolerance(store_, Damage::Accept);
+  // What a damaged file has lost stays so, and whoever reads it will hear of that.
+  bool const isLost = !store_.IsThere(entry);
+  if (isLost && (store_.StateOf(entry) == EntryState::Gone || !store_.WasSaved(entry))) return {};
+  bool const isWritten = objects::IsUnsaved(store_, entry) || (settings_.edits && settings_.edits->Find(entry));
   if (isWritten && met_.insert(entry).second) waiting_.push_back(entry);
   return {store_.NumberOf(entry), store_.GenerationOf(entry)};
-}
-
-void ChangesWriter::ListUnchanged(ReferenceRows& rows) {
-  for (EntryId entry = 1; entry < store_.EntryCount(); entry++) {
-    if (met_.count(entry)) continue;
-    if (std::optional<SavedObject> const place = objects::PlaceInFile(store_, entry)) {
-      rows.push_back(objects::RowOf(*place));
-    } else if (store_.StateOf(entry) == EntryState::Changed && store_.WasSaved(entry)) {
-      Find(entry);  // it was read before the repair
-    }
-  }
 }
 
 SavedFile ChangesWriter::Write() {
@@ -377,15 +365,14 @@ SavedFile ChangesWriter::Write() {
   if (settings_.edits) {
     for (auto const& [entry, edit] : settings_.edits->All()) Find(entry);
   }
-  if (listsAll_) ListUnchanged(rows);
-  if (listsAll_ || !rows.empty()) {
+  if (!rows.empty()) {
     rows.insert(rows.begin(), {0, ReferenceRow::Kind::Free, UINT16_MAX, 0, 0});
-    objects::LinkFreeNumbers(rows, listsAll_ ? 0 : facts.firstFree);
+    objects::LinkFreeNumbers(rows, facts.firstFree);
     facts.firstFree = static_cast<uint32_t>(rows[0].place);
   }
 
-  std::string trailer = copier_.SpellTrailer() + objects::SpellIdentity(store_, copier_, result);
-  if (!listsAll_) trailer += "/Prev " + std::to_string(facts.startXref);
+  std::string trailer = copier_.SpellTrailer() + objects::SpellIdentity(store_, copier_, result) + "/Prev " +
+                        std::to_string(facts.startXref);
   for (size_t i = 0; i < waiting_.size(); i++) {
     EntryId const entry = waiting_[i];
     NewPlace const place{store_.NumberOf(entry), store_.GenerationOf(entry)};
@@ -393,11 +380,11 @@ SavedFile ChangesWriter::Write() {
     copier_.Take(entry);
     DataPlace const data = copier_.Write(place, output_);
     result.objects.push_back({entry, place.number, place.generation, position, false, 0, data});
-    rows.push_back(objects::RowOf(result.objects.back()));
+    rows.push_back({place.number, ReferenceRow::Kind::InFile, place.generation, 0, position});
   }
 
   facts.startXref = output_.Position() - facts.start;
-  facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable || (listsAll_ && facts.hasObjectStreams);
+  facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;
   uint32_t const streamNumber = facts.hasReferenceStream ? store_.NewNumber() : 0;
   if (streamNumber) {
     rows.push_back({streamNumber, ReferenceRow::Kind::InFile, 0, 0, facts.startXref});
@@ -414,7 +401,6 @@ SavedFile ChangesWriter::Write() {
   }
   objects::WriteFileEnd(facts.startXref, output_);
   facts.size = output_.Position();
-  facts.wasRepaired = false;
   facts.isAppendedTo = true;
   if (settings_.progress) settings_.progress(1);
   return result;

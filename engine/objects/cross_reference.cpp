@@ -10,6 +10,7 @@
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/reference_lists.h"
+#include "engine/objects/signed_lists.h"
 #include "engine/objects/stream.h"
 #include "engine/syntax/characters.h"
 
@@ -34,7 +35,7 @@ class Sections {
       if (!ReadSection(position, hasMore)) return false;
     }
     if (HasMore()) {
-      if ((IsFinished() || HasAllChanges()) && !IsSigned()) return false;
+      if ((IsFinished() || HasAllChanges()) && !EndOfSignedPart(body_)) return false;
       body_.facts.lacksChanges = true;
       body_.MeetDamage(Damage::Repair, "The last changes to the file were not saved completely, and are left out.");
     }
@@ -132,25 +133,6 @@ class Sections {
       other.parser.Discard(value);
       if (!SkipEndOfObject(place)) return false;
     }
-  }
-
-  // What follows a signature counts only where the lists say so. Else whoever adds an object changes what seems signed.
-  bool IsSigned() {
-    constexpr std::string_view kKey = "/ByteRange";
-    for (uint64_t place = body_.end; FindLast(kKey, place, place);) {
-      std::string_view const text = body_.file->View(place + kKey.size(), 64);
-      char const* const end = text.data() + text.size();
-      char const* next = syntax::SkipSpace(text.data(), end);
-      if (!syntax::SkipWord(next, end, "[")) continue;
-      next = syntax::SkipSpace(next, end);
-      uint64_t start, size;
-      if (!syntax::ReadNumber(next, end, start)) continue;
-      next = syntax::SkipSpace(next, end);
-      if (!syntax::ReadNumber(next, end, size, body_.end)) continue;
-      // The signature itself lies behind the first part, unless it is one of another file within this one.
-      if (body_.file->View(start + size, 1).substr(0, 1) == "<") return true;
-    }
-    return false;
   }
 
   bool SkipEndOfObject(uint64_t& place) {

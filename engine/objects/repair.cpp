@@ -215,6 +215,7 @@ bool IsCatalog(StoreBody& body, EntryId id) {
 bool Repair(StoreBody& body) {
   if (body.damage == Damage::Refuse || body.facts.wasRepaired || !body.file) return false;
   Tolerance const tolerance(body, Damage::Guess);
+  if (!body.hasNoLists) body.found.lists.Read(body);
   Findings found = Search(body).Run();
   body.facts.wasRepaired = true;
   body.MeetDamage(Damage::Repair, "The cross-reference data are damaged.");
@@ -226,14 +227,16 @@ bool Repair(StoreBody& body) {
   for (EntryId id = 1; id < body.entries.Count(); id++) {
     Entry& entry = body.entries[id];
     if (entry.state == Entry::State::Changed || entry.state == Entry::State::Gone) continue;
+    if (body.found.lists.Keep(id)) continue;
     entry.wasSaved = entry.wasSaved || entry.IsFromFile();
     // Nobody knows any more where a value that was read came from.
     entry.state = entry.isRead ? Entry::State::Changed : Entry::State::Unknown;
   }
   for (Findings::Object const& object : found.objects) {
     body.entries.NoteInFile(object.number);
-    Entry& entry = body.entries[body.entries.FindOrAdd(object.number)];
-    if (entry.isRead) continue;
+    EntryId const id = body.entries.FindOrAdd(object.number);
+    Entry& entry = body.entries[id];
+    if (entry.isRead || !body.found.lists.Allow(id, object.position)) continue;
     entry.state = Entry::State::InFile;
     entry.position = object.position;
     entry.generation = object.generation;
@@ -241,7 +244,7 @@ bool Repair(StoreBody& body) {
   // What a damaged one says may be cut off. So it counts only where the others say nothing.
   for (Trailers const wanted : {Trailers::Whole, Trailers::Damaged}) {
     for (auto trailer = found.trailers.rbegin(); trailer != found.trailers.rend() && body.MaySearch(0); ++trailer) {
-      TakeTrailer(body, *trailer, wanted);
+      if (body.found.lists.Allow(kNoEntry, *trailer)) TakeTrailer(body, *trailer, wanted);
     }
   }
   return true;
@@ -262,9 +265,10 @@ void FinishRepair(StoreBody& body) {
       uint32_t const object = stream->objects[index].number;
       if (!object || object > INT32_MAX) continue;
       body.entries.NoteInFile(object);
-      Entry& entry = body.entries[body.entries.FindOrAdd(object)];
+      EntryId const packed = body.entries.FindOrAdd(object);
+      Entry& entry = body.entries[packed];
       bool const isNewer = entry.state == Entry::State::InFile && entry.position > *position;
-      if (entry.isRead || isNewer) continue;
+      if (entry.isRead || isNewer || !body.found.lists.Allow(packed, *position)) continue;
       entry.state = Entry::State::InObjectStream;
       entry.stream = number;
       entry.index = index;

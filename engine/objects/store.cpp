@@ -48,7 +48,8 @@ std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage
   body->damage = body->openedWith = damage;
   bool const hasHeader = objects::ReadFileHeader(*body);
   if (!hasHeader && damage == Damage::Refuse) Fail(EngineError::NotPdf);
-  if (!hasHeader || !objects::ReadCrossReferences(*body)) {
+  body->hasNoLists = !hasHeader || !objects::ReadCrossReferences(*body);
+  if (body->hasNoLists) {
     body->entries.Reserve(4096);
     if (!objects::Repair(*body)) Fail(EngineError::Damaged, kNeedsRepair);
     bool const hasAny = !body->found.catalogs.empty() || !body->found.objectStreams.empty() || body->entries[0].isRead;

@@ -23,6 +23,7 @@
 #include "engine/objects/object.h"
 #include "engine/objects/object_streams.h"
 #include "engine/objects/parser.h"
+#include "engine/objects/signed_lists.h"
 #include "engine/objects/source.h"
 #include "engine/objects/store.h"
 
@@ -210,6 +211,7 @@ class ObjectStore::Body {
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;
     std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked
+    objects::SignedLists lists;
   } found;
 
   bool hasNoLists = false;  // the cross-reference data were so bad that nothing could be read before their repair

@@ -52,6 +52,8 @@ GraphicState& Element::ChangeState() {
 }
 
 void Element::TakeState(CoreGraphicStateRecord const& record) {
+  Element const* const source = FindCounted<Element>(record.source);
+  if (source && source != this) source->Element::BringResources(origin.Resources());
   GraphicState changed = *state;
   FromRecord(record, changed, origin.state.get());
   ChangeState() = std::move(changed);

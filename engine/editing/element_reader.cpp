@@ -240,8 +240,7 @@ void ElementReader::TakeOperator(Operator const& op) {
   std::string_view const text = read_->TextOf(op.range);
   GraphicState const& state = op.state;
   if (op.info.Does(OperatorInfo::kBuildsPath | OperatorInfo::kClips)) {
-    bool const begins = op.info.Does(OperatorInfo::kBuildsPath) && op.name != "h";
-    if (!IsInPath() && begins) pathBegin_ = op.range.begin;
+    if (!IsInPath() && op.name != "h") pathBegin_ = op.range.begin;  // some say that it clips before they build it
     return;
   }
   if (op.info.Does(OperatorInfo::kSaves)) {

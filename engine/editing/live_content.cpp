@@ -39,7 +39,9 @@ void AddInk(ElementList const& content, Box const& box, Box& whole, GlyphBoxes& 
     if (!path || !Strokes(path->paint)) continue;
     double const missing = 1 - path->state->line.width * path->state->matrix.MeanScale();  // to a pixel, or about that
     Box const line = path->Bounds();
-    if (missing > 0 && !line.IsEmpty() && box.Intersection(line) == line) whole.Add(line.Grown(missing / 2));
+    constexpr double kRounded = 0.001;  // by callers
+    bool const isIn = !line.IsEmpty() && box.Grown(kRounded).Intersection(line) == line;
+    if (missing > 0 && isIn) whole.Add(line.Grown(missing / 2));
   }
 }
 

@@ -244,9 +244,9 @@ Ref<TextRun> NewRun(RunStyle const& style, EncodeCodes encode) {
   auto run = MakeRef<TextRun>();
   GraphicState& state = run->ChangeState();
   state.text.font = Ref<Font>(&CountedOf<Font>(style.font));
-  FromRecord(*style.graphicState, state);
   FromRecord(*style.textState, state.text);
   run->pieces = {{encode(*state.text.font), 0}};
+  run->TakeState(*style.graphicState);
   run->SetMatrix(FromFixed(*style.matrix));
   return run;
 }

@@ -172,11 +172,12 @@ class CElement {
   READ_ONLY(CRect, BoundingBox)
   /// The area outside of which it is not painted; null for no limit.
   PROPERTY_OF(std::unique_ptr<CClip>, CClip const *, Clip)
-  /// From the element's own space to that of the content. `element.Matrix = Matrix.Multiply(element.Matrix, new Matrix(1,
-  /// 0, 0, 1, 40, 0))` moves it 40 points to the right. Its clip and its soft mask stay where they are, and may then hide
-  /// it: a `Form` around the element moves all of it by its own `Matrix`, and a clip alone moves when you set a `Clone()`
-  /// of it whose elements were moved. Of a text it is that of the first run: the others move along. They get its scale and
-  /// turn, too, but keep their distances; a `Group`, `Container` or `Form` around the text scales these as well.
+  /// From the element's own space to that of the content. `element.Matrix = Matrix.Multiply(element.Matrix, new
+  /// Matrix(1, 0, 0, 1, 40, 0))` moves it 40 points to the right. Its clip, its soft mask and patterns stay where they
+  /// are, and the first two may then hide it: a `Form` around the element moves all of it by its own `Matrix`, and a
+  /// clip alone moves when you set a `Clone()` of it whose elements were moved. Of a text it is that of the first run:
+  /// the others move along. They get its scale and turn, too, but keep their distances; a `Group`, `Container` or
+  /// `Form` around the text scales these as well.
   PROPERTY(CMatrix, Matrix)
   /// Moves it within its own space: a text whose matrix makes letters 24 points high moves 24 points for each 1. `Matrix`
   /// moves by points.

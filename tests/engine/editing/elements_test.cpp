@@ -113,6 +113,8 @@ TEST(Elements, KeepTheOperatorsThatNobodyTouched) {
        "1 1 1 1 re f q 0 0 5 5 re W n 0 0 9 9 re f Q"},
       // Back over a state that no "Q" undoes.
       {"0 0 1 1 re f 1 g 2 2 1 1 re f", [](CoreContent c) { Move(c, 1, -1); }, "q 1 g 2 2 1 1 re f Q q 0 0 1 1 re f Q"},
+      {"W 0 0 5 5 re n 1 g 0 0 9 9 re f 1 1 1 1 re f", [](CoreContent c) { RemoveElement(c, 0); },
+       "W 0 0 5 5 re n 1 g 1 1 1 1 re f"},
       {"0 0 1 1 re f BT /F 9 Tf 1 0 0 1 5 5 Tm (A) Tj ( B) ' ET Q Q 2 2 1 1 re f",
        [](CoreContent c) { RemoveElement(c, 0); }, "BT /F 9 Tf 1 0 0 1 5 5 Tm (A) Tj ( B) ' ET   2 2 1 1 re f"},
   };
@@ -718,7 +720,7 @@ TEST(Elements, KeepTheCodesOfTextThatStays) {
 // The box around text holds its lines, not all that its letters draw, and the thinnest lines have no width.
 TEST(Elements, AreWholeInNewForms) {
   for (char const* const wide :
-       {"8 w BT 1 Tr /F 40 Tf 20 20 Td (A) Tj ET", "BT /D 9 Tf (A) Tj ET", "0 w 5 1 m 5 9 l S"})
+       {"8 w BT 1 Tr /F 40 Tf 20 20 Td (A) Tj ET", "BT /D 9 Tf (A) Tj ET", "0 w 5.1 1 m 5.1 9 l S"})
     Edited(wide, [](CoreContent content) {
       FixedRect line;
       GetBox(GetElement(content, 0), &line);

@@ -98,14 +98,15 @@ void FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
     if (form) PutEntry(looks.back(), Names::N, form);
   }
   for (size_t i = 0; i < widgets.size(); i++) put(widgets[i], Names::AP, looks[i]);
-  if (areAllMade) return;
-  put(GetEntry(document_.Store().Catalog(), Names::AcroForm), Names::NeedAppearances, NewBoolean({}, true));
+  QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
+  if (!areAllMade && IsDictionary(form)) put(form, Names::NeedAppearances, NewBoolean({}, true));
 }
 
 void FilledFields::Add(Additions& additions) {
   ObjectStore& store = document_.Store();
   Tolerance const tolerance(store, Damage::Accept);
-  if (!IsDictionary(GetEntry(store.Catalog(), Names::AcroForm))) return;
+  bool const hasForm = IsDictionary(GetEntry(store.Catalog(), Names::AcroForm));
+  if (!hasForm && !HasChanged(store.Catalog(), Names::AcroForm)) return;  // one that was taken out may come back
   std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
   Atom const rich = MakeAtom("RV");
   for (QorObj const field : store.ChangedObjects()) {

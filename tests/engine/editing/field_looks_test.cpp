@@ -151,6 +151,10 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   QorObj const own = Copy(store.FindByNumber(9), store.Handle(), Indirect::Yes);
   PutEntry(GetEntry(alone, Names::AP), Names::N, own);
   expect("drawn drawn");
+  // The form may come back later.
+  PutEntry(both, Names::V, NewString({}, "late"));
+  RemoveEntry(store.Catalog(), Names::AcroForm);
+  expect("drawn late late drawn");
 }
 
 // In pages that came from another document, or from the same one.

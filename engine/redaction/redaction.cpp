@@ -8,16 +8,18 @@
 #include "engine/base/tables.h"
 #include "engine/content/content_source.h"
 #include "engine/content/resource_walk.h"
+#include "engine/content/resources.h"
+#include "engine/content/used_resources.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/document/metadata.h"
 #include "engine/document/pages.h"
 #include "engine/document/xmp.h"
 #include "engine/editing/live_content.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/users.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
-#include "engine/redaction/shared_resources.h"
 #include "engine/redaction/tag_names.h"
 #include "engine/redaction/unseen_texts.h"
 #include "engine/redaction/unseen_values.h"
@@ -113,6 +115,16 @@ void RemoveDescriptionsOf(RedactionFilter::MarkedPage const& page) {
   });
 }
 
+// What others may share of a page's or form's resources.
+void AddResourcesOf(QorObj content, std::unordered_set<uint64_t>& all) {
+  Tolerance const tolerance(content, Damage::Accept);
+  QorObj const resources = IsDictionary(content)
+                               ? Document::Of(content).Part<Pages>().Attribute(content, Names::Resources)
+                               : GetEntry(content, Names::Resources);
+  all.insert(resources.value);
+  for (ResourceKind const kind : kResourceKinds) all.insert(GetEntry(resources, CategoryOf(kind)).value);
+}
+
 // With the array that lists them.
 std::vector<QorObj> ContentsOf(QorObj page) {
   QorObj const contents = GetEntry(page, Names::Contents);
@@ -188,15 +200,15 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
     annotations.back().insert(annotations.back().end(), marks.begin(), marks.end());
     gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
   }
-  SharedResources shared(document);
-  for (QorObj const page : objects) shared.Note(page);
+  std::unordered_set<uint64_t> resources;
+  for (QorObj const page : objects) AddResourcesOf(page, resources);
   for (QorObj const annotation : gone) {
     structure.AddObject(annotation);
     ReadSurroundings(annotation);
   }
   for (auto const& [from, to] : filter.MovedForms()) {
     structure.Move(from, to);
-    shared.Note(from);
+    AddResourcesOf(from, resources);
   }
   leftovers.Find(objects, gone);
 
@@ -230,7 +242,7 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
     RemoveAnnotations(found[i].page, annotations[i]);
     RemoveDescriptionsOf(pages[i]);
   }
-  shared.ForgetUnused();
+  Attempt([&] { DropUnusedResources(document, &resources); });  // what cannot be read may need all of them
   RemoveUnseenValues(document, redacted);
   DocumentParts const parts(document);
   unused.Remove(parts, redacted);

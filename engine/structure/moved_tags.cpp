@@ -89,11 +89,7 @@ class TagRearrangement final : public TagTree {
       std::sort(moved.begin(), moved.end());
       std::vector<int32_t> const &before = i ? pages_[i - 1].leaves : none,
                                  &after = next < pages_.size() ? pages_[next].leaves : none;
-      if (end == i + 1 || StaysTogether(FindHomes(moved, before, after))) {
-        Move(moved, before, after, int32_t(i));
-      } else {
-        for (size_t k = i; k < end; k++) Move(pages_[k].leaves, k ? pages_[k - 1].leaves : none, after, int32_t(k));
-      }
+      Move(moved, before, after, int32_t(i));
       i = end - 1;
     }
     std::vector<std::pair<QorObj, QorObj>> written;  // first all, as what moves may lie in the old lists
@@ -281,34 +277,87 @@ class TagRearrangement final : public TagTree {
   using Homes = std::map<int32_t, std::vector<int32_t>>;
   Homes FindHomes(std::vector<int32_t> const& moved, std::vector<int32_t> const& before,
                   std::vector<int32_t> const& after) const {
-    std::unordered_map<uint64_t, int32_t> around;  // the neighbours
-    for (std::vector<int32_t> const* const leaves : {&after, &before}) {
-      for (int32_t const leaf : *leaves) {
-        for (int32_t up = ParentOf(leaf); up != kNone; up = ParentOf(up)) around[WholeOf(up)] = up;
-      }
-    }
+    std::unordered_map<uint64_t, int32_t> around;  // the neighbours; the nearest parts of each
+    auto const add = [&](int32_t leaf) {
+      for (int32_t up = ParentOf(leaf); up != kNone; up = ParentOf(up)) around[WholeOf(up)] = up;
+    };
+    std::for_each(after.rbegin(), after.rend(), add);
+    std::for_each(before.begin(), before.end(), add);
+    int32_t const lastBefore = FindText(before.rbegin(), before.rend()),
+                  firstAfter = FindText(after.begin(), after.end());
     std::unordered_set<uint64_t> shared;
-    AddShared(FindText(before.rbegin(), before.rend()), FindText(moved.begin(), moved.end()), shared);
-    AddShared(FindText(moved.rbegin(), moved.rend()), FindText(after.begin(), after.end()), shared);
-    Homes homes;
+    AddShared(lastBefore, FindText(moved.begin(), moved.end()), shared);
+    AddShared(FindText(moved.rbegin(), moved.rend()), firstAfter, shared);
+    Sides sides;
+    for (int32_t up = lastBefore; up != kNone; up = ParentOf(up)) sides.before.insert(up);
+    for (int32_t up = firstAfter; up != kNone; up = ParentOf(up)) sides.after.insert(up);
+    std::vector<int32_t> found;
+    std::vector<size_t> inOrder;  // those that go among other text
     for (int32_t const leaf : moved) {
       int32_t home = 0;
+      bool staysWhole = false;
       for (int32_t up = ParentOf(leaf); up && !home; up = ParentOf(up)) {
-        auto const found = around.find(WholeOf(up));
-        if (found == around.end()) continue;
-        bool const isAside = nodes_[up].isAside || nodes_[found->second].isAside;
-        if (isAside || shared.count(found->first) || nodes_[up].isContainer) home = found->second;
+        auto const neighbour = around.find(WholeOf(up));
+        if (neighbour == around.end()) continue;
+        bool const isAside = nodes_[up].isAside || nodes_[neighbour->second].isAside;
+        staysWhole = isAside || (shared.count(neighbour->first) && !nodes_[up].isContainer);
+        if (staysWhole || (nodes_[up].isContainer && sides.Have(neighbour->second))) home = neighbour->second;
       }
-      homes[home].push_back(leaf);
+      if (!staysWhole) inOrder.push_back(found.size());
+      found.push_back(home);
     }
+    KeepInOrder(found, inOrder, sides);
+    Homes homes;
+    for (size_t i = 0; i < moved.size(); i++) homes[found[i]].push_back(moved[i]);
     return homes;
   }
 
-  // Whether pages that move at once would be read in their order.
-  bool StaysTogether(Homes const& homes) const {
-    return std::count_if(homes.begin(), homes.end(), [this](auto const& home) {
-             return nodes_[home.first].isContainer && !nodes_[home.first].isAside;
-           }) <= 1;
+  // The elements around the text right before the place, and right behind it.
+  struct Sides {
+    std::unordered_set<int32_t> before, after;
+    bool Have(int32_t element) const { return before.count(element) || after.count(element); }
+  };
+
+  // Sections that end before the place take what comes first, inner ones sooner than those around them, and sections
+  // that begin behind it what comes last. What would be read too late or too early there goes to one further out.
+  void KeepInOrder(std::vector<int32_t>& homes, std::vector<size_t> const& inOrder, Sides const& sides) const {
+    auto const rankOf = [&](int32_t home) {
+      bool const isBefore = sides.before.count(home), isAfter = sides.after.count(home);
+      return isBefore == isAfter ? 0 : isAfter ? LevelOf(home) : -LevelOf(home);
+    };
+    for (size_t i = 1; i < inOrder.size(); i++) {
+      int32_t &home = homes[inOrder[i]], previous = homes[inOrder[i - 1]];
+      int const rank = rankOf(home);
+      if (rank < 0 && rank < rankOf(previous)) home = AroundBoth(home, previous);
+    }
+    for (size_t i = inOrder.size(); i-- > 1;) {
+      int32_t &home = homes[inOrder[i - 1]], next = homes[inOrder[i]];
+      int const rank = rankOf(home);
+      if (rank > 0 && rank > rankOf(next)) home = AroundBoth(home, next);
+    }
+    int32_t middle = kNone;  // the outermost of those that go on behind the place
+    for (size_t const i : inOrder) {
+      if (!rankOf(homes[i])) middle = middle == kNone ? homes[i] : AroundBoth(middle, homes[i]);
+    }
+    for (size_t const i : inOrder) {
+      if (!rankOf(homes[i])) homes[i] = middle;
+    }
+  }
+
+  int LevelOf(int32_t node) const {
+    int level = 0;
+    for (int32_t up = ParentOf(node); up != kNone; up = ParentOf(up)) level++;
+    return level;
+  }
+
+  int32_t AroundBoth(int32_t a, int32_t b) const {
+    for (int32_t level = LevelOf(a) - LevelOf(b); level > 0; level--) a = ParentOf(a);
+    for (int32_t level = LevelOf(b) - LevelOf(a); level > 0; level--) b = ParentOf(b);
+    while (a != b) {
+      a = ParentOf(a);
+      b = ParentOf(b);
+    }
+    return a;
   }
 
   void Move(std::vector<int32_t> const& moved, std::vector<int32_t> const& before, std::vector<int32_t> const& after,

@@ -422,6 +422,50 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
   EXPECT_EQ("Document(H1(0:0 )Document(Text(1:0 )Figure(1:1 ))P(2:0 )P(2:1 )Link(/Link ))", Tags(document));
 }
 
+// Sections end and begin amid pages. What is on a page that moves stays in its order.
+TEST_F(TagCopies, MoveInTheirOrder) {
+  struct {
+    std::string elements[3];  // objects 6 to 8, which have the paragraphs 9 to 13
+    int parents[5];
+    int32_t after;
+    char const* tags;
+  } const cases[] = {
+      {{"/K[7 0 R 8 0 R 13 0 R]", "/K[9 0 R 10 0 R]", "/K[11 0 R 12 0 R]"},
+       {7, 7, 8, 8, 6},
+       -1,
+       "Document(Sect(P(0:0 ))Sect(P(0:1 ))Sect(P(1:0 ))Sect(P(2:0 ))P(2:1 ))"},
+      {{"/K[7 0 R 8 0 R 13 0 R]", "/K[9 0 R 10 0 R]", "/K[11 0 R 12 0 R]"},
+       {7, 7, 8, 8, 6},
+       2,
+       "Document(Sect(P(0:0 )Sect(P(1:0 ))P(1:1 )P(2:0 ))Sect(P(2:1 )))"},
+      {{"/K[9 0 R 10 0 R 7 0 R]", "/K[11 0 R 12 0 R 13 0 R]", ""},
+       {6, 6, 7, 7, 7},
+       -1,
+       "Document(P(0:0 )Sect(P(0:1 ))P(1:0 )Sect(P(2:0 )P(2:1 )))"},
+  };
+  for (auto const& [elements, parents, after, tags] : cases) {
+    std::vector<std::string> objects = {
+        "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 14 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</S/Document/P 14 0 R" + elements[0] + ">>",
+        "<</S/Sect/P 6 0 R" + elements[1] + ">>",
+        "<</S/Sect/P 6 0 R" + elements[2] + ">>",
+    };
+    for (int i = 0; i < 5; i++) {
+      objects.push_back("<</S/P/P " + std::to_string(parents[i]) + " 0 R/Pg " + std::to_string(3 + (i + 1) / 2) +
+                        " 0 R/K " + std::to_string(i && i % 2 == 0) + ">>");
+    }
+    objects.push_back("<</Type/StructTreeRoot/K 6 0 R>>");
+    TestDocument const document(MakePdf(objects)), copy(empty);
+    RARuziv::MovePage(document, after, 1);
+    Insert(copy, -1, document, 0, 1);
+    EXPECT_EQ(tags, Tags(document));
+  }
+}
+
 // Two pages with a running header in a section of its own, and a table that goes on.
 TEST_F(TagCopies, StayWithTheirRunningHeaders) {
   std::string const report = MakePdf({

@@ -1,5 +1,7 @@
 #include "engine/redaction/redaction_filter.h"
 
+#include <algorithm>
+
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
@@ -25,6 +27,34 @@ namespace {
 constexpr char kClipAll[] = "0 0 0 0 re W n\n";  // nothing is seen from there on
 
 std::string Spell(Path const& path, char const* end) { return SpellPath(path) + end + '\n'; }
+
+// What is left of a fill. Readers draw a thin rectangle, such as the line beneath a word, darker where nothing else is
+// painted with it. So each piece gets its own operator if the area went right across, and none meets another.
+std::string SpellRest(Path const& old, Path const& rest, char const* end) {
+  auto const begins = [](PathOperator kind) { return kind == PathOperator::MoveTo || kind == PathOperator::Rect; };
+  bool const isOne = std::count_if(old.operators.begin(), old.operators.end(), begins) == 1;
+  if (!isOne) return Spell(rest, end);
+  std::vector<Path> pieces;
+  double const* numbers = rest.numbers.data();
+  for (PathOperator const kind : rest.operators) {
+    if (begins(kind)) pieces.emplace_back();
+    pieces.back().operators.push_back(kind);
+    pieces.back().numbers.insert(pieces.back().numbers.end(), numbers, numbers + NumbersOf(kind));
+    numbers += NumbersOf(kind);
+  }
+  constexpr double kSame = 1e-3;
+  Box const whole = Bounds(old, {});
+  auto const isAcross = [&](double Box::*low, double Box::*high) {
+    return std::all_of(pieces.begin(), pieces.end(), [&](Path const& piece) {
+      Box const box = Bounds(piece, {});
+      return box.*low - whole.*low < kSame && whole.*high - box.*high < kSame;
+    });
+  };
+  if (!isAcross(&Box::left, &Box::right) && !isAcross(&Box::bottom, &Box::top)) return Spell(rest, end);
+  std::string text;
+  for (Path const& piece : pieces) text += Spell(piece, end);
+  return text;
+}
 
 }  // namespace
 
@@ -347,7 +377,8 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   if (fills && !isFilled) patterns_->NoteLoss(state.fill);
   if (strokes && !isStroked) patterns_->NoteLoss(state.stroke);
   std::string& text = contents_.back().path.paint.emplace();
-  if (isFilled) text = Spell(fill ? *fill : path.path, isEvenOdd ? "f*" : "f");
+  char const* const paint = isEvenOdd ? "f*" : "f";
+  if (isFilled) text = fill ? SpellRest(path.path, *fill, paint) : Spell(path.path, paint);
   if (!isStroked) return;
   if (!lines) {
     text += Spell(path.path, "S");

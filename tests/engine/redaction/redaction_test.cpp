@@ -246,6 +246,7 @@ TEST(Redaction, ShortensLines) {
       {"2 w 30 20 m 45 20 l S", "2 w q 0 g 30 20 m 30 19 l 45 19 l 45 20 l h f Q"},
       {"2 w 10 20 m 60 20 l S", "2 w 10 20 m 20 20 l 50 20 m 60 20 l S q 0 g 20 20 m 20 19 l 50 19 l 50 20 l h f Q"},
       {"0 w 30 20 m 45 20 l S", "", "/UserUnit 10"},
+      {"10 30 60 1 re f", "50 30 m 70 30 l 70 31 l 50 31 l h f 10 30 m 20 30 l 20 31 l 10 31 l h f"},
       // Half a bar code, and dashes that another line shows.
       {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q 0 g 10 40 m 10 20 l 13 20 l 13 40 l h f Q"},
       {"[3 9] 0 d 22 30 m 40 30 l S 22 70 m 40 70 l S", "[3 9] 0 d 22 70 m 40 70 l S"},

@@ -10,14 +10,6 @@
 
 namespace {
 
-// The procedure takes each child of an element.
-template <class Procedure>
-void ForEachChild(QorObj element, Procedure procedure) {
-  QorObj const children = GetEntry(element, Names::K);
-  if (!IsArray(children)) return procedure(children);
-  for (int32_t i = CountItems(children); i-- > 0;) procedure(GetItem(children, i));
-}
-
 std::optional<Box> FindBox(QorObj element) {
   QorObj const attributes = GetEntry(element, Names::A);
   std::optional<Box> box = ReadBox(GetEntry(attributes, Names::BBox));
@@ -84,7 +76,7 @@ void StructureTexts::Move(QorObj from, QorObj to) {
   std::unordered_set<uint64_t> seen;
   for (PageTags::Tag const& tag : tags_.Of(from)) {
     if (!seen.insert(tag.element.value).second) continue;
-    ForEachChild(tag.element, [&](QorObj child) {
+    ForEachInTag(tag.element, [&](QorObj child) {
       for (Atom const key : {Names::Stm, Names::Obj}) {
         if (IsDictionary(child) && GetEntry(child, key) == from) moves_.push_back({tag.element, child, key, to});
       }

@@ -481,20 +481,15 @@ class TagRearrangement final : public TagTree {
         Append(children, tag.object);
         continue;
       }
-      if (!HasEntry(object, Names::Pg) && element) PutEntry(object, Names::Pg, tag.first);
-      bool const isOnSamePage = GetEntry(object, Names::Pg) == tag.first;
-      if (IsDictionary(tag.item)) {
-        Append(children, tag.item);
-      } else if (isOnSamePage) {
-        Append(children, NewInteger({}, tag.mark));
-      } else {
-        QorObj const mark = NewDictionary({});
-        PutEntry(mark, Names::Type, NewName({}, "MCR"));
-        PutEntry(mark, Names::MCID, NewInteger({}, tag.mark));
-        Append(children, mark);
+      if (!IsDictionary(tag.item)) {
+        Append(children, NewMark(object, tag.first, tag.mark));
+        continue;
       }
+      Append(children, tag.item);
       QorObj const written = GetItem(children, CountItems(children) - 1);
-      if (!isOnSamePage && !HasEntry(written, Names::Pg)) PutEntry(written, Names::Pg, tag.first);
+      if (!HasEntry(written, Names::Pg) && GetEntry(object, Names::Pg) != tag.first) {
+        PutEntry(written, Names::Pg, tag.first);
+      }
     }
     return children;
   }

@@ -176,6 +176,18 @@ std::vector<TagNode> ReadTags(Document& document) {
   return IsDictionary(RootOf(document)) ? TagReader(document).TakeNodes() : std::vector<TagNode>();
 }
 
+QorObj NewMark(QorObj element, QorObj page, int32_t number, QorObj stream) {
+  bool const isRoot = !HasEntry(element, Names::S);
+  if (!HasEntry(element, Names::Pg) && !isRoot) PutEntry(element, Names::Pg, page);
+  if (IsNull(stream) && GetEntry(element, Names::Pg) == page) return NewInteger({}, number);
+  QorObj const mark = NewDictionary({});
+  PutEntry(mark, Names::Type, NewName({}, "MCR"));
+  PutEntry(mark, Names::Pg, page);
+  PutEntry(mark, Names::MCID, NewInteger({}, number));
+  PutEntry(mark, Names::Stm, stream);
+  return mark;
+}
+
 std::vector<PageTags::Tag> const& PageTags::Of(QorObj owner) {
   static std::vector<Tag> const none;
   if (!IsDictionary(RootOf(document_))) return none;

@@ -11,7 +11,9 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/names.h"
 #include "engine/document/document.h"
+#include "engine/objects/object.h"
 #include "engine/objects/watch.h"
 
 // The tree as it stands now, in the order of reading: its root, then parents before children.
@@ -29,6 +31,17 @@ struct TagNode {
   bool isClosed = false;   // what is in the element was not read
 };
 std::vector<TagNode> ReadTags(Document& document);
+
+// What an element has, in its order: others, marks and whole objects.
+template <class Procedure>
+void ForEachInTag(QorObj element, Procedure procedure) {
+  QorObj const children = GetEntry(element, Names::K);
+  if (!IsArray(children)) return procedure(children);
+  for (int32_t i = 0, count = CountItems(children); i < count; i++) procedure(GetItem(children, i));
+}
+
+// A mark as that element lists it; `stream` is null for one of the page itself.
+QorObj NewMark(QorObj element, QorObj page, int32_t number, QorObj stream = {});
 
 // Whether it is quicker to search for these than to go through all children: there may be one for each line of a book.
 inline bool AreFew(std::vector<QorObj> const& wanted, QorObj children) {

@@ -16,13 +16,6 @@ namespace {
 constexpr int kMostLevels = 1000;
 constexpr int kMostChildren = 10'000'000;  // hostile files may list the same ones everywhere
 
-template <class Procedure>
-void ForEachChild(QorObj element, Procedure procedure) {
-  QorObj const children = GetEntry(element, Names::K);
-  if (!IsArray(children)) return procedure(children);
-  for (int32_t i = 0, count = CountItems(children); i < count; i++) procedure(GetItem(children, i));
-}
-
 // As an array, whatever it is now.
 QorObj ChildrenOf(QorDoc store, QorObj element) {
   QorObj const children = GetEntry(element, Names::K);
@@ -233,7 +226,7 @@ void TagCopies::CopyActualText(QorObj from, QorObj to) {
     QorObj const element = open.back();
     open.pop_back();
     bool isWhole = true;
-    ForEachChild(element, [&](QorObj child) {
+    ForEachInTag(element, [&](QorObj child) {
       isWhole = isWhole && ++childCount_ <= kMostChildren;
       if (!isWhole) return;
       if (HasEntry(child, Names::S)) {
@@ -429,7 +422,7 @@ void TagCopies::CopyChildren(QorObj from, QorObj to) {
   QorObj const children = ChildrenOf(store_, to);
   if (!marked_.count(from.value)) return PlaceElements(from, children);
   int32_t at = 0;
-  ForEachChild(from, [&](QorObj child) {
+  ForEachInTag(from, [&](QorObj child) {
     if (++childCount_ > kMostChildren) return;
     if (IsUnplacedIn(from, child)) {
       InsertItem(children, at++, CopyOf(child));
@@ -462,7 +455,7 @@ std::vector<TagCopies::Child> TagCopies::UnplacedChildren(QorObj from) const {
       if (last >= 0 && IsUnplacedIn(from, child)) children.push_back({last, child});
     }
   } else {
-    ForEachChild(from, [&](QorObj child) {
+    ForEachInTag(from, [&](QorObj child) {
       last++;
       if (IsUnplacedIn(from, child)) children.push_back({last, child});
     });
@@ -511,14 +504,7 @@ QorObj TagCopies::CopyMark(QorObj mark, QorObj from, QorObj to) {
   auto const owner = IsNull(stream) ? pageOwner : owners_.find(stream.value);
   if (!page || owner == owners_.end() || number < 0) return {};
   owner->second.marks.push_back({number, to});
-  if (!HasEntry(to, Names::Pg)) PutEntry(to, Names::Pg, page);
-  if (IsNull(stream) && GetEntry(to, Names::Pg) == page) return NewInteger({}, number);
-  QorObj const copy = NewDictionary({});
-  PutEntry(copy, Names::Type, NewName({}, "MCR"));
-  PutEntry(copy, Names::Pg, page);
-  PutEntry(copy, Names::MCID, NewInteger({}, number));
-  if (!IsNull(stream)) PutEntry(copy, Names::Stm, owner->second.copy);
-  return copy;
+  return NewMark(to, page, number, IsNull(stream) ? QorObj() : owner->second.copy);
 }
 
 // ---- The way from content to its tags -------------------------------------------------------------------------------

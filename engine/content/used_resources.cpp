@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/content/content_source.h"
 #include "engine/content/new_resources.h"
@@ -41,7 +42,11 @@ void UsedResources::AddPage(QorObj page) {
   waiting_.push_back({page, document_.Part<Pages>().Attribute(page, Names::Resources)});
   EnumerateEntries(GetEntry(page, Names::Annots), [this](QorObj, QorObj annotation) {
     ForEachLook(annotation, [this](Look const& look) { AddContentOf(look.form); });
-    return true;
+    static Atom const making = MakeAtom("MK");  // has the icons of buttons
+    return EnumerateEntries(GetEntry(annotation, making), [this](QorObj, QorObj icon) {
+      if (TypeOf(icon) == ObjectType::Stream) AddContentOf(icon);
+      return true;
+    });
   });
   ReadWaiting();
 }
@@ -54,15 +59,16 @@ void UsedResources::AddFormFields() {
 }
 
 void UsedResources::AddContentOf(QorObj resource) {
-  if (!seen_.insert(resource.value).second) return;
-  ForEachContentIn(resource, [&](QorObj stream, QorObj own) {
-    waiting_.push_back({stream, own});
-    AddOwner(stream);
-    AddOwner(resource);
-  });
-  if (QorObj const font = GetItem(GetEntry(resource, Names::Font), 0); IsDictionary(font)) AddContentOf(font);
-  QorObj const space = GetEntry(resource, Names::ColorSpace);  // of a picture, which some readers find on its page
-  if (TypeOf(space) == ObjectType::Name) byGuests_.emplace(ResourceKind::ColorSpace, AtomText(GetName(space)));
+  while (!IsNull(resource) && seen_.insert(resource.value).second) {
+    ForEachContentIn(resource, [&](QorObj stream, QorObj own) {
+      waiting_.push_back({stream, own});
+      AddOwner(stream);
+      AddOwner(resource);
+    });
+    QorObj const space = GetEntry(resource, Names::ColorSpace);  // of a picture, which some readers find on its page
+    if (TypeOf(space) == ObjectType::Name) byGuests_.emplace(ResourceKind::ColorSpace, AtomText(GetName(space)));
+    resource = GetItem(GetEntry(resource, Names::Font), 0);  // of a graphic state
+  }
 }
 
 void UsedResources::ReadWaiting() {

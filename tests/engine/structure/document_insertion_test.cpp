@@ -892,12 +892,12 @@ TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
   std::string const pages = MakePdf({
       "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[14 0 R 15 0 R]/D<<>>>>/AcroForm<</Fields[]/DR 7 0 R>>>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]/Resources 7 0 R>>",
-      "<</Type/Page/Parent 2 0 R/Contents 16 0 R/Annots[<</Subtype/Stamp/AP<</N 6 0 R>>>>]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 16 0 R/Annots[<</Subtype/Stamp/AP<</N 6 0 R>>/MK<</I 18 0 R>>>>]>>",
       "<</Type/Page/Parent 2 0 R/Contents 17 0 R>>",
       "<</Type/Page/Parent 2 0 R/Contents 17 0 R/Resources 7 0 R>>",
       Stream("/Look Do", entries + "(stamp)" + withResources),
       "<</ColorSpace<</DefaultRGB 8 0 R/Other[/Pattern]>>/Properties<</Mine 14 0 R/Other 15 0 R>>"
-      "/XObject<</Outer 9 0 R/Inner 10 0 R/Guest 11 0 R/Look 12 0 R/Other 13 0 R>>>>",
+      "/XObject<</Icon 19 0 R/Outer 9 0 R/Inner 10 0 R/Guest 11 0 R/Look 12 0 R/Other 13 0 R>>>>",
       "[/CalRGB<</WhitePoint[1 1 1]>>]",
       Stream("/Inner Do", entries + "(outer)" + withResources),
       Stream("/Guest Do", entries + "(inner)"),
@@ -908,13 +908,16 @@ TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
       "<</Type/OCG/Name(other)>>",
       Stream("/OC /Mine BDC /Outer Do EMC"),
       Stream("/OC /Other BDC /Other Do EMC"),
+      Stream("/Icon Do", entries + "(button)" + withResources),
+      Stream("0 0 4 4 re f", entries + "(icon)"),
   });
   auto const expectAlone = [&](CoreDoc doc) {
     Folder const folder;
     Save(doc, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
     TestDocument const saved(OpenOnDisk(folder / "saved.pdf"));
     std::string const all = GraphOf(Document::Of(saved.doc).Store());
-    for (char const* const what : {"(stamp)", "(outer)", "(inner)", "(guest)", "(look)", "(mine)", "/CalRGB"}) {
+    for (char const* const what :
+         {"(stamp)", "(outer)", "(inner)", "(guest)", "(look)", "(icon)", "(mine)", "/CalRGB"}) {
       EXPECT_NE(std::string::npos, all.find(what)) << what;
     }
     EXPECT_EQ(std::string::npos, all.find("(secret)"));

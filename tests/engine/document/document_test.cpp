@@ -203,6 +203,18 @@ TEST_F(Documents, FlagsTellHowTheFileWasWritten) {
   }
 }
 
+// Else it would depend on what has been read whether changes can be appended.
+TEST_F(Documents, DamageThatShowsItselfLaterAsksForNoFullSave) {
+  std::string file = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]>>", "(text)"});
+  std::string const place = std::to_string(file.find("3 0 obj"));
+  file.replace(file.find(place + " 00000 n"), place.size(), std::string(place.size(), '1'));
+  TestDocument const document(file);
+  constexpr DocumentFlags kRepaired = DocumentFlags::WasRepaired | DocumentFlags::RequiresFullSave;
+  EXPECT_EQ(DocumentFlags::None, RARuziv::GetDocumentFlags(document) & kRepaired);
+  EXPECT_EQ(ObjectType::String, Qor::TypeOf(document.Object(3)));
+  EXPECT_EQ(DocumentFlags::WasRepaired, RARuziv::GetDocumentFlags(document) & kRepaired);
+}
+
 TEST_F(Documents, ChangesAskForASave) {
   TestDocument const document(MakePdf({"<</Type/Catalog>>"}));
   EXPECT_EQ(DocumentFlags::None, RARuziv::GetDocumentFlags(document));

@@ -117,6 +117,9 @@ uint32_t CountCffGlyphs(std::string_view bytes) {
   return 0;
 }
 
+// Signs for the parts of ideographs, which many fonts draw with the glyphs of the ideographs that look the same.
+constexpr bool IsRadical(char32_t character) { return character >= 0x2E80 && character < 0x2FE0; }
+
 class FreeTypeProgram : public FontProgram {
  public:
   FreeTypeProgram(KeptBytes bytes, int index) : bytes_(std::move(bytes)), index_(index), library_(MakeLibrary()) {
@@ -194,7 +197,8 @@ class FreeTypeProgram : public FontProgram {
       if (unicode_) FT_Set_Charmap(face_.get(), unicode_);
       FT_ULong character = unicode_ ? FT_Get_First_Char(face_.get(), &found) : 0;
       for (int steps = 0; found && character <= 0x10FFFF && steps <= 0x10FFFF; steps++) {
-        if (found < characters_.size() && !characters_[found]) characters_[found] = static_cast<char32_t>(character);
+        bool const isBetter = found < characters_.size() && (!characters_[found] || IsRadical(characters_[found]));
+        if (isBetter) characters_[found] = static_cast<char32_t>(character);
         character = FT_Get_Next_Char(face_.get(), character, &found);
       }
     }

@@ -44,7 +44,7 @@ class FontProgram {
   virtual uint32_t GlyphOfTableCode(int platform, int encoding, uint32_t code) const = 0;
 
   virtual std::string NameOfGlyph(uint32_t glyph) const = 0;  // empty when it has none
-  // The first of its characters; 0 when no table tells.
+  // The first of its characters, the sign for a part of ideographs only where it has no other; 0 when no table tells.
   virtual char32_t CharacterOfGlyph(uint32_t glyph) const = 0;
 
   // ---- Glyphs -------------------------------------------------------------------------------------------------------

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <deque>
 #include <map>
 #include <memory>
 #include <tuple>
@@ -170,6 +169,7 @@ class MadeFont final : public Font {
 
   Plan const& GetPlan() const { return plan_; }
   std::string CodeOfGlyph(uint32_t glyph, std::optional<std::u16string_view> text) const;
+  bool IsCrowded() const { return meanings_.size() > kCidCount / 2; }  // a new font has more codes for new text
 
  private:
   MadeFont(Plan plan, QorObj dictionary)
@@ -180,10 +180,17 @@ class MadeFont final : public Font {
         lookAlike_(IsVertical() || IsToBeEmbedded() ? nullptr : SystemFont::LookAlike(plan_.name)) {}
   std::optional<FontCode> CodeOf(char32_t character) const;
   uint32_t GlyphOfCharacter(char32_t character) const;
-  uint32_t CidOf(uint32_t glyph) const;
-  uint32_t CidOf(uint32_t glyph, std::u16string_view text) const;  // that stands for the text
-  uint32_t NewCid() const;                                         // 0: there are no more
-  std::u16string_view Note(uint32_t cid, std::u16string_view text) const;
+  // What a code of an Identity map or a simple font shows and says. Documents that know nothing of each other share the
+  // font, so that stays as it is once somebody has asked for it.
+  struct Meaning {
+    uint32_t glyph;
+    std::u16string text;
+  };
+  Meaning const& MeaningOf(FontCode code) const;
+  Meaning const& Note(uint32_t cid, Meaning meaning) const;
+  uint32_t CidOf(uint32_t glyph) const;                            // in the font itself
+  uint32_t CidOf(uint32_t glyph, std::u16string_view text) const;  // that stands for the text; 0: there are no more
+  uint32_t FreeCid() const;
   NewProgram WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap) const;
 
   Plan const plan_;
@@ -192,17 +199,16 @@ class MadeFont final : public Font {
   Ref<SystemFont> const lookAlike_;         // that draws the text once the file is read again
   std::unordered_map<uint64_t, Use> uses_;  // by store
 
-  mutable std::deque<std::u16string> texts_;
-  mutable std::unordered_map<uint32_t, std::u16string_view> textOf_;  // by CID
-  mutable std::unordered_map<uint32_t, uint32_t> cids_;               // by glyph, of a font that has its own
-  // Glyphs that stand for several texts have more CIDs.
-  mutable std::map<std::pair<uint32_t, std::u16string_view>, uint32_t> moreCids_;
-  mutable std::unordered_map<uint32_t, uint32_t> glyphOfMore_;
-  mutable uint32_t lastCid_ = 0x10000;  // of those, which come from the end
+  static constexpr uint32_t kCidCount = 0xFFFF;                                // the most glyphs that a program has
+  mutable std::unordered_map<uint32_t, uint32_t> ownCids_;                     // by glyph, of a font that has them
+  mutable std::unordered_map<uint32_t, Meaning> meanings_;                     // by CID
+  mutable std::map<std::pair<uint32_t, std::u16string_view>, uint32_t> cids_;  // by meaning
+  mutable uint32_t triedCids_ = 0;                                             // that FreeCid need not look at again
   mutable std::unordered_map<uint32_t, std::unique_ptr<Path>> outlines_;
 };
 
-// Callers may make the same font for each piece of text. One serves them all, so that a document gets it once.
+// Callers may make the same font for each piece of text. One serves them all, so that a document gets it once, until
+// its codes run short.
 struct KnownPlans : ThreadPart {
   using Key = std::tuple<SystemFont const*, std::string, std::string, FontCreateFlags>;
   std::map<Key, CoreFont> fonts;  // not held
@@ -211,7 +217,8 @@ struct KnownPlans : ThreadPart {
 Ref<MadeFont> MadeFont::Make(Plan plan) {
   KnownPlans::Key const key{plan.font.Get(), plan.map ? plan.map->Name() : "", plan.name, plan.flags};
   CoreFont& known = Part<KnownPlans>().fonts[key];
-  if (Font* const font = FindCounted<Font>(known)) return static_cast<MadeFont*>(font);
+  auto* const present = static_cast<MadeFont*>(FindCounted<Font>(known));
+  if (present && !present->IsCrowded()) return present;
   if (!plan.map) {
     FontProgram const& program = plan.font->Program();
     plan.bytes = plan.IsSymbolic() ? ReadOwnEncoding(program) : ReadWinAnsi(program);
@@ -227,10 +234,7 @@ Ref<MadeFont> MadeFont::Make(Plan plan) {
 
 uint32_t MadeFont::GlyphOf(FontCode code) const {
   if (!plan_.map) return plan_.bytes[code.value & 0xFF].glyph;
-  if (IsIdentity()) {
-    auto const found = glyphOfMore_.find(code.cid);
-    return found == glyphOfMore_.end() ? program_.GlyphOfCid(code.cid) : found->second;
-  }
+  if (IsIdentity()) return MeaningOf(code).glyph;
   std::u16string_view const text = Font::TextOf(code);
   return text.empty() ? 0 : GlyphOfCharacter(CharacterAt(text, 0));
 }
@@ -240,40 +244,50 @@ uint32_t MadeFont::GlyphOfCharacter(char32_t character) const {
   return glyph && vertical_ ? vertical_->VerticalForm(character, glyph) : glyph;
 }
 
-uint32_t MadeFont::CidOf(uint32_t glyph) const {
-  if (!program_.IsCidKeyed()) return glyph;
-  if (cids_.empty()) {
-    for (uint32_t cid = 0xFFFF; cid > 0; cid--) cids_[program_.GlyphOfCid(cid)] = cid;
+MadeFont::Meaning const& MadeFont::MeaningOf(FontCode code) const {
+  if (auto const known = meanings_.find(code.cid); known != meanings_.end()) return known->second;
+  Meaning meaning;
+  if (plan_.map) {
+    meaning.glyph = program_.GlyphOfCid(code.cid);
+    meaning.text = ToText(program_.CharacterOfGlyph(meaning.glyph));
+  } else {
+    GlyphOfByte const& byte = plan_.bytes[code.value & 0xFF];
+    meaning = {byte.glyph, ToText(byte.character)};
   }
-  auto const found = cids_.find(glyph);
-  return found == cids_.end() ? 0 : found->second;
+  return Note(code.cid, std::move(meaning));
 }
 
-uint32_t MadeFont::NewCid() const {
-  auto const isTaken = [this](uint32_t cid) {
-    return program_.IsCidKeyed() ? program_.GlyphOfCid(cid) != 0 : cid < program_.GlyphCount();
-  };
-  while (lastCid_ > 1) {
-    if (!isTaken(--lastCid_)) return lastCid_;
+MadeFont::Meaning const& MadeFont::Note(uint32_t cid, Meaning meaning) const {
+  Meaning const& noted = meanings_[cid] = std::move(meaning);
+  cids_.emplace(std::pair(noted.glyph, std::u16string_view(noted.text)), cid);
+  return noted;
+}
+
+uint32_t MadeFont::CidOf(uint32_t glyph) const {
+  if (!program_.IsCidKeyed()) return glyph;
+  if (ownCids_.empty()) {
+    for (uint32_t cid = 0xFFFF; cid > 0; cid--) ownCids_[program_.GlyphOfCid(cid)] = cid;
   }
-  return 0;
+  auto const found = ownCids_.find(glyph);
+  return found == ownCids_.end() ? 0 : found->second;
 }
 
 uint32_t MadeFont::CidOf(uint32_t glyph, std::u16string_view text) const {
-  uint32_t const usual = CidOf(glyph);
-  if (!usual) return 0;
-  auto const known = textOf_.find(usual);
-  if (known == textOf_.end()) Note(usual, text);
-  if (known == textOf_.end() || known->second == text) return usual;
-  if (auto const more = moreCids_.find({glyph, text}); more != moreCids_.end()) return more->second;
-  uint32_t const cid = NewCid();
-  if (!cid) return usual;
-  glyphOfMore_[cid] = glyph;
-  return moreCids_[{glyph, Note(cid, text)}] = cid;
+  if (auto const known = cids_.find({glyph, text}); known != cids_.end()) return known->second;
+  uint32_t cid = CidOf(glyph);
+  if (cid && meanings_.count(cid)) cid = FreeCid();
+  if (cid) Note(cid, {glyph, std::u16string(text)});
+  return cid;
 }
 
-std::u16string_view MadeFont::Note(uint32_t cid, std::u16string_view text) const {
-  return textOf_[cid] = texts_.emplace_back(text);
+// From the end: first those without a glyph of their own, then those whose glyphs nobody has needed so far.
+uint32_t MadeFont::FreeCid() const {
+  while (triedCids_ < 2 * kCidCount) {
+    bool const mayHaveGlyph = triedCids_ >= kCidCount;
+    uint32_t const cid = kCidCount - 1 - triedCids_++ % kCidCount;
+    if (cid && !meanings_.count(cid) && (mayHaveGlyph || !program_.GlyphOfCid(cid))) return cid;
+  }
+  return 0;
 }
 
 std::optional<FontCode> MadeFont::CodeOf(char32_t character) const {
@@ -316,7 +330,7 @@ std::optional<std::string> MadeFont::Encode(std::u16string_view text, size_t* fi
 std::string MadeFont::CodeOfGlyph(uint32_t glyph, std::optional<std::u16string_view> text) const {
   if (!IsIdentity()) Refuse("Writing glyphs by their numbers in a font without an Identity map");
   uint32_t cid = 0;
-  if (glyph < program_.GlyphCount()) cid = text ? CidOf(glyph, *text) : CidOf(glyph);
+  if (glyph < program_.GlyphCount()) cid = CidOf(glyph, text ? *text : ToText(program_.CharacterOfGlyph(glyph)));
   if (!cid) Fail(EngineError::CharacterMissing, "glyph " + std::to_string(glyph));
   CheckRights();
   return {static_cast<char>(cid >> 8), static_cast<char>(cid)};
@@ -324,10 +338,7 @@ std::string MadeFont::CodeOfGlyph(uint32_t glyph, std::optional<std::u16string_v
 
 std::u16string_view MadeFont::TextOf(FontCode code) const {
   if (plan_.map && !IsIdentity()) return Font::TextOf(code);
-  if (auto const found = textOf_.find(code.cid); found != textOf_.end()) return found->second;
-  char32_t const character =
-      plan_.map ? program_.CharacterOfGlyph(GlyphOf(code)) : plan_.bytes[code.value & 0xFF].character;
-  return Note(code.cid, ToText(character));
+  return MeaningOf(code).text;
 }
 
 Path const* MadeFont::OutlineOf(uint32_t glyph) const {
@@ -374,11 +385,10 @@ NewProgram MadeFont::WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap
     return NewProgramStream(store, EmbedForBytes(program_, glyphs, IsSymbolic(plan_.IsSymbolic())));
   }
   std::vector<GlyphOfCid> glyphs;
-  for (uint32_t glyph = 1; isWhole && IsIdentity() && glyph < program_.GlyphCount(); glyph++) {
-    glyphs.push_back({CidOf(glyph), glyph});
-  }
-  for (FontCode const code : use.codes) {
-    if (!isWhole || !IsIdentity() || glyphOfMore_.count(code.cid)) glyphs.push_back({code.cid, GlyphOf(code)});
+  for (FontCode const code : use.codes) glyphs.push_back({code.cid, GlyphOf(code)});
+  for (uint32_t cid = 1; isWhole && IsIdentity() && cid < kCidCount; cid++) {
+    uint32_t const glyph = program_.GlyphOfCid(cid);
+    if (glyph && (cid >= use.isShown.size() || !use.isShown[cid])) glyphs.push_back({cid, glyph});
   }
   bool const areNumbers =
       std::all_of(glyphs.begin(), glyphs.end(), [](GlyphOfCid one) { return one.cid == one.glyph; });

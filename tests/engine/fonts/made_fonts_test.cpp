@@ -129,6 +129,33 @@ TEST(MadeFonts, TellWhatTheyLack) {
   }
 }
 
+// Whatever other documents of the thread say, even in fonts whose glyphs take all codes.
+TEST(MadeFonts, KeepWhatEachDocumentSays) {
+  std::vector<DrawnGlyph> glyphs(0xFFFF);
+  for (size_t i = 0; i < glyphs.size(); i++) glyphs[i].code = static_cast<uint32_t>(i);
+  Ref<SystemFont> const full = SystemFont::Read(EmbedDrawn(std::move(glyphs), IsComposite::Yes).bytes);
+  ASSERT_TRUE(full);
+  ThrowErrors const throws;
+  std::pair<uint32_t, char const*> const kTexts[] = {
+      {7, "\u2F08"}, {7, "人"}, {8, "\u00A0"}, {8, " "}, {0xFFFD, "last"}, {8, " "}, {0xFFFD, "LAST"},
+  };
+  std::vector<Ref<Font>> fonts;  // as callers keep them
+  for (auto const& [glyph, text] : kTexts) {
+    fonts.push_back(MakeCompositeFont(full, CMap::Named("Identity-H"), Atom::None, FontCreateFlags::EmbedOnSave));
+    Font const& font = *fonts.back();
+    std::u16string const meaning = Utf8ToUtf16(text);
+    std::string const bytes = CodeOfGlyph(font, glyph, meaning);
+    std::string_view rest = bytes;
+    FontCode const code = font.Next(rest);
+    TestDocument const document(RARuziv::CreateDocument());
+    QorDoc const store = RARuziv::GetObjectStore(document);
+    QorObj const dictionary = UseFont(store, font, bytes);
+    WritePendingFont(font, store);
+    EXPECT_EQ(text, Utf16ToUtf8(ReadCharacterMap(GetEntry(dictionary, Names::ToUnicode))->TextOf(code.value)));
+    EXPECT_EQ(glyph, font.GlyphOf(code)) << text;
+  }
+}
+
 // All kinds of programs that a file can bring, taken apart and put together again.
 TEST(EmbeddedPrograms, HaveTheSameGlyphs) {
   TestDocument const document(OpenOnDisk(CORPUS "/font-formats-handwritten.pdf"));

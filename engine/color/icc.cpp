@@ -582,6 +582,7 @@ void* IccTransform::Get(Kind kind) const {
     return cmsFormatterForColorspaceOfProfile(profile->profile_, bytes, kind == Doubles);
   };
   bool const isForPictures = kind == Bytes || kind == Words;
+  RequireMemory();  // the library falls over small things that it does not get
   MemoryWatch const memory;
   // What the library does about black, and with curves, takes it milliseconds.
   std::optional<double> black;
@@ -596,7 +597,7 @@ void* IccTransform::Get(Kind kind) const {
   void* const made =
       cmsCreateTransform(source_->profile_, format(source_), own ? own.get() : destination_->AsDestination(),
                          format(destination_), static_cast<uint32_t>(intent_), flags);
-  if (!made) memory.Check();
+  memory.Check();  // one that lacks something would end the process
   if (!made) Fail(EngineError::BadArgument);
   transforms_[kind].store(made, std::memory_order_release);
   return made;

@@ -18,6 +18,7 @@
 #include "engine/base/file.h"
 #include "engine/base/tables.h"
 #include "engine/base/workers.h"
+#include "tests/corpus.h"
 #include "tests/engine/support.h"
 #include "tests/failing_memory.h"
 
@@ -126,6 +127,7 @@ TEST(Threads, ShareOneLimitOfWork) {
 
 // In a copy of this process, which has none yet.
 TEST(Threads, HearSignalsWhileTheyStartOthers) {
+  if (kIsSanitized) GTEST_SKIP() << "some sanitizers let no copy start threads";
   EXPECT_EQ("done", OutcomeWithin(size_t{1} << 40, [] {
               std::set<std::thread::id> threads;
               std::mutex mutex;

@@ -204,13 +204,21 @@ bool IsClosed(Kind kind) { return std::find(std::begin(kClosed), std::end(kClose
 
 // Where the entry that leads there does not tell.
 Kind KindOf(QorObj object, Kind expected) {
-  if (expected == Kind::PageNode && !IsArray(object) && !HasEntry(object, Names::Kids)) return Kind::Page;
-  if (expected == Kind::Action && IsArray(object) && !HasEntry(GetItem(object, 0), Names::S)) return Kind::Destination;
-  bool const isOnEarth = GetName(GetEntry(object, Names::Subtype)) == MakeAtom("GEO");  // described by formulas
-  if (expected == Kind::Unseen && isOnEarth) return Kind::Value;
-  if (expected == Kind::Look && TypeOf(object) == ObjectType::Stream) return Kind::Content;
-  bool const isLayer = HasEntry(object, Names::OCGs) || GetName(GetEntry(object, Names::Type)) == Names::OCG;
-  return expected == Kind::Properties && isLayer ? Kind::Layer : expected;
+  auto const is = [object](Atom key, Atom name) { return GetName(GetEntry(object, key)) == name; };
+  switch (expected) {
+    case Kind::PageNode:
+      return IsArray(object) || HasEntry(object, Names::Kids) ? expected : Kind::Page;
+    case Kind::Action:
+      return IsArray(object) && !HasEntry(GetItem(object, 0), Names::S) ? Kind::Destination : expected;
+    case Kind::Look:
+      return TypeOf(object) == ObjectType::Stream ? Kind::Content : expected;
+    case Kind::Properties:
+      return HasEntry(object, Names::OCGs) || is(Names::Type, Names::OCG) ? Kind::Layer : expected;
+    case Kind::Unseen:
+      return is(Names::Subtype, MakeAtom("GEO")) ? Kind::Value : expected;  // formulas that describe the Earth
+    default:
+      return expected;
+  }
 }
 
 template <class Procedure>

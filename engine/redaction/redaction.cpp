@@ -163,6 +163,130 @@ struct Change {
   ~Change() { soundness.isLost = !isDone; }
 };
 
+// ---- The steps ------------------------------------------------------------------------------------------------------
+
+class Redaction {
+ public:
+  Redaction(Document& document, std::vector<MarksOnPage> found)
+      : document_(document),
+        found_(std::move(found)),
+        structure_(document),
+        leftovers_(document),
+        filter_(document, structure_, leftovers_) {}
+
+  // All that can be refused is refused here. Until then nothing changes.
+  void Find();
+
+  void Rewrite();  // the pages
+  void Sweep();    // what else tells of them
+
+ private:
+  void FindPages();
+  void FindAnnotations();
+  void FindUses();
+
+  Document& document_;
+  std::vector<MarksOnPage> found_;
+  std::vector<RedactionFilter::MarkedPage> pages_;  // the same
+  std::vector<std::vector<QorObj>> annotations_;    // that go, by page, with the marks
+  std::vector<QorObj> objects_, gone_;              // all pages, and all annotations that go
+  std::optional<std::string> packet_;
+
+  StructureTexts structure_;
+  Leftovers leftovers_;
+  RedactionFilter filter_;
+  RedactedWords words_;
+  std::vector<QorObj> contents_;  // as they were
+  std::unordered_set<uint64_t> resources_;
+  std::optional<UnusedParts> unused_;
+};
+
+void Redaction::Find() {
+  packet_ = PacketWithoutPages(document_.Store().Catalog());
+  FindPages();
+  filter_.Redact(pages_);
+  words_.Add(filter_.LostText());
+  FindAnnotations();
+  FindUses();
+  leftovers_.Find(objects_, gone_);
+}
+
+void Redaction::FindPages() {
+  for (MarksOnPage const& page : found_) pages_.push_back(Read(page));
+  // Hidden pages, of which a program makes new ones, lose what they share with these.
+  for (QorObj const hidden : TemplatesOf(document_)) {
+    for (size_t i = 0, count = found_.size(); i < count; i++) {
+      if (!SharesContent(found_[i].page, hidden)) continue;
+      pages_.push_back({hidden, pages_[i].area, {}});
+      found_.push_back({hidden, {}});
+      break;
+    }
+  }
+  for (MarksOnPage const& page : found_) objects_.push_back(page.page);
+}
+
+void Redaction::FindAnnotations() {
+  for (size_t i = 0; i < found_.size(); i++) {
+    std::vector<QorObj> const& marks = found_[i].marks;
+    std::vector<QorObj> going = AnnotationsIn(document_, found_[i].page, pages_[i].area, marks, words_);
+    going.insert(going.end(), marks.begin(), marks.end());
+    gone_.insert(gone_.end(), going.begin(), going.end());
+    annotations_.push_back(std::move(going));
+  }
+  for (QorObj const annotation : gone_) {
+    structure_.AddObject(annotation);
+    ReadSurroundings(annotation);
+    if (!IsMark(annotation)) words_.Add(TextsOf(annotation));
+  }
+}
+
+void Redaction::FindUses() {
+  for (auto const& [from, to] : filter_.MovedForms()) {
+    structure_.Move(from, to);
+    AddResourcesOf(from, resources_);
+  }
+  for (RedactionFilter::MarkedPage const& page : pages_) structure_.AddUnmarked(page.page, page.area, words_);
+  std::vector<DocumentParts::Part> losing;
+  for (QorObj const element : structure_.Elements()) losing.push_back({GetEntry(element, Names::AF), PartKind::File});
+  for (QorObj const page : objects_) {
+    losing.push_back({page, PartKind::Page});
+    AddResourcesOf(page, resources_);
+    std::vector<QorObj> const parts = ContentsOf(page);
+    contents_.insert(contents_.end(), parts.begin(), parts.end());
+  }
+  unused_.emplace(document_, std::move(losing));
+}
+
+void Redaction::Rewrite() {
+  document_.RequireFullSave();
+  RemoveSignatures(document_);
+  filter_.Apply();
+  structure_.Apply();
+  leftovers_.Destroy();
+  for (QorObj const part : contents_) {  // callers may still have them
+    if (IsIndirect(part) && UsersOf(part).empty()) Destroy(part);
+  }
+  for (size_t i = 0; i < found_.size(); i++) {
+    RemoveAnnotations(found_[i].page, annotations_[i]);
+    RemoveDescriptionsOf(pages_[i]);
+  }
+}
+
+void Redaction::Sweep() {
+  Attempt([&] { DropUnusedResources(document_, &resources_); });  // what cannot be read may need all of them
+  RemoveUnseenValues(document_, words_);
+  DocumentParts const parts(document_);
+  unused_->Remove(parts, words_);
+  parts.RemoveOtherEntries();
+  RemoveUnseenWords(document_, parts, pages_, words_);
+  RenameTags(document_, parts, structure_.Elements(), words_);
+  QorObj const catalog = document_.Store().Catalog();
+  if (packet_) WritePacket(catalog, *packet_);
+  RemoveEntry(GetEntry(catalog, Names::AcroForm), Names::XFA);
+  RemoveEntry(document_.Store().Trailer(), Names::AdditionalStreams);
+  leftovers_.ForgetLetters();  // which reads content again, so that nothing else waits for it
+}
+
 }  // namespace
 
 void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
@@ -170,89 +294,11 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   soundness.Check();
   std::vector<MarksOnPage> found = marks ? MarksByPage(document, *marks) : AllMarks(document);
   if (found.empty()) return;
-  std::vector<RedactionFilter::MarkedPage> pages;
-  std::vector<QorObj> objects, gone;
-  std::vector<std::vector<QorObj>> annotations;  // by page
-  std::optional<std::string> const packet = PacketWithoutPages(document.Store().Catalog());
-  for (MarksOnPage const& page : found) {
-    pages.push_back(Read(page));
-    objects.push_back(page.page);
-  }
-  // Hidden pages, of which a program makes new ones, lose what they share with these.
-  for (QorObj const hidden : TemplatesOf(document)) {
-    for (size_t i = 0, count = found.size(); i < count; i++) {
-      if (!SharesContent(found[i].page, hidden)) continue;
-      pages.push_back({hidden, pages[i].area, {}});
-      objects.push_back(hidden);
-      found.push_back({hidden, {}});
-      break;
-    }
-  }
-
-  StructureTexts structure(document);
-  Leftovers leftovers(document);
-  RedactionFilter filter(document, structure, leftovers);
-  filter.Redact(pages);
-  RedactedWords const lostWords(filter.LostText());
-  for (size_t i = 0; i < found.size(); i++) {
-    std::vector<QorObj> const& marks = found[i].marks;
-    annotations.push_back(AnnotationsIn(document, found[i].page, pages[i].area, marks, lostWords));
-    annotations.back().insert(annotations.back().end(), marks.begin(), marks.end());
-    gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
-  }
-  std::unordered_set<uint64_t> resources;
-  for (QorObj const page : objects) AddResourcesOf(page, resources);
-  for (QorObj const annotation : gone) {
-    structure.AddObject(annotation);
-    ReadSurroundings(annotation);
-  }
-  for (auto const& [from, to] : filter.MovedForms()) {
-    structure.Move(from, to);
-    AddResourcesOf(from, resources);
-  }
-  leftovers.Find(objects, gone);
-
-  RedactedWords redacted(filter.LostText());
-  for (QorObj const annotation : gone) {
-    if (!IsMark(annotation)) redacted.Add(TextsOf(annotation));
-  }
-  for (RedactionFilter::MarkedPage const& page : pages) structure.AddUnmarked(page.page, page.area, redacted);
-
-  std::vector<DocumentParts::Part> losing;
-  for (QorObj const element : structure.Elements()) losing.push_back({GetEntry(element, Names::AF), PartKind::File});
-  std::vector<QorObj> contents;
-  for (QorObj const page : objects) {
-    losing.push_back({page, PartKind::Page});
-    std::vector<QorObj> const parts = ContentsOf(page);
-    contents.insert(contents.end(), parts.begin(), parts.end());
-  }
-  UnusedParts const unused(document, std::move(losing));
-
-  // All that can be refused has been looked at.
+  Redaction redaction(document, std::move(found));
+  redaction.Find();
   Change change{soundness};
-  document.RequireFullSave();
-  RemoveSignatures(document);
-  filter.Apply();
-  structure.Apply();
-  leftovers.Destroy();
-  for (QorObj const part : contents) {  // callers may still have them
-    if (IsIndirect(part) && UsersOf(part).empty()) Destroy(part);
-  }
-  for (size_t i = 0; i < found.size(); i++) {
-    RemoveAnnotations(found[i].page, annotations[i]);
-    RemoveDescriptionsOf(pages[i]);
-  }
-  Attempt([&] { DropUnusedResources(document, &resources); });  // what cannot be read may need all of them
-  RemoveUnseenValues(document, redacted);
-  DocumentParts const parts(document);
-  unused.Remove(parts, redacted);
-  parts.RemoveOtherEntries();
-  RemoveUnseenWords(document, parts, pages, redacted);
-  RenameTags(document, parts, structure.Elements(), redacted);
-  if (packet) WritePacket(document.Store().Catalog(), *packet);
-  RemoveEntry(GetEntry(document.Store().Catalog(), Names::AcroForm), Names::XFA);
-  RemoveEntry(document.Store().Trailer(), Names::AdditionalStreams);
-  leftovers.ForgetLetters();  // which reads content again, so that nothing else waits for it
+  redaction.Rewrite();
+  redaction.Sweep();
   change.isDone = true;
 }
 

@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "engine/base/names.h"
+#include "engine/document/containers.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -65,8 +66,12 @@ void UnusedParts::Remove(DocumentParts const& now, RedactedWords const& redacted
     for (Atom const icon : {Names::I, MakeAtom("RI"), MakeAtom("IX")}) {
       if (isUnused(GetEntry(look, icon))) RemoveEntry(look, icon);
     }
-    bool const isNote = HasEntry(annotation, Names::Contents) && IsHidden(annotation);
-    if (!isNote || !redacted.AreIn(TextsOf(annotation))) continue;
-    for (Atom const key : {Names::Contents, MakeAtom("RC"), Names::AP}) RemoveEntry(annotation, key);
+    bool const isNote = GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget;
+    if (!isNote || !IsHidden(annotation)) continue;
+    for (Atom const key : {Names::Contents, MakeAtom("RC"), MakeAtom("Subj"), Names::T}) {
+      if (!redacted.AreIn(GetText(annotation, key))) continue;
+      RemoveEntry(annotation, key);
+      RemoveEntry(annotation, Names::AP);
+    }
   }
 }

@@ -478,7 +478,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       // Fields and notes that nobody sees.
       {text,
        {"<</Type/Annot/Subtype/Widget/F 2/FT/Tx/T(SEEN)/V(ZEBRA)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
-        "<</Type/Annot/Subtype/FreeText/F 32/Contents(ZEBRA)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
+        "<</Type/Annot/Subtype/FreeText/F 32/Contents(ZEBRA)/RC(<p>ZEBRA</p>)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
         Stream("(ZEBRA) Tj", "/Subtype/Form/BBox[0 0 9 9]"),
         "<</Type/Annot/Subtype/Text/F 36/Contents(SEEN ON PAPER)/Rect[60 60 90 90]>>"},
        "/AcroForm<</Fields[20 0 R]/EditorsCopy(ZEBRA)>>",

@@ -378,8 +378,9 @@ Settings Composer::MustSay(Element const& element, Frame frame) {
   return isStencil ? Settings::FillColor : callersOwn;
 }
 
-// The state with some settings of another one.
-GraphicState With(Settings settings, GraphicState const& other, GraphicState state) {
+// Gives a state some settings of another one.
+void Take(Settings settings, GraphicState const& other, GraphicState& state) {
+  if (settings == Settings::None) return;
   auto const take = [settings](Settings setting, auto& value, auto const& others) {
     if (Has(settings, setting)) value = others;
   };
@@ -399,7 +400,6 @@ GraphicState With(Settings settings, GraphicState const& other, GraphicState sta
   take(Settings::Scale, state.text.scale, other.text.scale);
   take(Settings::Rise, state.text.rise, other.text.rise);
   take(Settings::TextMode, state.text.mode, other.text.mode);
-  return state;
 }
 
 // A device color in the space that stands for it.
@@ -425,7 +425,8 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   if (!keepsSetup) {
     GoToStart();
     Put("q");
-    written_ = With(MustSay(element, Frame::New), unknown_, BeginsAlike(origin) ? around_ : initial_);
+    written_ = BeginsAlike(origin) ? around_ : initial_;
+    Take(MustSay(element, Frame::New), unknown_, written_);
     if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
     ChangeState(state, matrix, defaults);
     return Frame::New;
@@ -445,10 +446,8 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   if (!isLast) Put("q");
   Frame const frame = isLast ? Frame::Sources : Frame::Added;
   written_ = *origin.state;
-  if (!BeginsAlike(origin)) {
-    written_ = With(~PathsOf(*origin.content).SetBefore(*origin.setup), initial_, std::move(written_));
-  }
-  written_ = With(MustSay(element, frame), unknown_, std::move(written_));
+  if (!BeginsAlike(origin)) Take(~PathsOf(*origin.content).SetBefore(*origin.setup), initial_, written_);
+  Take(MustSay(element, frame), unknown_, written_);
   if (origin.content->store != store_) written_.text.font = {};  // it may have become another one here
   ChangeState(state, change, nullptr);
   return frame;

@@ -104,7 +104,7 @@ class Face {
 
   Ref<Font> const& GetFont() const { return font_; }
   bool Has(char32_t character) const {
-    return canShape_ ? FindGlyph(Program(), character) != 0 : bool(CodeOf(character));
+    return canShape_ ? FindPlainGlyph(Program(), character) != 0 : bool(CodeOf(character));
   }
   // As the glyph has it where the font of a file gives none, as some do for all but Latin letters.
   double WidthOf(FontCode code) const {

@@ -160,6 +160,7 @@ std::string Encode(Font const& font, std::u16string_view text) {
   size_t missing = 0;
   std::optional<std::string> codes = font.Encode(text, &missing);
   if (codes) return *std::move(codes);
+  CheckRights(font);
   char32_t const character = CharacterAt(text, missing);
   char number[16];
   std::snprintf(number, sizeof number, "U+%04X", static_cast<unsigned>(character));

@@ -431,3 +431,9 @@ uint32_t FindGlyph(FontProgram const& program, char32_t character) {
   char32_t const twin = TwinOf(character);
   return twin ? program.GlyphOfCharacter(twin) : 0;
 }
+
+uint32_t FindPlainGlyph(FontProgram const& program, char32_t character) {
+  uint32_t const glyph = FindGlyph(program, character);
+  bool const isPlain = !glyph || !program.GetFacts().hasColours || IsInvisible(character);
+  return isPlain || !program.OutlineOf(glyph).IsEmpty() ? glyph : 0;
+}

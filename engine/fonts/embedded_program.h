@@ -66,3 +66,5 @@ NumberedProgram TakeTrueTypeGlyphs(FontProgram const& program, std::vector<uint3
 
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);
+// For new text: 0 also for what a font draws in colours alone, which documents do not get.
+uint32_t FindPlainGlyph(FontProgram const& program, char32_t character);

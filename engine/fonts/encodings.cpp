@@ -290,3 +290,13 @@ char32_t TwinOf(char32_t character) {
   }
   return 0;
 }
+
+bool IsInvisible(char32_t character) {
+  constexpr char32_t kRanges[][2] = {{0, 0x20},        {0x7F, 0xA0},     {0xAD, 0xAD},
+                                     {0x2000, 0x200F}, {0x2028, 0x202F}, {0x205F, 0x206F},
+                                     {0x3000, 0x3000}, {0xFE00, 0xFE0F}, {0xFEFF, 0xFEFF}};
+  for (auto const& [first, last] : kRanges) {
+    if (character >= first && character <= last) return true;
+  }
+  return false;
+}

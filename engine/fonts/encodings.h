@@ -36,3 +36,6 @@ std::u16string_view LettersOf(std::u16string_view text);
 
 // Another character that fonts show with the same glyph, such as the Greek letter for the sign of Ohm; 0 for none.
 char32_t TwinOf(char32_t character);
+
+// Blanks, and signs that only tell how to set others.
+bool IsInvisible(char32_t character);

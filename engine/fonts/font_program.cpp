@@ -414,6 +414,7 @@ class FreeTypeProgram : public FontProgram {
     memory.Check();
     if (facts.capHeight <= 0) facts.capHeight = TopOf('H');
     if (facts.xHeight <= 0) facts.xHeight = TopOf('x');
+    facts.hasColours = FT_HAS_COLOR(face_.get()) || FT_HAS_SVG(face_.get());
     facts.isSymbolic = FindTable(TT_PLATFORM_MICROSOFT, TT_MS_ID_SYMBOL_CS) || !GlyphOfCharacter('A');
     return facts;
   }

@@ -64,6 +64,7 @@ class FontProgram {
     Box box;
     bool isFixedPitch = false, isSerif = false, isItalic = false, isBold = false, isSymbolic = false;
     bool mayBeEmbedded = true, mayBeSubset = true;
+    bool hasColours = false;  // some of its plain outlines may be empty
   };
   virtual Facts const& GetFacts() const = 0;
 

@@ -24,17 +24,6 @@ bool IsTelling(std::u16string_view text) {
   return !std::all_of(text.begin(), text.end(), isEmpty);
 }
 
-// Blanks, and signs that only tell how to set others.
-constexpr bool IsInvisible(char16_t unit) {
-  constexpr char16_t kRanges[][2] = {{0, 0x20},        {0x7F, 0xA0},     {0xAD, 0xAD},
-                                     {0x2000, 0x200F}, {0x2028, 0x202F}, {0x205F, 0x206F},
-                                     {0x3000, 0x3000}, {0xFE00, 0xFE0F}, {0xFEFF, 0xFEFF}};
-  for (auto const& [first, last] : kRanges) {
-    if (unit >= first && unit <= last) return true;
-  }
-  return false;
-}
-
 bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
 
 // Of the fonts that everybody knows by their signs.
@@ -259,7 +248,7 @@ bool Font::Body::HasGlyph(FontCode code) {
 bool Font::IsLost(FontCode code) const {
   if (!HasSubstitute() || GlyphOf(code)) return false;
   std::u16string_view const meaning = TextOf(code);
-  if (!meaning.empty()) return !std::all_of(meaning.begin(), meaning.end(), &IsInvisible);
+  if (!meaning.empty()) return !std::all_of(meaning.begin(), meaning.end(), IsInvisible);
   constexpr uint32_t kFirstLetter = 3;  // behind the signs for what is missing, nothing and the end of a line
   if (kind_ == FontKind::Composite) return code.cid >= kFirstLetter;
   std::string_view const name = body_->GlyphNamesByCode().byCode[code.value & 0xFF];
@@ -271,7 +260,7 @@ bool Font::Body::CanShow(FontCode code) {
   if (!HasGlyph(code)) return false;
   if (font.kind_ == FontKind::Type3 || font.OutlineOf(font.GlyphOf(code))) return true;
   std::u16string_view const meaning = font.TextOf(code);
-  return std::all_of(meaning.begin(), meaning.end(), &IsInvisible) || !DrawsAnything();
+  return std::all_of(meaning.begin(), meaning.end(), IsInvisible) || !DrawsAnything();
 }
 
 // Fonts for the invisible text on scanned pages don't.

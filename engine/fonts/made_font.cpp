@@ -63,7 +63,7 @@ std::vector<GlyphOfByte> ReadWinAnsi(FontProgram const& program) {
   }();
   std::vector<GlyphOfByte> bytes = plain;
   for (GlyphOfByte& one : bytes) {
-    one.glyph = one.character ? FindGlyph(program, one.character) : 0;
+    one.glyph = one.character ? FindPlainGlyph(program, one.character) : 0;
     if (!one.glyph) one.character = 0;
   }
   return bytes;
@@ -240,7 +240,7 @@ uint32_t MadeFont::GlyphOf(FontCode code) const {
 }
 
 uint32_t MadeFont::GlyphOfCharacter(char32_t character) const {
-  uint32_t const glyph = FindGlyph(program_, character);
+  uint32_t const glyph = FindPlainGlyph(program_, character);
   return glyph && vertical_ ? vertical_->VerticalForm(character, glyph) : glyph;
 }
 
@@ -503,6 +503,10 @@ std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16
   MadeFont const* const made = AsMade(font);
   if (!made) Refuse("Writing glyphs by their numbers in a file's font");
   return made->CodeOfGlyph(glyph, text);
+}
+
+void CheckRights(Font const& font) {
+  if (MadeFont const* const made = AsMade(font); made && made->IsIdentity()) made->CheckRights();
 }
 
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {

@@ -28,6 +28,9 @@ Ref<Font> MakeCompositeFont(Ref<SystemFont> const& font, Ref<CMap> const& map, A
 // Raises for fonts that were not made here with an Identity map, and for glyphs that they lack.
 std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16string_view> text);
 
+// Raises CannotEmbed when the font shows no text at all for want of the right to embed it.
+void CheckRights(Font const& font);
+
 // The dictionary of the font in this store, where these codes are shown from now on. For fonts of files that is their
 // own dictionary, copied in when it comes from elsewhere. Raises CannotEmbed when that has to be and may not be.
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes);

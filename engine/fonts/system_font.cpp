@@ -19,12 +19,14 @@
 #include "engine/base/file.h"
 #include "engine/base/folder.h"
 #include "engine/base/thread.h"
+#include "engine/fonts/embedded_program.h"
 
 namespace {
 
 namespace lib {
 
 constexpr LateLibrary kFontconfig{"libfontconfig.so.1", "libfontconfig1", "Fonts of the machine", Refuse};
+LATE_FUNCTION(kFontconfig, FcCharSetCount)
 LATE_FUNCTION(kFontconfig, FcCharSetEqual)
 LATE_FUNCTION(kFontconfig, FcCharSetHasChar)
 LATE_FUNCTION(kFontconfig, FcConfigAppFontAddDir)
@@ -143,10 +145,11 @@ struct FontFile {
   int index = 0;
   size_t place = 0;  // the directories given at start-up come first, in their order
   int format = 0;    // the better ones first
-  bool isFixedPitch = false, isSerif = false, isItalic = false, isBold = false;
-  int plainness = 0;                             // neither bold nor slanted nor narrow
-  std::vector<std::string> fullNames, families;  // in several languages
-  FcCharSet* characters = nullptr;               // null where only the font itself can tell
+  bool isFixedPitch = false, isSerif = false, isItalic = false, isBold = false, isColour = false;
+  int plainness = 0;                                          // neither bold nor slanted nor narrow
+  std::vector<std::string> fullNames, styledNames, families;  // in several languages; family and style
+  FcCharSet* characters = nullptr;                            // null where only the font itself can tell
+  uint32_t characterCount = 0;
 };
 
 std::string Text(FcPattern* pattern, char const* what, int number = 0) {
@@ -247,8 +250,8 @@ struct InstalledFiles {
   friend bool operator==(InstalledFiles const& a, InstalledFiles const& b) {
     return std::equal(a.files.begin(), a.files.end(), b.files.begin(), b.files.end(),
                       [](FontFile const& a, FontFile const& b) {
-                        return std::tie(a.path, a.index, a.name, a.fullNames, a.families) ==
-                                   std::tie(b.path, b.index, b.name, b.fullNames, b.families) &&
+                        return std::tie(a.path, a.index, a.name, a.fullNames, a.styledNames, a.families) ==
+                                   std::tie(b.path, b.index, b.name, b.fullNames, b.styledNames, b.families) &&
                                lib::FcCharSetEqual(a.characters, b.characters);
                       });
   }
@@ -275,6 +278,7 @@ class FontList {
   InstalledFiles FindInstalled() const;
   void AddDirectories();
   void Add(FontFile file);
+  void SortFiles();
 
   std::vector<std::string> const directories_;
   std::vector<std::string> folders_;  // the same, as they begin the paths of files
@@ -307,18 +311,24 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
     AddDirectories();
   }
 
+  SortFiles();
+  // Variable fonts have one name for all their styles.
+  for (size_t i = 1, first = 0; i < files_.size(); i++) {
+    FontFile& file = files_[i];
+    if (file.name != files_[first].name) first = i;
+    bool const isSameStyle = file.isBold == files_[first].isBold && file.isItalic == files_[first].isItalic;
+    if (!isSameStyle && !file.styledNames.empty()) file.name = file.styledNames[0];
+  }
+  SortFiles();
   // Of fonts with the same name, the first stays.
-  std::sort(files_.begin(), files_.end(), [](FontFile const& a, FontFile const& b) {
-    return std::tie(a.name, a.place, a.format, a.path, a.index) < std::tie(b.name, b.place, b.format, b.path, b.index);
-  });
   files_.erase(
       std::unique(files_.begin(), files_.end(), [](FontFile const& a, FontFile const& b) { return a.name == b.name; }),
       files_.end());
 
-  // A PostScript name counts more than a full name, and that more than the name of a family, which means its plainest
-  // font.
+  // A PostScript name counts more than a full name, that more than family and style, and these more than the name of a
+  // family, which means its plainest font.
   for (size_t i = 0; i < files_.size(); i++) byKey_.emplace(KeyOf(files_[i].name), i);
-  for (auto const names : {&FontFile::fullNames, &FontFile::families}) {
+  for (auto const names : {&FontFile::fullNames, &FontFile::styledNames, &FontFile::families}) {
     std::vector<size_t> order(files_.size());
     for (size_t i = 0; i < order.size(); i++) order[i] = i;
     std::stable_sort(order.begin(), order.end(), [this](size_t a, size_t b) {
@@ -374,8 +384,14 @@ void InstalledFiles::Add(FcFontSet const* fonts) {
     file.isBold = weight >= FC_WEIGHT_DEMIBOLD;
     file.isItalic = slant != FC_SLANT_ROMAN;
     file.isFixedPitch = Number(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
+    FcBool isColour = FcFalse;
+    file.isColour = lib::FcPatternGetBool(pattern, FC_COLOR, 0, &isColour) == FcResultMatch && isColour;
     file.fullNames = Texts(pattern, FC_FULLNAME);
     file.families = Texts(pattern, FC_FAMILY);
+    for (std::string const& style : Texts(pattern, FC_STYLE)) {
+      for (std::string const& family : file.families) file.styledNames.push_back(family + ' ' + style);
+    }
+    file.characterCount = lib::FcCharSetCount(file.characters);
     file.plainness = std::abs(weight - FC_WEIGHT_NORMAL) + std::abs(width - FC_WIDTH_NORMAL) + slant;
     files.push_back(std::move(file));
   }
@@ -405,6 +421,15 @@ void FontList::AddDirectories() {
       }
     });
   }
+}
+
+// By name, the best of each name first.
+void FontList::SortFiles() {
+  auto const rank = [](FontFile const& file) {
+    return std::tuple(std::string_view(file.name), file.place, file.plainness, ~file.characterCount, file.format,
+                      std::string_view(file.path), file.index);
+  };
+  std::sort(files_.begin(), files_.end(), [&](FontFile const& a, FontFile const& b) { return rank(a) < rank(b); });
 }
 
 void FontList::Add(FontFile file) {
@@ -547,8 +572,10 @@ Ref<SystemFont> SystemFont::WithCharacter(char32_t character, Wanted const& aske
   };
   std::shared_ptr<FontList const> const list = InstalledFonts();
   auto const shows = [character](FontFile const& file) {
-    if (file.characters) return bool(lib::FcCharSetHasChar(file.characters, character));
-    return Get(file.path, file.index, file.name, false)->Open()->GlyphOfCharacter(character) != 0;
+    if (file.characters && !lib::FcCharSetHasChar(file.characters, character)) return false;
+    if (file.characters && !file.isColour) return true;
+    FontProgram const& program = *Get(file.path, file.index, file.name, false)->Open();
+    return program.GlyphOfCharacter(character) && FindPlainGlyph(program, character);
   };
   FontFile const* best = nullptr;
   for (FontFile const& file : list->Files()) {

@@ -9,6 +9,7 @@
 #include "engine/fonts/embedded_program.h"
 #include "engine/objects/object.h"
 #include "engine/writing/spelling.h"
+#include "tests/engine/fonts/changed_font.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -112,6 +113,13 @@ TEST(MadeFonts, GrowWithTheTextAfterASave) {
 
 TEST(MadeFonts, TellWhatTheyLack) {
   ThrowErrors const throws;
+  ChangedFont coloured("LiberationMono-Regular.ttf"), forbidden("LiberationMono-Regular.ttf");
+  coloured.TakeShapes({SystemFont::Read(coloured.bytes)->Program().GlyphOfCharacter('R')});
+  forbidden.ForbidEmbedding();
+  auto const make = [](ChangedFont const& font) {
+    return MakeCompositeFont(SystemFont::Read(font.bytes), CMap::Named("Identity-H"), Atom::None,
+                             FontCreateFlags::EmbedOnSave);
+  };
   struct {
     Ref<Font> font;
     char const* text;
@@ -121,12 +129,16 @@ TEST(MadeFonts, TellWhatTheyLack) {
       {MakeFont(SystemFont::Find("Helvetica"), FontCreateFlags::None), "aбb", 1},
       {FontsOf({{"Helvetica", "Identity-H", ""}})[0], "aб😀", 2},
       {FontsOf({{"DejaVu Sans", "Identity-H", ""}})[0], "😀\n", 2},
+      {make(coloured), "A RGB", 2},
+      {make(forbidden), "A", 0},
   };
   for (auto const& one : kCases) {
     size_t missing = 99;
     bool const isWhole = one.font->Encode(Utf8ToUtf16(one.text), &missing).has_value();
     EXPECT_EQ(one.missing, isWhole ? -1 : static_cast<int>(missing)) << one.text;
   }
+  CheckRights(*make(coloured));
+  EXPECT_FAILS(CannotEmbed, CheckRights(*make(forbidden)));
 }
 
 // Whatever other documents of the thread say, even in fonts whose glyphs take all codes.

@@ -10,6 +10,7 @@
 #include "engine/base/thread.h"
 #include "engine/fonts/font.h"
 #include "engine/objects/object.h"
+#include "tests/engine/fonts/changed_font.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -59,14 +60,40 @@ TEST(SystemFonts, AreListedOnceByName) {
 TEST(SystemFonts, AreFoundWhereTheMachineIsToldToLook) {
   std::string const folder = testing::TempDir() + "fonts-" + std::to_string(getpid());
   std::filesystem::create_directories(folder + "/conf.d");
+  std::filesystem::create_directories(folder + "/own");
+  struct {
+    char const *file, *family, *style, *name;
+  } const kOwn[] = {
+      // Variable fonts have one name for all their styles.
+      {"LiberationMono-Italic.ttf", "Changing", "Italic", "Changing"},
+      {"LiberationMono-Regular.ttf", "Changing", "Regular", "Changing"},
+      // The one with fewer characters comes first by its path.
+      {"PlainSymbols.ttf", "Twice", "Regular", "Twice"},
+      {"LiberationSerif-Regular.ttf", "Twice", "Regular", "Twice"},
+      {"LiberationMono-Bold.ttf", "Single", "Bold", "Odd"},
+  };
+  for (size_t i = 0; i < std::size(kOwn); i++) {
+    ChangedFont font(kOwn[i].file);
+    font.SetNames(kOwn[i].family, kOwn[i].style, kOwn[i].name);
+    std::ofstream(folder + "/own/" + std::to_string(i) + ".ttf") << font.bytes;
+  }
   std::ofstream(folder + "/fonts.conf") << "<fontconfig><include ignore_missing=\"yes\">conf.d</include><cachedir>"
                                         << folder << "/caches</cachedir></fontconfig>";
   std::ofstream(folder + "/conf.d/10-places.conf")
-      << "<fontconfig><dir>" << std::filesystem::absolute(RESOURCES_DIR "/Font").string() << "</dir></fontconfig>";
+      << "<fontconfig><dir>" << std::filesystem::absolute(RESOURCES_DIR "/Font").string() << "</dir><dir>" << folder
+      << "/own</dir></fontconfig>";
   setenv("FONTCONFIG_PATH", folder.c_str(), 1);
   std::thread([] {
     StartThread({});  // without fonts of its own
     EXPECT_EQ("DejaVuSans", FileOf(SystemFont::Find("DejaVu Sans")));
+    EXPECT_EQ("LiberationSans", FileOf(SystemFont::Find("Liberation Sans Regular")));
+    EXPECT_EQ("Odd", FileOf(SystemFont::Find("Single Bold")));
+    for (char const* const name : {"Changing", "Changing Regular", "Changing Italic"}) {
+      Ref<SystemFont> const font = SystemFont::Find(name);
+      ASSERT_TRUE(font) << name;
+      EXPECT_EQ(std::string_view(name) == "Changing Italic", font->GetInfo().facts.isItalic) << name;
+    }
+    EXPECT_TRUE(SystemFont::Find("Twice")->Program().GlyphOfCharacter('A'));
   }).join();
   unsetenv("FONTCONFIG_PATH");
   std::filesystem::remove_all(folder);

@@ -145,11 +145,18 @@ class Redrawing {
     KeepGlyphs(IsComposite::Yes);
     std::vector<DrawnGlyph> glyphs;
     std::string set(1, '\x80');
+    auto const add = [&set](uint32_t cid) {
+      if (set.size() <= cid / 8) set.resize(cid / 8 + 1);
+      set[cid / 8] = static_cast<char>(set[cid / 8] | 0x80 >> cid % 8);
+    };
     for (auto const& [cid, code] : codes_) {
       if (!keepsGlyphs_) glyphs.push_back(Draw(*font_, code));
       if (!keepsGlyphs_) glyphs.back().code = cid;
-      if (set.size() <= cid / 8) set.resize(cid / 8 + 1);
-      set[cid / 8] = static_cast<char>(set[cid / 8] | 0x80 >> cid % 8);
+      add(cid);
+    }
+    if (keepsGlyphs_ && IsPlain()) {  // then glyphs that are parts of others have CIDs, too
+      uint32_t const count = FontProgram::Read(kept_.bytes)->GlyphCount();
+      for (uint32_t cid = 1; cid < count; cid++) add(cid);
     }
     QorObj const descriptor = Describe(std::move(glyphs), IsComposite::Yes), descendant = OwnDescendant(dictionary_);
     if (kind_ == Codes::New || !HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
@@ -184,11 +191,12 @@ class Redrawing {
     }
     keepsGlyphs_ = Attempt([&] { kept_.bytes = OrderTrueType(*font_->Program(), glyphs, codes); });
   }
+  // Whether the CIDs are the numbers of the glyphs.
+  bool IsPlain() const { return codes_.empty() || codes_.rbegin()->first == codes_.size(); }
   QorObj GlyphMap() const {
     std::vector<GlyphOfCid> glyphs;
     for (auto const& [cid, code] : codes_) glyphs.push_back({cid, static_cast<uint32_t>(glyphs.size() + 1)});
-    bool const isPlain = codes_.empty() || codes_.rbegin()->first == codes_.size();
-    return isPlain ? NewName({}, "Identity") : NewGlyphMap(store_, glyphs);
+    return IsPlain() ? NewName({}, "Identity") : NewGlyphMap(store_, glyphs);
   }
 
   QorObj OldDescriptor() const {

@@ -14,9 +14,9 @@ void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes);
 // stay those of all letters that it had.
 void ReduceFont(QorObj dictionary, std::vector<FontCode> const& codes);
 
-// The same with other codes: of one byte in simple fonts, of one or two in composite ones, where they are the CIDs,
-// too. Fonts of Type 3 keep their glyphs, by new names, simple ones that are not embedded do without. Raises where a
-// letter would be lost.
+// The same with other codes: of one byte in simple fonts, of one or two in composite ones, where those of two are the
+// CIDs, too. Fonts of Type 3 keep their glyphs, by new names, simple ones that are not embedded do without. Raises
+// where a letter would be lost.
 struct NewCode {
   FontCode old, now;
 };

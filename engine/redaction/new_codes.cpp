@@ -69,14 +69,18 @@ std::optional<std::vector<NewCode>> NumberedAnew(Font const& font, std::vector<F
   bool const isShort = size == 1;
   if (sorted.size() > (isShort ? 0x100 : 0xFFFF)) return {};
   std::vector<NewCode> numbered;
+  auto const add = [&](FontCode old, uint32_t value, uint32_t bytes) {
+    bool const isComposite = font.Type() == FontKind::Composite;  // with CIDs from 1 on, whatever the codes are
+    numbered.push_back({old, {value, isComposite ? static_cast<uint32_t>(numbered.size()) + 1 : value, bytes}});
+  };
   uint32_t next = isShort ? kBlank + 1 : 1;
   for (auto const& [key, code] : sorted) {
     if (keepsCodes || Font::IsBlank(code)) {
-      numbered.push_back({code, {code.value, code.value, code.size}});
+      add(code, code.value, code.size);
       continue;
     }
     uint32_t const value = isShort ? next & 0xFF : next;  // which never comes to the blank
-    numbered.push_back({code, {value, value, isShort ? 1u : 2u}});
+    add(code, value, isShort ? 1 : 2);
     next++;
   }
   return numbered;

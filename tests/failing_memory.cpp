@@ -28,7 +28,10 @@ void Listen() {
   wasUnheard |= sigismember(&blocked, SIGPWR) == 1;
 }
 
-bool Fails() {
+// The address sanitizer asks for memory before it can check anything.
+#define UNCHECKED __attribute__((no_sanitize("address", "undefined")))
+
+UNCHECKED bool Fails() {
   if (listens) Listen();
   if (failure.callsLeft < 0 || failure.callsLeft-- > 0) return false;
   if (failure.isLasting) failure.callsLeft = 0;
@@ -46,13 +49,13 @@ Function* Real(Function*, char const* name) {
 
 // In place of the C library's, for all libraries of the process. Large blocks leave errno as it is where the C library
 // gets them at its second try only, so that all tests show that nobody takes that for a failure.
-#define TAKES_MEMORY(name, parameters, arguments, bytes)                    \
-  extern "C" __attribute__((visibility("default"))) void* name parameters { \
-    static auto* const real = Real(&name, #name);                           \
-    if (Fails()) return nullptr;                                            \
-    void* const made = real arguments;                                      \
-    if (bytes >= 100'000) errno = ENOMEM;                                   \
-    return made;                                                            \
+#define TAKES_MEMORY(name, parameters, arguments, bytes)                              \
+  extern "C" __attribute__((visibility("default"))) UNCHECKED void* name parameters { \
+    static auto* const real = Real(&name, #name);                                     \
+    if (Fails()) return nullptr;                                                      \
+    void* const made = real arguments;                                                \
+    if (bytes >= 100'000) errno = ENOMEM;                                             \
+    return made;                                                                      \
   }
 #ifndef __SANITIZE_THREAD__  // which cannot do without its own
 TAKES_MEMORY(malloc, (size_t size) noexcept, (size), size)

@@ -127,8 +127,12 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
     mostKept_ += SizeOf(stream);
     return stream;
   }
-  uint64_t memory = 0;
-  for (Object const& object : stream.objects) memory += PackedMemoryFor(TextOf(stream, object), memory_ + memory);
+  constexpr uint64_t kHarmless = 1 << 22;
+  uint64_t memory = stream.text.size();
+  if (memory_ + memory > kHarmless) {
+    memory = 0;
+    for (Object const& object : stream.objects) memory += PackedMemoryFor(TextOf(stream, object));
+  }
   if (memory > left) FailForMemory();
   memory_ += memory;
   known_.insert(number);

@@ -33,9 +33,8 @@ void MendReferences(ObjectStore& store) { store.Inside().MendReferences(); }
 uint64_t MostPackedMemory(uint64_t fileSize) { return (uint64_t{1} << 28) + 64 * fileSize; }
 
 // A short text can hold very many containers: "[]" alone becomes 40 bytes. A string takes as much as its letters.
-uint64_t PackedMemoryFor(std::string_view object, uint64_t before) {
-  constexpr uint64_t kHarmless = 1 << 20, kPlace = 16, kPerToken = 16, kPerNode = 56, kUsual = 2048;
-  if (before + object.size() < kHarmless) return kPlace + object.size();
+uint64_t PackedMemoryFor(std::string_view object) {
+  constexpr uint64_t kPlace = 16, kPerToken = 16, kPerNode = 56, kUsual = 2048;
   uint64_t tokens = 0, nodes = 0;
   bool wasSpace = true;
   int level = 0;  // within a string

@@ -35,6 +35,6 @@ void MendReferences(ObjectStore& store);            // if what was read of the c
 // What the objects of object streams may take in memory once they are read: a small file could fill it. That is not
 // enough memory, and no damage. Writers pack less than half as much, so that readers never refuse it.
 uint64_t MostPackedMemory(uint64_t fileSize);
-uint64_t PackedMemoryFor(std::string_view object, uint64_t before);  // of its text; others take so much already
+uint64_t PackedMemoryFor(std::string_view object);  // its text
 
 }  // namespace objects

@@ -6,7 +6,7 @@
 namespace objects {
 
 bool ObjectPack::Add(uint32_t number, std::string_view text, uint64_t fileSize) {
-  uint64_t const memory = PackedMemoryFor(text, memory_);
+  uint64_t const memory = PackedMemoryFor(text);
   if (memory_ + memory > MostPackedMemory(fileSize) / 2) return false;
   memory_ += memory;
   if (count_++) text_ += '\n';

@@ -398,7 +398,7 @@ TEST(HostileFiles, ObjectStreamsDoNotFillTheMemory) {
   for (int i = 0; i < 1'500'000; i++) room += "[]";
   int32_t const first = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
   int32_t last = 0;
-  for (int i = 0; i < 3; i++) last = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
+  for (int i = 0; i < 4; i++) last = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
   auto const store = OpenPdf(file.Finish());
   store->SuppressErrors(true);
   for (int32_t number = first; number < last; number += 2) EXPECT_EQ(7, GetInteger(store->FindByNumber(number)));

@@ -14,6 +14,7 @@
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "engine/structure/default_appearance.h"
 #include "engine/structure/form_fields.h"
@@ -339,5 +340,6 @@ QorObj FieldLook::Make() {
 
 QorObj MakeFieldLook(Document& document, QorObj widget) {
   if (GetName(GetEntry(widget, Names::Subtype)) != Names::Widget) return {};
+  ShowTemporarilyFor(document.Store().Handle());
   return FieldLook(document, widget).Make();
 }

@@ -79,6 +79,7 @@ struct Use {
   size_t written = 0;         // codes that the dictionary knows of
   bool isWanted = false;      // embedded, since a caller has asked for it
   bool isEmbedded = false;
+  uint64_t purpose = 0;  // in the temporary document: the store that its text is for
 };
 
 struct Plan {
@@ -212,6 +213,7 @@ class MadeFont final : public Font {
 struct KnownPlans : ThreadPart {
   using Key = std::tuple<SystemFont const*, std::string, std::string, FontCreateFlags>;
   std::map<Key, CoreFont> fonts;  // not held
+  uint64_t purpose = 0;           // as in Use
 };
 
 Ref<MadeFont> MadeFont::Make(Plan plan) {
@@ -355,6 +357,9 @@ Path const* MadeFont::OutlineOf(uint32_t glyph) const {
 
 QorObj MadeFont::DictionaryIn(QorDoc store) {
   Use& use = UseIn(store);
+  uint64_t const purpose = store == TemporaryStore().Handle() ? Part<KnownPlans>().purpose : 0;
+  if (use.purpose != purpose) use = {};
+  use.purpose = purpose;
   if (IsNull(use.dictionary)) {  // also when new content was taken back, and the font with it
     use.dictionary = plan_.MakeDictionary(store);
     use.written = 0;
@@ -521,6 +526,13 @@ QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
   if (IsNull(dictionary)) Refuse("Writing text in a font that has gone with its document");
   if (!IsIndirect(dictionary) || GetStore(dictionary) == store) return dictionary;
   return Import(*ObjectStore::Find(GetStore(dictionary)), *ObjectStore::Find(store)).Bring(dictionary);
+}
+
+void ShowTemporarilyFor(QorDoc store) {
+  uint64_t& purpose = Part<KnownPlans>().purpose;
+  if (purpose == store.value) return;
+  Document::Temporary().Part<ShownFonts>().Settle(Purpose::Copying, SaveFlags::None);
+  purpose = store.value;
 }
 
 bool ShowOnly(QorDoc store, Font const& font, std::vector<FontCode> const& codes) {

@@ -35,6 +35,10 @@ void CheckRights(Font const& font);
 // own dictionary, copied in when it comes from elsewhere. Raises CannotEmbed when that has to be and may not be.
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes);
 
+// What the temporary document shows from now on is for this one, and gets dictionaries that say nothing of what it has
+// shown for others.
+void ShowTemporarilyFor(QorDoc store);
+
 // The store shows no others of its codes any more. Answers whether the font goes on bringing its dictionary there up to
 // date: else, when there are none or for fonts of files, that is left to the caller.
 bool ShowOnly(QorDoc store, Font const& font, std::vector<FontCode> const& codes);

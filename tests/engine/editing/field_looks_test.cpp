@@ -4,6 +4,8 @@
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
+#include "engine/editing/lettering.h"
+#include "engine/fonts/cmap.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
 #include "tests/engine/save_support.h"
@@ -155,6 +157,28 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   PutEntry(both, Names::V, NewString({}, "late"));
   RemoveEntry(store.Catalog(), Names::AcroForm);
   expect("drawn late late drawn");
+}
+
+// Fonts tell nothing of what other documents of the thread show.
+TEST(FilledFields, HaveTheirOwnLettersAlone) {
+  ThrowErrors const throws;
+  Folder const folder;
+  Ref<Font> const kept = FontCalled("Helv");  // as a caller may
+  for (char const* const letter : {"X", "Y", "Z"}) {
+    TestDocument const document(Form(""));
+    PutEntry(document.Object(4), Names::V, NewString({}, letter));
+    std::string const path = folder / letter;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    std::string found;
+    for (QorObj const object : ObjectStore::Find(RARuziv::GetObjectStore(copy))->IndirectObjects()) {
+      if (!HasEntry(object, Names::ToUnicode)) continue;
+      for (char const code : {'X', 'Y', 'Z'}) {
+        found += Utf16ToUtf8(ReadCharacterMap(GetEntry(object, Names::ToUnicode))->TextOf(code));
+      }
+    }
+    EXPECT_EQ(letter, found);
+  }
 }
 
 // In pages that came from another document, or from the same one.

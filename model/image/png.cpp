@@ -27,7 +27,10 @@ class Png {
         [](png_structp, size_t size) { return MemoryWatch::Take(size); },
         [](png_structp, void* block) { std::free(block); });
     if (png) info = png_create_info_struct(png);
-    if (!info) throw std::bad_alloc();
+    if (!info) {
+      png_destroy_write_struct(&png, nullptr);
+      throw std::bad_alloc();
+    }
     png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
   }
   ~Png() { png_destroy_write_struct(&png, &info); }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "engine/base/error.h"
+#include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/document/pages.h"
 #include "engine/editing/live_content.h"

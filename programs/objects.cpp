@@ -7,6 +7,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
+#include "engine/base/file.h"
 #include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/objects/object.h"

@@ -10,6 +10,7 @@
 #include "engine/annotations/redaction_mark.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/switches.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 #include "engine/document/pages.h"

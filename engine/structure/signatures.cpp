@@ -16,6 +16,24 @@ constexpr char kPermissions[] = "Perms";
 
 bool IsForSignature(QorObj field) { return GetName(InheritedEntry(field, Names::FT)) == Names::Sig; }
 
+// Also those that only a page lists, and no form.
+template <class Procedure>
+void ForEachSignatureField(Document& document, Procedure procedure) {
+  std::unordered_set<uint64_t> known;
+  auto const take = [&](QorObj field) {
+    bool const isNew = known.insert(field.value).second;
+    if (isNew && IsForSignature(field)) procedure(field);
+    return isNew;
+  };
+  ForEachField(document, take);
+  for (QorObj const page : document.Part<Pages>().All()) {
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj field) {
+      while (IsDictionary(field) && take(field)) field = GetEntry(field, Names::Parent);
+      return true;
+    });
+  }
+}
+
 // With no signature left, others may change the file again as they like.
 void LetFileBeRewritten(QorObj form) {
   constexpr int32_t kAppendOnly = 2;
@@ -32,28 +50,15 @@ bool HasSignature(Document& document) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   QorObj const permissions = GetEntry(document.Store().Catalog(), MakeAtom(kPermissions));
   bool has = !EnumerateEntries(permissions, [](QorObj, QorObj signature) { return !IsDictionary(signature); });
-  if (!has) ForEachField(document, [&has](QorObj field) { has = has || IsSigned(field); });
+  if (!has) ForEachSignatureField(document, [&has](QorObj field) { has = has || IsSigned(field); });
   return has;
 }
 
 void RemoveSignatures(Document& document) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  auto const empty = [](QorObj field) {
-    if (!IsForSignature(field)) return;
+  ForEachSignatureField(document, [](QorObj field) {
     for (Atom const key : {Names::V, MakeAtom("DV")}) RemoveEntry(field, key);
-  };
-  ForEachField(document, empty);
-  // Some files have fields that their form does not list.
-  std::unordered_set<uint64_t> known;
-  for (QorObj const page : document.Part<Pages>().All()) {
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj field) {
-      while (IsDictionary(field) && known.insert(field.value).second) {
-        empty(field);
-        field = GetEntry(field, Names::Parent);
-      }
-      return true;
-    });
-  }
+  });
   RemoveEntry(document.Store().Catalog(), MakeAtom(kPermissions));
   ForgetLostSignatures(document);
 }
@@ -62,7 +67,7 @@ void ForgetLostSignatures(Document& document) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   QorObj const catalog = document.Store().Catalog(), permissions = GetEntry(catalog, MakeAtom(kPermissions));
   std::unordered_set<uint64_t> held;
-  ForEachField(document, [&held](QorObj field) {
+  ForEachField(document, [&held](QorObj field) {  // pages may still list the one that goes
     if (IsSigned(field)) held.insert(InheritedEntry(field, Names::V).value);
   });
   std::vector<Atom> lost;

@@ -55,6 +55,13 @@ TEST(Signatures, TakeTheirTracesAlongWhenTheyGo) {
   }
 }
 
+TEST(Signatures, CountAlsoInFieldsThatOnlyAPageLists) {
+  TestDocument const opened(Signed());
+  Document& document = Document::Of(opened);
+  for (char const* const key : {"Perms", "AcroForm"}) RemoveEntry(document.Store().Catalog(), MakeAtom(key));
+  EXPECT_TRUE(HasSignature(document));
+}
+
 TEST(Signatures, AsUsageRightsEndWithAWholeNewFile) {
   Folder const folder;
   std::string const path = folder / "form.pdf", copy = folder / "copy.pdf";

@@ -148,10 +148,16 @@ bool HasNormalBlending(Effects const& effects) {
   return effects.blendMode == BlendMode::Normal || effects.blendMode == BlendMode::Compatible;
 }
 
-std::shared_ptr<Effects const> EffectsInGroup(Effects const& around) {
+std::shared_ptr<Effects> WithoutSoftMask(Effects const& around) {
   auto effects = std::make_shared<Effects>(around);
+  effects->softMask = effects->dictionary = {};
+  effects->given = {};
+  return effects;
+}
+
+std::shared_ptr<Effects const> EffectsInGroup(Effects const& around) {
+  std::shared_ptr<Effects> effects = WithoutSoftMask(around);
   effects->fillOpacity = effects->strokeOpacity = 1;
   effects->blendMode = BlendMode::Normal;
-  effects->softMask = {};
   return effects;
 }

@@ -21,5 +21,7 @@ QorObj ExtGStateOf(Effects const& effects);
 
 bool HasNormalBlending(Effects const& effects);
 
+std::shared_ptr<Effects> WithoutSoftMask(Effects const& around);
+
 // A transparency group begins opaque, with plain blending and without a mask: these apply to it as a whole.
 std::shared_ptr<Effects const> EffectsInGroup(Effects const& around);

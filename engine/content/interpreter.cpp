@@ -11,6 +11,7 @@
 #include "engine/content/inline_image.h"
 #include "engine/content/nesting.h"
 #include "engine/content/resources.h"
+#include "engine/content/shown_image.h"
 #include "engine/document/pages.h"
 #include "engine/images/image.h"
 #include "engine/objects/damage.h"
@@ -117,6 +118,7 @@ class Content {
   void PlaceObject();
   void PaintShading();
   void PlaceInlineImage();
+  void ShowImage(QorObj stream, InlineImage const* inlineImage);
   void RunPaints(bool fills, bool strokes);  // what lies in the tiles and masks that something is painted with
   void RunInner(InnerContent const& inner);
 
@@ -564,8 +566,7 @@ void Content::PlaceObject() {
   Atom const subtype = GetName(GetEntry(object, Names::Subtype));
   if (subtype == Names::Image) {
     if (!run_.Wants(Sink::kImages)) return;
-    run_.sink.TakeImage({state_, object, nullptr, resources_.Dictionary(), Here()});
-    RunPaints(GetBoolean(GetEntry(object, Names::ImageMask)), false);
+    ShowImage(object, nullptr);
   } else {
     run_.Form(object, state_, Here());
   }
@@ -599,8 +600,22 @@ void Content::PlaceInlineImage() {
   if (!run_.Wants(Sink::kImages) || (!IsShown() && !run_.Wants(Sink::kHidden))) return;
   QorObj const dictionary = text.dictionary.Get();
   InlineImage const image{dictionary, text.entries, text.data};
-  run_.sink.TakeImage({state_, {}, &image, resources_.Dictionary(), Here()});
-  RunPaints(GetBoolean(EntryOf(dictionary, Names::ImageMask, Names::IM)), false);
+  ShowImage({}, &image);
+}
+
+void Content::ShowImage(QorObj stream, InlineImage const* inlineImage) {
+  ShownImage const image{state_, stream, inlineImage, resources_.Dictionary(), Here()};
+  bool hasMask = false;
+  if (!IsNull(state_.effects->softMask)) Attempt([&] { hasMask = ImageOf(image).HasMask(); });
+  if (hasMask) {
+    GraphicState state = state_;
+    state.effects = WithoutSoftMask(*state_.effects);
+    run_.sink.TakeImage({state, stream, inlineImage, image.resources, image.range, state_});
+  } else {
+    run_.sink.TakeImage(image);
+  }
+  QorObj const entries = inlineImage ? inlineImage->dictionary : stream;
+  RunPaints(GetBoolean(EntryOf(entries, Names::ImageMask, Names::IM)), false);
 }
 
 // ---- Marked content -------------------------------------------------------------------------------------------------

@@ -80,11 +80,12 @@ struct InlineImage {
 };
 
 struct ShownImage {
-  GraphicState const& state;       // the image fills the unit square
-  QorObj stream;                   // null for an inline image
+  GraphicState const& state;  // without the soft mask, where the image has a mask of its own; it fills the unit square
+  QorObj stream;              // null for an inline image
   InlineImage const* inlineImage;  // null for others
   QorObj resources;                // for color spaces by name
   Range range;
+  GraphicState const& given = state;  // as the content has set it
 };
 
 struct PaintedShading {

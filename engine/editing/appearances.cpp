@@ -1,5 +1,8 @@
 #include "engine/editing/appearances.h"
 
+#include <algorithm>
+#include <string_view>
+
 #include "engine/api/codes_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/quarter_turns.h"
@@ -20,7 +23,7 @@ AnnotationFlags FlagsOf(QorObj annotation) {
 
 bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
   AnnotationFlags const flags = FlagsOf(annotation);
-  if (Has(flags, AnnotationFlags::Hidden)) return false;
+  if (Has(flags, AnnotationFlags::Hidden) || IsLeftOutAsUnknown(annotation)) return false;
   if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
   QorObj const layer = GetEntry(annotation, Names::OC);
@@ -55,6 +58,17 @@ Matrix Upright(QorObj annotation, int rotation) {
 }
 
 }  // namespace
+
+bool IsLeftOutAsUnknown(QorObj annotation) {
+  static constexpr std::string_view kKnown[] = {
+      "Text",        "Link",      "FreeText",       "Line",     "Square",    "Circle",     "Polygon",
+      "PolyLine",    "Highlight", "Underline",      "Squiggly", "StrikeOut", "Caret",      "Stamp",
+      "Ink",         "Popup",     "FileAttachment", "Sound",    "Movie",     "Screen",     "Widget",
+      "PrinterMark", "TrapNet",   "Watermark",      "3D",       "Redact",    "Projection", "RichMedia"};
+  return Has(FlagsOf(annotation), AnnotationFlags::Invisible) &&
+         std::find(std::begin(kKnown), std::end(kKnown), AtomText(GetName(GetEntry(annotation, Names::Subtype)))) ==
+             std::end(kKnown);
+}
 
 std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers) {
   int const rotation = document.Part<Pages>().Rotation(page);

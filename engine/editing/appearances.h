@@ -24,5 +24,8 @@ Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj fo
 // Of those that are visible, in the order of drawing. What is damaged is left out.
 std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers);
 
+// Flagged "Invisible", and of a kind that PDF does not know: no viewer shows it, whatever its form.
+bool IsLeftOutAsUnknown(QorObj annotation);
+
 // Links have a border at most, which no appearance has to draw. Does nothing for others. The place is that of the page.
 void DrawLinkBorder(QorObj annotation, Matrix const& place, Sink& sink);

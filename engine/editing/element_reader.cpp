@@ -78,7 +78,7 @@ class ElementReader : public Sink {
       element->inlineData = image.inlineImage->data;
       element->named = SpaceNamedBy(image.inlineImage->dictionary, image.resources);
     }
-    Add(element, image.state, image.range);
+    Add(element, image.given, image.range);
   }
 
   void TakeShading(PaintedShading const& shading) override {

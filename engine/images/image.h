@@ -34,9 +34,10 @@ struct Image {
     uint32_t low, high;
   };
   std::vector<Key> key;
-  HeldObject mask;            // a stencil that cuts it out; null: none
-  HeldObject softMask;        // an image that is its opacity; null: none
-  int softMaskInData = 0;     // "SMaskInData" of JPX; 2: its matte counts for the image itself
+  HeldObject mask;         // a stencil that cuts it out; null: none
+  HeldObject softMask;     // an image that is its opacity; null: none
+  int softMaskInData = 0;  // "SMaskInData" of JPX; 2: its matte counts for the image itself
+  bool HasMask() const { return softMask || softMaskInData || mask || !key.empty(); }  // of any of these kinds
   std::vector<double> matte;  // of a soft mask: the color with which the samples of its image are mixed already
   ImageFilter filter = ImageFilter::None;  // that its data need besides those of all streams
   uint8_t missing = 0;                     // what stands for bytes that data without a codec lack at their end

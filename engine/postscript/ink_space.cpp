@@ -14,6 +14,13 @@ void AddNames(ProgramText& text, std::vector<Atom> const& inks) {
 
 }  // namespace
 
+bool HasInksForPrinters(ColorSpace const& space) {
+  if (space.Family() != Names::Separation && space.Family() != Names::DeviceN) return false;
+  constexpr size_t kLongestName = 127;  // a longer one ends the job
+  std::vector<Atom> const inks = space.Inks();
+  return std::all_of(inks.begin(), inks.end(), [](Atom ink) { return AtomText(ink).size() <= kLongestName; });
+}
+
 std::string SpellInkSpace(ColorSpace const& space, ColorConversion const& toCmyk) {
   int const count = space.Components();
   std::vector<double> inks(size_t(count) * count), cmyk(size_t(count) * 4);
@@ -39,7 +46,7 @@ bool AddInks(ProgramText& text, Color const& color, std::vector<double> const& o
              int level) {
   ColorSpace const& space = *color.Space();
   bool const isProcess = leavesOthers && space.Family() == Names::DeviceCMYK;
-  if (!isProcess && space.Family() != Names::Separation && space.Family() != Names::DeviceN) return false;
+  if (!isProcess && !HasInksForPrinters(space)) return false;
   std::vector<Atom> inks = space.Inks();
   std::vector<double> amounts(color.Components(), color.Components() + space.Components());
   for (size_t i = inks.size(); isProcess && i-- > 0;) {

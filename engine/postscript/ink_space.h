@@ -6,6 +6,8 @@
 #include "engine/color/color.h"
 #include "engine/postscript/program_text.h"
 
+bool HasInksForPrinters(ColorSpace const& space);  // spot colors, with names that the language allows
+
 // The space of a picture, as an array. Devices without the inks show the sum of what each looks like, which the
 // conversion to CMYK tells.
 std::string SpellInkSpace(ColorSpace const& space, ColorConversion const& toCmyk);

@@ -55,7 +55,7 @@ Conversion ProgramColors::From(ColorSpace const& space, GraphicState const& stat
 
 ProgramColors::Target ProgramColors::TargetFor(ColorSpace const& space, GraphicState const& state) const {
   ColorSpace const& colors = space.IsIndexed() ? *space.Base() : space;
-  if (keepsInks && (colors.Family() == Names::Separation || colors.Family() == Names::DeviceN)) {
+  if (keepsInks && HasInksForPrinters(colors)) {
     return {space.ToInks(), SpellInkSpace(colors, *colors.To({WorkingProfile(WorkingSpace::Cmyk)}))};
   }
   Conversion conversion = From(space, state);

@@ -10,6 +10,7 @@
 #include "engine/base/text.h"
 #include "engine/color/values.h"
 #include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
 #include "engine/editing/filled_fields.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -51,7 +52,7 @@ std::u16string TextsOf(QorObj annotation) {
 bool IsHidden(QorObj annotation) {
   auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
   bool const isOnPaper = Has(flags, AnnotationFlags::Print), isOnScreen = !Has(flags, AnnotationFlags::NoView);
-  return Has(flags, AnnotationFlags::Hidden) || !(isOnPaper || isOnScreen);
+  return Has(flags, AnnotationFlags::Hidden) || !(isOnPaper || isOnScreen) || IsLeftOutAsUnknown(annotation);
 }
 
 std::u16string DescriptionsOf(QorObj properties) {

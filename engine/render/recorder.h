@@ -107,6 +107,7 @@ class Recorder : public Sink {
                 PixelBox const& box);
   bool AddContours(ContourWriter& writer, bool isEvenOdd, Item& item);
 
+  bool TakeCharacters(ShownText const& text);
   bool FillText(ShownText const& text, Item& item);
   void PaintOverwriting(Item const& glyphs, ShownText const& text);
   void AddToTextObject(PixelBox const& box, bool isOverwriting);

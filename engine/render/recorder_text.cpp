@@ -11,6 +11,10 @@ namespace {
 constexpr double kLargest = 48;  // pixels of an em: larger glyphs are paths
 
 double SizeOf(Matrix const& glyph) { return std::hypot(glyph.a, glyph.b) + std::hypot(glyph.c, glyph.d); }
+double SizeOf(ShownText const& text) {
+  TextState const& state = text.state.text;
+  return SizeOf(Matrix::Scale(state.size * state.scale, state.size) * text.matrix);
+}
 
 bool IsPlaced(Matrix const& glyph) {
   constexpr double kFar = 1 << 24;
@@ -33,7 +37,10 @@ void Recorder::TakeText(ShownText const& text) {
                          mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
   Effects const& effects = *state.effects;
   bool const isOpaque = (effects.fillOpacity == 1 || !isFilled) && (effects.strokeOpacity == 1 || !isStroked);
-  bool const isOverwriting = effects.textKnockout && !(isOpaque && IsPlain(effects));
+  bool const isMixed = !(isOpaque && IsPlain(effects)), isOverwriting = effects.textKnockout && isMixed;
+  // Small letters are painted one after the other anyway.
+  bool const showsOverlaps = !effects.textKnockout && isMixed && (isStroked || SizeOf(text) > 2 * kLargest);
+  if (showsOverlaps && TakeCharacters(text)) return;
   size_t const place = list_.items.size();
   if (textObject_.number != text.textObject || textObject_.end != place) {
     textObject_ = {text.textObject, place, place, list_.masks.size()};
@@ -55,6 +62,27 @@ void Recorder::TakeText(ShownText const& text) {
     paint(isFilled ? Use::Fill : Use::Stroke);
   }
   if (!used.IsEmpty()) AddToTextObject(used, isOverwriting);
+}
+
+// Each for itself. False: there is only one.
+bool Recorder::TakeCharacters(ShownText const& text) {
+  Font const& font = *text.state.text.font;
+  Matrix place = text.textMatrix;
+  for (ShownText::Piece const& piece : text.pieces) {
+    for (std::string_view rest = piece.string; !rest.empty();) {
+      std::string_view const string = rest;
+      font.Next(rest);
+      if (rest.empty() && text.pieces.size() == 1 && string.size() == piece.string.size()) return false;
+      std::vector<ShownText::Piece> const character = {
+          {string.substr(0, string.size() - rest.size()), rest.empty() ? piece.adjustment : 0}};
+      ShownText single(text.state, place, character, text.range);
+      single.textObject = text.textObject;
+      TakeText(single);
+      Point const advance = single.Advance();
+      place = Matrix::Move(advance.x, advance.y) * place;
+    }
+  }
+  return true;
 }
 
 // Those that are small pictures become one item, as letters do, for as long as nothing else comes between them.
@@ -135,8 +163,7 @@ void Recorder::AddToTextObject(PixelBox const& box, bool isOverwriting) {
 
 bool Recorder::FillText(ShownText const& text, Item& item) {
   Ref<Font> const& font = text.state.text.font;
-  Matrix const size = Matrix::Scale(text.state.text.size * text.state.text.scale, text.state.text.size) * text.matrix;
-  if (SizeOf(size) > 2 * kLargest) {
+  if (SizeOf(text) > 2 * kLargest) {
     ContourWriter writer(list_);
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
       Matrix matrix = glyph;

@@ -66,7 +66,7 @@ class AnnotationsOfPage {
     if (!IsGoodDictionary(annotation)) return false;
     Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
-    if (flags & (kHidden | kNoView) || (flags & kInvisible && !IsKindAllowed(kind, standard_))) return false;
+    if (flags & (kHidden | kNoView) || IsLeftOutAsUnknown(annotation)) return false;
     if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
     // A mark for a redaction would cover what can still be read.
     if (IsOneOf(kind, {"Redact", "Popup"})) return false;

@@ -10,8 +10,6 @@ namespace {
 // In the order of the codes.
 Atom const kPolicies[] = {Names::AllOn, Names::AnyOn, Names::AnyOff, Names::AllOff};
 
-bool IsMembership(QorObj mark) { return GetName(GetEntry(mark, Names::Type)) == Names::OCMD; }
-
 class Visibility {
  public:
   explicit Visibility(ContextOf& context) : context_(context) {}
@@ -80,7 +78,33 @@ void AddGroupsOf(QorObj expression, std::vector<QorObj>& groups, int level = 0) 
   }
 }
 
+// Whether anything is left of an expression without the group. Its arrays may be shared in a hostile way.
+bool IsLeftWithout(QorObj group, QorObj expression, std::unordered_set<uint64_t>& seen, int level = 0) {
+  constexpr int kMostLevels = 100;
+  if (expression == group) return false;
+  if (!IsArray(expression) || level == kMostLevels) return true;
+  if (seen.insert(expression.value).second) {
+    for (int32_t i = CountItems(expression); --i > 0;) {
+      if (!IsLeftWithout(group, GetItem(expression, i), seen, level + 1)) RemoveItem(expression, i);
+    }
+  }
+  return CountItems(expression) > 1;
+}
+
 }  // namespace
+
+bool IsMembership(QorObj mark) { return GetName(GetEntry(mark, Names::Type)) == Names::OCMD; }
+
+void RemoveFromMembership(QorObj membership, QorObj group) {
+  QorObj const groups = GetEntry(membership, Names::OCGs), expression = GetEntry(membership, Names::VE);
+  RemoveFrom(groups, group);
+  std::unordered_set<uint64_t> seen;
+  bool const isExpressionLost = IsArray(expression) && !IsLeftWithout(group, expression, seen);
+  if (isExpressionLost) RemoveEntry(membership, Names::VE);
+  // Readers that don't know expressions go by the groups; an empty list would hide the content in some of them.
+  bool const isListLost = IsArray(groups) ? GroupsIn(groups).empty() : groups == group;
+  if (isExpressionLost || isListLost) RemoveEntry(membership, Names::OCGs);
+}
 
 QorObj GroupsOfMembership(QorObj mark) { return IsMembership(mark) ? GetEntry(mark, Names::OCGs) : mark; }
 

@@ -28,7 +28,9 @@ std::vector<QorObj> LayerConfigurations(Document& document);    // the default o
 std::vector<QorObj> GroupsIn(QorObj entry);                     // one of them or an array, each once
 QorObj NewGroupArray(Document& document, CoreOCG const* list);  // as callers give it; null for no list
 
-void DestroyGroup(QorObj group);
+void RemoveFrom(QorObj array, QorObj group);  // each time that it is there
+
+void DestroyGroup(QorObj group);             // what it marked is always shown
 void ReplaceGroup(QorObj group, QorObj by);  // wherever the document names it
 
 // ---- Contexts -------------------------------------------------------------------------------------------------------
@@ -81,6 +83,9 @@ struct ContextOf {
 // ---- Memberships ----------------------------------------------------------------------------------------------------
 
 QorObj CreateMembership(Document& document, CoreOCG const* groups, VisibilityPolicy policy, QorObj expression);
+bool IsMembership(QorObj mark);
+// Where no other group is left, it hides nothing any more.
+void RemoveFromMembership(QorObj membership, QorObj group);
 // A plain group counts as the membership of that one group.
 QorObj GroupsOfMembership(QorObj mark);
 VisibilityPolicy PolicyOf(QorObj mark);

@@ -29,6 +29,10 @@ std::vector<QorObj> GroupsIn(QorObj entry) {
   return groups;
 }
 
+void RemoveFrom(QorObj array, QorObj group) {
+  for (int32_t i = FindItem(array, group); i >= 0; i = FindItem(array, group)) RemoveItem(array, i);
+}
+
 QorObj NewGroupArray(Document& document, CoreOCG const* groups) {
   if (!groups) return {};
   QorObj const array = NewArray(document.Store().Handle());
@@ -89,10 +93,6 @@ void ForEachArray(QorObj top, Procedure procedure) {
     }
     procedure(array);
   }
-}
-
-void RemoveFrom(QorObj array, QorObj group) {
-  for (int32_t i = FindItem(array, group); i >= 0; i = FindItem(array, group)) RemoveItem(array, i);
 }
 
 // Where these lists name each group. Looking for it takes long, and callers remove one group after the other.
@@ -216,7 +216,22 @@ void ReplaceGroup(QorObj group, QorObj by) {
 }
 
 void DestroyGroup(QorObj group) {
-  Document::Of(group).Part<ListsOfGroups>().Remove(group);
+  ListsOfGroups& lists = Document::Of(group).Part<ListsOfGroups>();
+  std::unordered_set<uint64_t> const& skipped = lists.Arrays();
+  std::vector<QorObj> users = UsersOf(group), memberships;
+  std::unordered_set<uint64_t> seen;
+  for (size_t i = 0; i < users.size(); i++) {
+    QorObj const user = users[i];
+    if (skipped.count(user.value) || !seen.insert(user.value).second) continue;
+    if (IsMembership(user)) memberships.push_back(user);
+    ForEachEntryIn(user, skipped, [&](QorObj, QorObj, QorObj value) {
+      if (!IsIndirect(value) && IsMembership(value)) memberships.push_back(value);
+    });
+    if (!IsArray(user)) continue;  // it may be a part of one
+    for (QorObj const outer : UsersOf(user)) users.push_back(outer);
+  }
+  for (QorObj const membership : memberships) RemoveFromMembership(membership, group);
+  lists.Remove(group);
   Destroy(group);
 }
 

@@ -89,7 +89,8 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       {"q 0 0 5 5 re W n Q 0 1 0 rg 0 0 20 20 re f", 10, 10, 0, 255, 0},     // the clip is gone
       {"1 0 0 RG 2 0 0 .5 0 0 cm 8 w 0 20 m 10 20 l S", 10, 10, 255, 0, 0},  // a pen that is no circle
       {"1 0 0 RG 2 0 0 .5 0 0 cm 8 w 0 20 m 10 20 l S", 10, 13, 255, 255, 255},
-      {"/Ink cs 1 scn 0 0 20 20 re f", 10, 10, 0, 0, 255},  // whose name holds a program
+      {"/Ink cs 1 scn 0 0 20 20 re f", 10, 10, 0, 0, 255},   // whose name holds a program
+      {"/Long cs 1 scn 0 0 20 20 re f", 10, 10, 0, 0, 255},  // whose name is longer than printers allow
       {"/Pattern cs /Tile scn 0 0 20 20 re f", 17, 17, 255, 0, 0},
       {"/Pattern cs /Tile scn 0 0 20 20 re f", 12, 17, 255, 255, 255},
       {"1 0 0 rg 0 0 20 20 re f /Half gs 1 g 0 0 20 20 re f", 10, 10, 255, 128, 128},
@@ -127,7 +128,10 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       "R/Arial<</Subtype/TrueType/BaseFont/Arial>>>>/XObject<</Keyed 7 0 R/Masked 8 0 R>>/Shading<</Shade 6 0 R>>"
       "/Pattern<</Tile 3 0 R/Shaded<</PatternType 2/Shading 6 0 R>>>>"
       "/ColorSpace<</Ink[/Separation/x#29#20quit#20#28/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]"
-      "/C1[0 0 1]>>]>>>>>> endobj\n3 0 obj <</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 10"
+      "/C1[0 0 1]>>]/Long[/Separation/" +
+      std::string(5000, 'x') +
+      "/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[0 0 1]>>]>>>>>> endobj\n3 0 obj <</PatternType "
+      "1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 10"
       "/YStep 10/Resources<<>>/Matrix[1 0 0 1 5 0]/Length 23>> stream\n1 0 0 rg 0 0 5 5 re f   \nendstream endobj\n"
       "4 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 219/LastChar 219"
       "/Widths[1]/Encoding<</Differences[219/block]>>/CharProcs<</block 5 0 R>>>> endobj\n"

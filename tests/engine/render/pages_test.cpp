@@ -219,6 +219,20 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        24,
        50,
        "127,255,127"},
+      {"letters that do not knock out show through each other, large ones, too",
+       "/H gs BT /F 100 Tf 10 10 Td [(I) 278 (I)] TJ ET",
+       {"<</ExtGState<</H<</ca .5/TK false>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>"},
+       24,
+       50,
+       "63,63,63"},
+      {"a picture's own mask takes the place of that of the state",
+       "/M gs 100 0 0 100 0 0 cm /I Do",
+       {"<</ExtGState<</M<</SMask<</S/Luminosity/G 6 0 R>>>>>>/XObject<</I 7 0 R>>>>", Group(".5 g 0 0 100 100 re f"),
+        Stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[9 9]",
+               std::string(1, '\0'))},
+       50,
+       50,
+       "0,0,0"},
       {"spacing within an array of text takes nothing away",
        "BT /F 40 Tf 10 10 Td [(I) 0 Tc (I)] TJ ET",
        {"<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>"},
@@ -501,6 +515,13 @@ TEST(RenderedPages, ShowAnnotationsUprightThatDoNotTurn) {
   EXPECT_EQ("0,255,0",
             drawn.At(50, 70));  // to the right of its upper left corner, and below it, when the page is turned
   EXPECT_EQ("255,255,255", drawn.At(50, 50));
+}
+
+TEST(RenderedPages, LeaveOutAnnotationsOfUnknownKindsThatSaySo) {
+  Drawn const drawn = Draw(Page("", {"<<>>", Stream("/Subtype/Form/BBox[0 0 1 1]", "0 1 0 rg 0 0 1 1 re f")},
+                                "/Annots[<</Subtype/Stamp/F 1/Rect[0 0 50 100]/AP<</N 6 0 R>>>>"
+                                "<</Subtype/Stomp/F 1/Rect[50 0 100 100]/AP<</N 6 0 R>>>>]"));
+  EXPECT_EQ("0,255,0 255,255,255", drawn.At(25, 50) + ' ' + drawn.At(75, 50));
 }
 
 TEST(RenderedPages, StopWhenAskedTo) {

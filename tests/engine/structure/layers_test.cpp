@@ -223,7 +223,8 @@ TEST_F(Layers, ConfigurationsKeepWhatIsNotGiven) {
 // Everything that may name a group: lists, marks and expressions.
 std::vector<std::string> const kUses = {
     "<</Type/XObject/Subtype/Form/OC 5 0 R/BBox[0 0 1 1]/Length 0>>stream\n\nendstream",
-    "<</Properties<</MC0 5 0 R/MC1<</Type/OCMD/OCGs[5 0 R 6 0 R]/VE[/Not 5 0 R]>>>>>>"};
+    "<</Properties<</MC0 5 0 R/MC1<</Type/OCMD/OCGs[5 0 R 6 0 R]/VE[/Or[/Not 5 0 R]6 0 R]>>"
+    "/MC2<</Type/OCMD/OCGs[5 0 R]/P/AllOn>>>>>>"};
 constexpr char kLists[] =
     "/OFF[5 0 R]/ON[4 0 R]/Order[4 0 R[(x)5 0 R]6 0 R]/RBGroups[[5 0 R 6 0 R]]/AS[<</Event/View/OCGs[5 0 R]>>]";
 
@@ -237,6 +238,10 @@ TEST_F(Layers, LeaveAllListsWhenDestroyed) {
       "[<</Event/View/OCGs[]>>]>>>>",
       TextOf(document.Object(3)));
   EXPECT_TRUE(IsShown(Qor::GetByKey(document.Object(7), "OC"), {}));
+  // Some readers show nothing of what a group marks that is not there.
+  std::string const properties = TextOf(document.Object(8));
+  EXPECT_EQ("/MC1<</Type/OCMD/OCGs[6 0 R]/VE[/Or 6 0 R]>>/MC2<</Type/OCMD/P/AllOn>>>>>>",
+            properties.substr(properties.find("/MC1")));
 }
 
 TEST_F(Layers, StandInForEachOther) {
@@ -244,8 +249,10 @@ TEST_F(Layers, StandInForEachOther) {
   CoreOCG const group = RARuziv::GetGroupFromObject(document.Object(5)), by = GroupsOf(document)[0];
   RARuziv::ReplaceGroup(group, by);
   EXPECT_EQ("4 0 R", TextOf(document.Object(7)).substr(TextOf(document.Object(7)).find("/OC ") + 4, 5));
-  EXPECT_EQ("<</Properties<</MC0 4 0 R/MC1<</Type/OCMD/OCGs[4 0 R 6 0 R]/VE[/Not 4 0 R]>>>>>>",
-            TextOf(document.Object(8)));
+  EXPECT_EQ(
+      "<</Properties<</MC0 4 0 R/MC1<</Type/OCMD/OCGs[4 0 R 6 0 R]/VE[/Or[/Not 4 0 R]6 0 R]>>"
+      "/MC2<</Type/OCMD/OCGs[4 0 R]/P/AllOn>>>>>>",
+      TextOf(document.Object(8)));
   // Each keeps its state, and people see none of them twice.
   EXPECT_EQ(
       "<</OCGs[4 0 R 5 0 R 6 0 R 99 0 R 4 0 R]/D<</OFF[5 0 R]/ON[4 0 R]/Order[4 0 R[(x)]6 0 R]/RBGroups[[4 0 R 6 0 "

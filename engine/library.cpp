@@ -2,7 +2,6 @@
 #include <sys/stat.h>
 
 #include <filesystem>
-#include <mutex>
 
 #include "engine/api/core.h"
 #include "engine/base/tables.h"
@@ -19,13 +18,13 @@ extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*
 namespace {
 
 void FillTables() {
-  static std::once_flag once;
-  std::call_once(once, [] {
+  [[maybe_unused]] static bool const areFilled = [] {
     FillMissingSlots();
 #define FILLER(name) Fill##name##Slots();
 #include "engine/slot_fillers.inc"
 #undef FILLER
-  });
+    return true;
+  }();
 }
 
 // The program may change its own folder later.

@@ -1,7 +1,6 @@
 // The engine "Tesseract3".
 #include <algorithm>
 #include <cmath>
-#include <mutex>
 #include <stdexcept>
 
 #include "engine/api/library_memory.h"
@@ -70,12 +69,11 @@ class Engine final : public OCREngine {
  public:
   explicit Engine(COCRParams const& parameters)
       : mode_(ModeOf(parameters.PageSegmentationMode)), performance_(parameters.GetPerformance()) {
-    static std::once_flag once;
-    std::call_once(once, [this] {  // for the process
+    [[maybe_unused]] static bool const isSetUp = [this] {  // for the process
       setPixMemoryManager(MemoryWatch::Take, std::free);
-      tesseract_.SetVariable("debug_file", "/dev/null");  // messages would go to the caller's standard error
       setMsgSeverity(L_SEVERITY_NONE);
-    });
+      return tesseract_.SetVariable("debug_file", "/dev/null");  // messages would go to the caller's standard error
+    }();
     Load(parameters.GetLanguages());
   }
 

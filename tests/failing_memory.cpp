@@ -67,7 +67,7 @@ bool FailingMemory::Next() {
   static bool const isWhole = std::getenv("EVERY_CALL");
   if (!hasFailed_) return false;
   isLasting_ = !isLasting_;
-  if (!isLasting_) call_ += isWhole ? 1 : 1 + call_ / first_;
+  if (isLasting_) call_ += isWhole ? 1 : 1 + call_ / first_;
   return true;
 }
 

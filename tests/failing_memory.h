@@ -21,7 +21,8 @@ class FailingMemory {
 
   bool Next();
 
-  // One call of this thread fails, or all from then on.
+  // All calls of this thread fail from one on, and the next time that one alone: what the first failure of a process
+  // has to load gets no memory either.
   template <class Action>
   auto During(Action&& action) {
     struct Scope {
@@ -41,7 +42,7 @@ class FailingMemory {
 
   int const first_;
   int call_ = 0;
-  bool isLasting_ = true, hasFailed_ = true;
+  bool isLasting_ = false, hasFailed_ = true;
 };
 
 // What an action comes to: "done", "no memory", or the message of another failure.

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
-#include <mutex>
 #include <utility>
+
+#include "engine/base/once.h"
 
 namespace {
 
@@ -143,7 +144,7 @@ class ByTint : public ConversionBy<ByTint> {
 
   void Run(uint8_t const* colors, uint8_t* results, size_t count) const {
     if (Inputs() > 1) return RunSamples(colors, results, count);
-    std::call_once(hasTable_, [this] {
+    madeTable_.Do([this] {
       uint8_t all[256];
       for (int i = 0; i < 256; i++) all[i] = static_cast<uint8_t>(i);
       table_.resize(256 * Outputs());
@@ -188,7 +189,7 @@ class ByTint : public ConversionBy<ByTint> {
   std::shared_ptr<Function const> const tint_;
   std::vector<Limits> const limits_;
   Conversion const then_;
-  mutable std::once_flag hasTable_;
+  mutable Once madeTable_;
   mutable std::vector<uint8_t> table_;  // of all bytes, for a single tint
 };
 

@@ -263,7 +263,7 @@ IccProfile::~IccProfile() {
 }
 
 bool IccProfile::IsSrgb() const {
-  std::call_once(isLookedAt_, [this] {
+  looked_.Do([this] {
     MemoryWatch const memory;
     isSrgb_ = IsSrgbByFormula(profile_);
     memory.Check();
@@ -273,7 +273,7 @@ bool IccProfile::IsSrgb() const {
 
 void* IccProfile::AsDestination() const {
   if (!IsSrgb()) return profile_;
-  std::call_once(areFormulasMade_, [this] {
+  madeFormulas_.Do([this] {
     MemoryWatch const memory;
     std::unique_ptr<void, Deleter> made(WithFormulas(profile_));
     memory.Check();

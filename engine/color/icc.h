@@ -12,6 +12,7 @@
 
 #include "engine/api/codes_color.h"
 #include "engine/base/mapping.h"
+#include "engine/base/once.h"
 #include "engine/color/color_grid.h"
 
 class IccProfile;
@@ -44,7 +45,7 @@ class IccProfile {
 
   KeptBytes const bytes_;
   void* const profile_;
-  mutable std::once_flag isLookedAt_, areFormulasMade_;
+  mutable Once looked_, madeFormulas_;
   mutable bool isSrgb_ = false;
   mutable void* withFormulas_ = nullptr;  // the same colors, sooner; null where there is no need
 };

@@ -1,5 +1,6 @@
 #include "engine/color/color_space.h"
 
+#include <array>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "engine/objects/temporary_store.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -100,6 +102,20 @@ TEST(ColorSpace, ColorsOfEveryFamilyReachTheScreen) {
     ASSERT_EQ(c.color.size(), static_cast<size_t>(space->Components()));
     std::vector<double> const rgb = Convert(*space, screen, c.color);
     for (int i = 0; i < 3; i++) EXPECT_NEAR(c.rgb[i], rgb[i], c.tolerance + 1e-12) << i;
+  }
+}
+
+TEST(ColorSpace, ConversionsThatLackedMemoryWorkLater) {
+  for (FailingMemory memory; memory.Next();) {
+    SCOPED_TRACE(memory.Name());
+    SpaceFile const file("[/Separation/Spot/DeviceRGB 4 0 R]");
+    Conversion const conversion = ColorSpace::From(file.Object())->To({Known(ColorProfile::AS98)});
+    uint8_t const tint = 255;
+    std::array<uint8_t, 3> first, second;
+    EngineError const status = StatusOf([&] { memory.During([&] { conversion->Convert(&tint, first.data(), 1); }); });
+    EXPECT_EQ(memory.HasFailed() ? EngineError::MemoryLimit : EngineError::None, status);
+    conversion->Convert(&tint, second.data(), 1);
+    EXPECT_EQ((std::array<uint8_t, 3>{219, 2, 0}), second);
   }
 }
 

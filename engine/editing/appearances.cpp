@@ -13,6 +13,7 @@
 #include "engine/editing/field_looks.h"
 #include "engine/editing/filled_fields.h"
 #include "engine/objects/object.h"
+#include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
 
 namespace {
@@ -34,7 +35,7 @@ bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
 QorObj FormOf(Document& document, QorObj annotation) {
   QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
   if (IsNull(form) || document.Part<FilledFields>().HasOldLook(annotation)) return MakeFieldLook(document, annotation);
-  if (IsDictionary(form)) form = GetEntry(form, GetName(GetEntry(annotation, Names::AS)));
+  if (IsDictionary(form)) form = GetEntry(form, StateOf(annotation));
   return TypeOf(form) == ObjectType::Stream ? form : QorObj();
 }
 

@@ -21,15 +21,6 @@
 
 namespace {
 
-enum FieldFlags : uint32_t {
-  kMultiline = 1 << 12,
-  kPassword = 1 << 13,
-  kRadio = 1 << 15,
-  kPushButton = 1 << 16,
-  kCombo = 1 << 17,
-  kComb = 1 << 24,
-};
-
 // More characters than any box shows.
 constexpr size_t kMostText = 1 << 16;
 
@@ -284,9 +275,7 @@ void FieldLook::AddList() {
 
 // The sign of a box or button that is on.
 void FieldLook::AddMark() {
-  QorObj const state = GetEntry(widget_, Names::AS);
-  Atom const chosen = GetName(IsNull(state) && !Is(kRadio) ? Entry(Names::V) : state);
-  if (chosen == Atom::None || chosen == Names::Off) return;
+  if (StateOf(widget_) == Names::Off) return;
   std::string_view const caption = GetString(GetEntry(look_, Names::CA));
   uint8_t const sign = caption.empty() ? (Is(kRadio) ? 'l' : '4') : caption[0];
   std::string_view const name = EncodingOf(GlyphEncoding::ZapfDingbats)[sign];

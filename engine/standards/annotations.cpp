@@ -121,11 +121,9 @@ class AnnotationsOfPage {
       });
     } else {
       normal = NewDictionary(document_.Store().Handle());
-      Atom state = GetName(GetEntry(annotation, Names::AS));
-      if (state == Atom::Empty) state = Names::Off;
-      PutEntry(normal, state, Own(look));
-      PutEntry(annotation, Names::AS, NewName({}, state));
+      PutEntry(normal, StateOf(annotation), Own(look));
     }
+    if (hasStates) PutEntry(annotation, Names::AS, NewName({}, StateOf(annotation)));
     QorObj const conforming = NewDictionary({});
     PutEntry(conforming, Names::N, normal);
     PutEntry(annotation, Names::AP, conforming);
@@ -150,8 +148,7 @@ class AnnotationsOfPage {
   }
 
   QorObj LookOfState(QorObj annotation, QorObj state) {
-    QorObj const now = GetEntry(annotation, Names::AS);
-    QorObj const before = NewName({}, GetName(now));
+    QorObj const before = NewName({}, StateOf(annotation));
     PutEntry(annotation, Names::AS, state);
     QorObj const look = MakeFieldLook(document_, annotation);
     PutEntry(annotation, Names::AS, before);

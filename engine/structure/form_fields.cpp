@@ -20,6 +20,7 @@ constexpr int kMostLevels = 100;
 using Objects = std::unordered_set<uint64_t>;
 
 QorObj Form(Document& document) { return GetEntry(document.Store().Catalog(), Names::AcroForm); }
+QorObj NormalLook(QorObj widget) { return GetEntry(GetEntry(widget, Names::AP), Names::N); }
 
 void RemoveItems(QorObj array, Objects const& objects) {
   constexpr size_t kFew = 8;
@@ -162,6 +163,15 @@ QorObj InheritedEntry(QorObj field, Atom key) {
   return {};
 }
 
+Atom StateOf(QorObj button) {
+  if (Atom const state = GetName(GetEntry(button, Names::AS)); state != Atom::Empty) return state;
+  Atom const value = GetName(InheritedEntry(button, Names::V));
+  QorObj const looks = NormalLook(button);
+  bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
+  bool const isOn = IsDictionary(looks) ? HasEntry(looks, value) : !isRadio && value != Atom::Empty;
+  return isOn ? value : Names::Off;
+}
+
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   Objects visited;
@@ -299,8 +309,6 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
 }
 
 namespace {
-
-QorObj NormalLook(QorObj widget) { return GetEntry(GetEntry(widget, Names::AP), Names::N); }
 
 uint32_t HashOfValue(QorObj widget) {
   QorObj const value = InheritedEntry(widget, Names::V);

@@ -10,10 +10,23 @@
 #include "engine/document/document.h"
 #include "engine/structure/field_references.h"
 
+enum FieldFlags : uint32_t {
+  kMultiline = 1 << 12,
+  kPassword = 1 << 13,
+  kRadio = 1 << 15,
+  kPushButton = 1 << 16,
+  kCombo = 1 << 17,
+  kComb = 1 << 24,
+};
+
 bool AsksForLooks(Document& document);  // of viewers: those that fields have may show older values
 
 // What a field or widget has, or else the nearest field above it.
 QorObj InheritedEntry(QorObj field, Atom key);
+
+// Of a check box or radio button: "Off", or the name of the look that it has when it is on. One that does not say is on
+// only where its value names a look that it has, or, when it is a check box without any, where it has a value at all.
+Atom StateOf(QorObj button);
 
 // Every field and widget below the form, each once.
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure);

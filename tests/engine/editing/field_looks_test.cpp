@@ -47,6 +47,11 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
       {"/FT/Btn/AS/On", "✔"},
       {"/FT/Btn/AS/Off/V/On", ""},
       {"/FT/Btn/V/On", "✔"},
+      {"/FT/Btn", ""},  // nobody has chosen it
+      {"/FT/Btn/Ff 32768/V/Off", ""},
+      {"/FT/Btn/Ff 32768/AS/On", "●"},
+      {"/FT/Btn/V/On/AP<</N<</On 6 0 R>>>>", "drawn"},
+      {"/FT/Btn/Ff 32768/V/Other/AP<</N<</On 6 0 R>>>>", ""},
       {"/FT/Btn/Ff 65536/MK<</CA(Send)>>", "Send"},
       {"/FT/Tx/V(stream)/AP<</N 6 0 R>>", "drawn"},
       {"/FT/Tx/V(flat)/Rect[0 0 0 0]", ""},

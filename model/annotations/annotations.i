@@ -12,6 +12,12 @@
   /// drawn.
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
+%define APPEARANCE_OF_LINES
+  /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null when its border cannot be
+  /// drawn. `Rect` becomes the box around what the form draws, in which the old look would be squeezed: set `Rect` back if
+  /// you do not take the new one.
+  std::unique_ptr<CForm> GenerateAppearance() const;
+%enddef
 %define BORDER
   /// How wide its line is, in points.
   PROPERTY(double, Width)
@@ -88,7 +94,7 @@ class CLineAnnotation : public CAnnotation {
   /// What is drawn at its end.
   PROPERTY(LineEndingStyle, EndPointEndingStyle)
   BORDER
-  APPEARANCE
+  APPEARANCE_OF_LINES
 };
 
 /// An ellipse in its rectangle.
@@ -133,7 +139,7 @@ class CPolyLineAnnotation : public CAnnotation {
   /// What is drawn at its end.
   PROPERTY(LineEndingStyle, EndPointEndingStyle)
   BORDER
-  APPEARANCE
+  APPEARANCE_OF_LINES
 };
 
 /// An area with straight sides.
@@ -148,7 +154,7 @@ class CPolygonAnnotation : public CAnnotation {
   /// Its corners. Throws when the document has none.
   PROPERTY(std::vector<CPoint>, Vertices)
   BORDER
-  APPEARANCE
+  APPEARANCE_OF_LINES
 };
 
 /// Lines drawn by hand.
@@ -169,7 +175,7 @@ class CInkAnnotation : public CAnnotation {
   /// Removes the line with that number. Nothing when there is none.
   void RemoveScribble(int32_t index);
   BORDER
-  APPEARANCE
+  APPEARANCE_OF_LINES
 };
 
 /// An area that does something when it is clicked.
@@ -236,7 +242,8 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
   APPEARANCE
 };
 
-/// Text on the page, in a box.
+/// Text on the page, in a box. What does not fit into `Rect` is cut: make that larger before `GenerateAppearance`. It draws
+/// the line of a callout, too.
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:

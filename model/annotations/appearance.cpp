@@ -97,6 +97,10 @@ void Appearance::AddBorder(CRect const& box, PaintOp paint) {
   Add(path, paint);
 }
 
+void AddLines(CPath& path, std::vector<CPoint> const& points) {
+  for (size_t i = 0; i < points.size(); i++) i ? path.AddLine(points[i]) : path.MoveTo(points[i]);
+}
+
 void AddEllipse(CPath& path, CRect const& box, double bow) {
   double const rx = box.GetWidth() / 2, ry = box.GetHeight() / 2, kx = rx * bow, ky = ry * bow;
   double const x = box.LLx + rx, y = box.LLy + ry;

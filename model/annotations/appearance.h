@@ -47,6 +47,8 @@ class Appearance {
   bool hasFill_ = false;
 };
 
+void AddLines(CPath& path, std::vector<CPoint> const& points);  // from the first to the last
+
 // `bow` is how far the control points of its curves are, in radiuses.
 void AddEllipse(CPath& path, CRect const& box, double bow = 0.552);
 

@@ -1,6 +1,10 @@
 #include "annotations/free_text.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "annotations/appearance.h"
+#include "annotations/line_endings.h"
 #include "content/container.h"
 #include "content/text.h"
 #include "engine/api/zuridid_write.h"
@@ -33,6 +37,43 @@ std::unique_ptr<CTextRun> FindRun(CContent const& content, int level = 0) {
   return nullptr;
 }
 
+// As it is seen on the page: the matrices count, and how the form is fitted into the annotation.
+double SizeOf(CTextRun const& run, CForm const& form, CRect const& rect) {
+  std::vector<CPoint> const corners = ReadPoints(Qor::GetByKey(form.GetStream().GetQorObj(), "BBox"));
+  if (corners.size() < 2) return run.GetTextState().GetFontSize();
+  CMatrix const matrix = form.GetMatrix();
+  CRect const box = CRect(corners[0].H, corners[0].V, corners[1].H, corners[1].V).Transform(matrix);
+  auto const scale = [](double wanted, double size) {
+    constexpr double kRounded = 0.05;  // as the numbers of files are
+    return size > 0 && wanted > 0 && std::abs(wanted - size) > kRounded ? wanted / size : 1;
+  };
+  CPoint const up =
+      CPoint(0, run.GetTextState().GetFontSize()).DistanceTransform(run.GetMatrix()).DistanceTransform(matrix);
+  return std::hypot(up.H * scale(rect.GetWidth(), box.GetWidth()), up.V * scale(rect.GetHeight(), box.GetHeight()));
+}
+
+// The rectangle without what the annotation keeps free around its text, such as for the line of a callout.
+CRect TextBoxOf(CAnnotation const& annotation) {
+  CRect const rect = annotation.GetRect();
+  std::vector<CPoint> const margins = ReadPoints(Qor::GetByKey(annotation.Dictionary(), "RD"));
+  if (margins.size() != 2) return rect;
+  auto const& [left, top] = margins[0];
+  auto const& [right, bottom] = margins[1];
+  bool const hasRoom =
+      std::min({left, top, right, bottom}) >= 0 && left + right < rect.GetWidth() && top + bottom < rect.GetHeight();
+  return hasRoom ? CRect(rect.LLx + left, rect.LLy + bottom, rect.URx - right, rect.URy - top) : rect;
+}
+
+// From what the text is about to its box.
+void AddCallout(CAnnotation const& annotation, Appearance& appearance) {
+  std::vector<CPoint> const points = ReadPoints(Qor::GetByKey(annotation.Dictionary(), "CL"));
+  if (points.size() < 2) return;
+  CPath line;
+  AddLines(line, points);
+  appearance.Add(line, PaintOp::Stroke);
+  AddLineEnding(appearance, ReadLineEnding(annotation.Dictionary(), 0), points[1], points[0]);
+}
+
 }  // namespace
 
 // ---- The look -------------------------------------------------------------------------------------------------------
@@ -63,7 +104,7 @@ CFreeTextAnnotation::TextLook CFreeTextAnnotation::ReadLook() const {
   TextLook look;
   if (std::unique_ptr<CForm> const form = GetNormalAppearance()) {
     if (auto const run = FindRun(*form->GetContent())) {
-      return {run->GetFont().GetName(), run->GetTextState().GetFontSize(), run->GetGraphicState()->GetFillColor()};
+      return {run->GetFont().GetName(), SizeOf(*run, *form, GetRect()), run->GetGraphicState()->GetFillColor()};
     }
   }
   CoreDefaultAppearanceRecord record;
@@ -100,9 +141,10 @@ FeatureLevels const* CFreeTextAnnotation::OwnLevels() const { return &kFreeText;
 std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   std::optional<Appearance> appearance = Appearance::Of(*this);
   if (!appearance) return nullptr;
-  CRect const box = GetRect();
+  CRect const box = TextBoxOf(*this);
   double const line = appearance->LineWidth();
   appearance->State().SetStrokeColor(CColor(0, 0, 0));
+  AddCallout(*this, *appearance);
   CPath background;
   background.AddRect({box.LLx + line, box.LLy + line}, box.GetWidth() - 2 * line, box.GetHeight() - 2 * line);
   appearance->Add(background, PaintOp::Fill);
@@ -117,12 +159,11 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   if (auto const effects = MakeEffects(*this)) colors.SetExtendedGraphicState(effects.get());
   CoreGraphicStateRecord const state = colors.GetPDEGraphicState();
 
-  // A line of 1 point leaves room enough by itself.
-  double const inset = line > 1 ? line + 0.5 : 0;
+  double const inset = appearance->HasLine() ? line + 0.5 : 0;
   CoreTextBoxRecord place;
   place.left = box.LLx + inset;
   place.top = box.URy - inset;
-  place.width = box.GetWidth() - 2 * inset;
+  place.width = std::max(box.GetWidth() - 2 * inset, 0.0);
   place.fontSize = look.size;
   place.align = GetQuadding();
   place.state = &state;

@@ -33,7 +33,9 @@ bool Is(Atom name, char const* text) { return text && name == Core::MakeAtom(tex
 }  // namespace
 
 LineEndingStyle ReadLineEnding(QorObj annotation, int32_t end) {
-  QorObj const name = Qor::GetItem(Qor::GetByKey(annotation, "LE"), end);
+  QorObj const names = Qor::GetByKey(annotation, "LE");
+  // Free text has but one line.
+  QorObj const name = Qor::TypeOf(names) == ObjectType::Name && end == 0 ? names : Qor::GetItem(names, end);
   if (Qor::TypeOf(name) != ObjectType::Name) return LineEndingStyle::None;
   for (int32_t i = 0; i < kCount; i++) {
     if (Is(Qor::GetNameAtom(name), kEndings[i].name) || Is(Qor::GetNameAtom(name), kEndings[i].otherName)) {

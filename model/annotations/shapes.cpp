@@ -19,10 +19,6 @@ FeatureLevels const kPolygon{
     {{1.7, {"Measure"}}, {1.6, {"IT"}}}, 1.5, "Polygon annotations cannot be set to a version below 1.5"};
 FeatureLevels const kInk{{}, 1.3, kTooOld};
 
-void AddLines(CPath& path, std::vector<CPoint> const& points) {
-  for (size_t i = 0; i < points.size(); i++) i ? path.AddLine(points[i]) : path.MoveTo(points[i]);
-}
-
 std::vector<CPoint> const& CheckVertices(char const* subtype, std::vector<CPoint> const& vertices) {
   if (vertices.size() < 2) {
     throw std::runtime_error(std::string("Cannot create a ") + subtype + "Annotation with less than 2 vertices.");

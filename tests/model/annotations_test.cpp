@@ -217,7 +217,7 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
     std::vector<WString> lines;
   } const kCases[] = {{u"a\r\n\r\nb", 100, {u"a", u"b"}},
                       {u"one two  three", 40, {u"one two", u"three"}},
-                      {u"mmmm", 20, {u"mm", u"mm"}},
+                      {u"mmmm", 24, {u"mm", u"mm"}},
                       {u"m\U0001F600m", 1, {u"m", u"\U0001F600", u"m"}}};
   for (auto const& row : kCases) {
     SCOPED_TRACE(WStringToString(row.contents));
@@ -245,6 +245,48 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
   // A font of the file may be replaced.
   page = Open({"<</Subtype/FreeText/Rect[0 0 100 50]/DA(/Unheard 10 Tf)/Contents(a)>>"});
   EXPECT_TRUE(page.GetAnnotation(0)->GenerateAppearance());
+}
+
+TEST_F(Annotations, FreeTextHasTheSizeThatIsSeen) {
+  struct {
+    char const *form, *text;
+  } const kLooks[] = {
+      {"/BBox[0 0 80 40]", "/F 12 Tf"},
+      {"/BBox[0 0 80 40]", "/F 1 Tf 12 0 0 12 5 5 Tm"},
+      {"/BBox[0 0 20 10]", "/F 3 Tf"},
+      {"/BBox[0 0 40 80]/Matrix[0 1 -1 0 40 0]", "/F 12 Tf"},
+  };
+  for (auto const& [form, text] : kLooks) {
+    CPage const page =
+        Open({"<</Subtype/FreeText/Rect[10 10 90 50]/DA(0 g /Helv 9 Tf)/AP<</N 6 0 R>>>>",
+              "<</Subtype/Form" + std::string(form) +
+                  "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>>> stream\nBT " + text +
+                  " (a) Tj ET\nendstream"});
+    EXPECT_DOUBLE_EQ(dynamic_cast<CFreeTextAnnotation&>(*page.GetAnnotation(0)).GetFontSize(), 12) << form << text;
+  }
+}
+
+TEST_F(Annotations, FreeTextKeepsOffItsBorderAndHasItsCallout) {
+  struct {
+    char const* entries;
+    double left, baseline;
+    int32_t drawn;
+  } const kCases[] = {
+      {"", 101.5, 688.3, 3},
+      {"/BS<</W 0>>", 100, 689.8, 2},
+      {"/BS<</W 3>>", 103.5, 686.3, 3},
+      {"/BS<</W 1>>/RD[50 10 0 0]/CL[100 500 120 600 150 600]/LE/OpenArrow", 151.5, 678.3, 5},
+      {"/RD[150 0 150 0]", 101.5, 688.3, 3},  // which leaves no room
+  };
+  for (auto const& row : kCases) {
+    CPage const page = Open({"<</Subtype/FreeText/Rect[100 500 300 700]/C[1 1 0]/DA(0 g /Helvetica 12 Tf)/Contents(a)" +
+                             std::string(row.entries) + ">>"});
+    std::unique_ptr<CContent> const content = page.GetAnnotation(0)->GenerateAppearance()->GetContent();
+    EXPECT_EQ(content->GetNumElements(), row.drawn) << row.entries;
+    CMatrix const place = As<CText>(content->GetElement(row.drawn - 1))->GetRun(0).GetMatrix();
+    EXPECT_NEAR(place.H, row.left, 1e-3) << row.entries;
+    EXPECT_NEAR(place.V, row.baseline, 1e-3) << row.entries;
+  }
 }
 
 // By nine tenths of a letter: programs draw their marks in boxes of different heights, and at the angle of the text.

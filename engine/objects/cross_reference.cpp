@@ -198,8 +198,17 @@ class Sections {
       size_ = std::max(size_, static_cast<uint32_t>(std::max(0, size.AsInteger())));
     position = PositionIn(*trailer, Names::Prev).value_or(0);
     hasMore = position > 0;
-    AddToTrailer(body_, trailer);
+    if (HasCatalog()) {
+      body_.parser.Discard(Value(trailer));  // what a newer one leaves out is gone
+    } else {
+      AddToTrailer(body_, trailer);
+    }
     return true;
+  }
+
+  bool HasCatalog() {
+    objects::Entry const& entry = entries_[0];
+    return entry.isRead && Nodes::Find(static_cast<DictionaryNode const&>(*entry.value.AsNode()), Names::Root);
   }
 
   static Value Entry(DictionaryNode const& dictionary, Atom key) {

@@ -177,12 +177,14 @@ TEST(Repair, AFullSaveKeepsWhatTheListsLeaveOut) {
 TEST(Repair, WhatWasDeletedStaysSo) {
   std::string file = Good();
   Replace(file, "/Type/Page/", "/Odd 9 0 R/");
+  Replace(file, "/Root", "/Info<</Title(Old)>>/Root");
   std::string const old = std::to_string(file.find("xref"));
   file += "xref\n4 1\n0000000000 00000 f \ntrailer<</Root 1 0 R/Size 5/Prev " + old + ">>startxref\n" +
           std::to_string(file.size()) + "\n%%EOF";
   auto const store = OpenPdf(file, Damage::Refuse);
   EXPECT_TRUE(IsNull(GetEntry(store->FindByNumber(3), MakeAtom("Contents"))));
   EXPECT_TRUE(IsNull(GetEntry(store->FindByNumber(3), MakeAtom("Odd"))));
+  EXPECT_FALSE(HasEntry(store->Trailer(), MakeAtom("Info")));
   WriteWhole(*store, *FileOf(""), {});
   EXPECT_TRUE(store->Errors().empty());
 }

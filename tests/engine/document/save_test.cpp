@@ -128,7 +128,7 @@ TEST(Save, LosesNothingThatOthersAppendMeanwhile) {
   std::vector<std::string> saved[2];
   auto const append = [&](size_t who) {
     ThrowErrors const errors;
-    for (int i = 0; i < 300; i++) {
+    for (int i = 0; i < 300 || saved[who].empty(); i++) {  // a busy machine may let one alone work for long
       std::string const key = (who ? "B" : "A") + std::to_string(i);
       EngineError const status = StatusOf([&] {
         TestDocument const document(OpenOnDisk(path));
@@ -145,7 +145,6 @@ TEST(Save, LosesNothingThatOthersAppendMeanwhile) {
   TestDocument const document(OpenOnDisk(path));
   QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(document));
   for (std::vector<std::string> const& keys : saved) {
-    EXPECT_FALSE(keys.empty());
     for (std::string const& key : keys) EXPECT_TRUE(Qor::HasKey(info, key.c_str())) << key;
   }
 }

@@ -1,4 +1,5 @@
-// Each test runs in a folder of its own, which is removed when it has passed. Links there lead to what it reads.
+// Each test runs in a folder of its own, which is removed when it has passed. Links there lead to what it reads, which
+// are copies of this process: a test that writes there spoils nothing for others.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -10,14 +11,29 @@ namespace {
 
 namespace fs = std::filesystem;
 
+fs::path NewFolder() {
+  char name[] = "/tmp/vxkl-test.XXXXXX";
+  if (!mkdtemp(name)) throw std::runtime_error("there is no place for files");
+  return name;
+}
+
 class FolderOfItsOwn : public testing::EmptyTestEventListener {
+  void OnTestProgramStart(testing::UnitTest const&) override {
+    files_ = NewFolder();
+    for (char const* const part : {TEST_DATA, CORPUS}) {
+      fs::copy(fs::path(SOURCE_FOLDER "/tests") / part, files_ / part, fs::copy_options::recursive);
+    }
+  }
+
+  void OnTestProgramEnd(testing::UnitTest const&) override { fs::remove_all(files_); }
+
   void OnTestStart(testing::TestInfo const&) override {
-    char name[] = "/tmp/vxkl-test.XXXXXX";
-    if (!mkdtemp(name)) throw std::runtime_error("there is no place for files");
-    folder_ = name;
+    folder_ = NewFolder();
     fs::current_path(folder_);
-    for (auto const& [link, target] : kLinks) fs::create_directory_symlink(target, link);
-    setenv("TEST_TMPDIR", name, 1);
+    for (char const* const part : {TEST_DATA, CORPUS}) fs::create_directory_symlink(files_ / part, part);
+    fs::create_directory_symlink(BUILD_FOLDER "/" RESOURCES_DIR, RESOURCES_DIR);
+    fs::create_directory_symlink(SOURCE_FOLDER "/../shared/corpus", MORE_CORPUS);
+    setenv("TEST_TMPDIR", folder_.c_str(), 1);
   }
 
   void OnTestEnd(testing::TestInfo const& test) override {
@@ -29,11 +45,7 @@ class FolderOfItsOwn : public testing::EmptyTestEventListener {
     }
   }
 
-  static constexpr char const* kLinks[][2] = {{RESOURCES_DIR, BUILD_FOLDER "/" RESOURCES_DIR},
-                                              {TEST_DATA, SOURCE_FOLDER "/tests/data"},
-                                              {CORPUS, SOURCE_FOLDER "/tests/corpus"},
-                                              {MORE_CORPUS, SOURCE_FOLDER "/../shared/corpus"}};
-  fs::path folder_;
+  fs::path folder_, files_;
 };
 
 [[maybe_unused]] bool const isReady = [] {

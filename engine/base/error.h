@@ -41,7 +41,7 @@ std::string SystemReason();
 
 // What an action fails with, for functions that answer a status and never raise.
 template <class Action>
-EngineError StatusOf(Action action) {
+[[nodiscard]] EngineError StatusOf(Action action) {
   try {
     action();
     return EngineError::None;
@@ -50,6 +50,12 @@ EngineError StatusOf(Action action) {
   } catch (std::bad_alloc const&) {
     return EngineError::MemoryLimit;
   }
+}
+
+// Runs an action that may fail with anything and does no harm when it does.
+template <class Action>
+void IgnoreFailure(Action action) {
+  static_cast<void>(StatusOf(action));
 }
 
 // Whether an action works, for what spoils no more than itself when it is wrong in a file. Passing errors are raised,

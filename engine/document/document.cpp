@@ -103,7 +103,7 @@ Document& Document::Of(QorObj object) { return Of(GetStore(object)); }
 
 Document* Document::Find(QorObj object) {
   Document* document = nullptr;
-  StatusOf([&] { document = &Of(object); });
+  IgnoreFailure([&] { document = &Of(object); });
   return document;
 }
 

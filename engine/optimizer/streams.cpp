@@ -102,7 +102,7 @@ void Shorten(Job& job) {
 
 // `hasSaved`: much has been dropped already, and time counts more than the last hundredths.
 void Pack(Job& job, bool hasSaved) {
-  if (job.isJpeg) StatusOf([&] { job.data = RepackJpeg(job.data); });
+  if (job.isJpeg) IgnoreFailure([&] { job.data = RepackJpeg(job.data); });
   if (job.isImageData) return;
   constexpr int kSmallest = 10, kSmall = 9, kQuick = 8;  // 12 takes half as long again for a thousandth
   constexpr size_t kLarge = 1 << 19, kHuge = 1 << 22;

@@ -143,7 +143,7 @@ void SpareSeenWords(Document& document, DocumentParts const& parts, MarkedPages 
   for (QorObj const page : shown) {
     if (!remover.HasFound()) return;
     if (!read.insert(page.value).second) continue;
-    StatusOf([&] {  // what cannot be read is not seen
+    IgnoreFailure([&] {  // what cannot be read is not seen
       WorkScope const scope;
       PageWords const seen = FindWords(document, page, {});
       for (Word const& word : seen.words) remover.Spare(seen.TextOf(word));

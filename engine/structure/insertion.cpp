@@ -485,7 +485,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.Finish();
   target.Part<Pages>().Insert(index, copies);
   undo.isDone = true;
-  StatusOf([&] { copying.Remember(); });  // the pages are there, whatever later ones will find
+  IgnoreFailure([&] { copying.Remember(); });  // the pages are there, whatever later ones will find
 }
 
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,

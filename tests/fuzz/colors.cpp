@@ -63,12 +63,12 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
                            "\n9999 0 obj<</Type/Catalog>>endobj trailer<</Root 9999 0 R>>";
   auto file = std::make_unique<File>(MemoryFileSystem(), nullptr, FileOpenMode::Create);
   file->Write(0, text.data(), text.size());
-  StatusOf([&] {
+  IgnoreFailure([&] {
     auto const store = ObjectStore::Open(std::move(file), Damage::Repair);
     store->SuppressErrors(true);
     for (QorObj const object : store->IndirectObjects()) {
-      StatusOf([&] { Use(*Function::From(object)); });
-      StatusOf([&] { Use(*ColorSpace::From(object), outputs); });
+      IgnoreFailure([&] { Use(*Function::From(object)); });
+      IgnoreFailure([&] { Use(*ColorSpace::From(object), outputs); });
     }
   });
   return 0;

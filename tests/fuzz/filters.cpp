@@ -41,7 +41,7 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
                                     choice[3] % 2};
   for (char const* const filter : {"FlateDecode", "LZWDecode", "ASCII85Decode", "ASCIIHexDecode", "RunLengthDecode"}) {
     // Impossible parameters are refused.
-    StatusOf([&] { Use(filter, parameters, {reinterpret_cast<char const*>(data), size - 4}); });
+    IgnoreFailure([&] { Use(filter, parameters, {reinterpret_cast<char const*>(data), size - 4}); });
   }
   return 0;
 }

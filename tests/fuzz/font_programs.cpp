@@ -12,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   if (!program) return 0;
   std::vector<uint32_t> glyphs(std::min(program->GlyphCount(), 20u));
   std::iota(glyphs.begin(), glyphs.end(), 0);
-  StatusOf([&] {
+  IgnoreFailure([&] {
     if (program->OutlineFormat() == FontProgram::Format::TrueType) {
       TakeTrueTypeGlyphs(*program, glyphs);
       return;

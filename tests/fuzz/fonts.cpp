@@ -65,13 +65,13 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
                            "\n9999 0 obj<</Type/Catalog>>endobj trailer<</Root 9999 0 R>>";
   auto file = std::make_unique<File>(MemoryFileSystem(), nullptr, FileOpenMode::Create);
   file->Write(0, text.data(), text.size());
-  StatusOf([&] {
+  IgnoreFailure([&] {
     auto const store = ObjectStore::Open(std::move(file), Damage::Repair);
     store->SuppressErrors(true);
     bool isFirst = true;  // reading all codes of a large font takes some time
     for (QorObj const object : store->IndirectObjects()) {
       if (!HasEntry(object, Names::Subtype)) continue;
-      StatusOf([&] { Use(*Font::Of(object), isFirst); });
+      IgnoreFailure([&] { Use(*Font::Of(object), isFirst); });
       isFirst = false;
     }
   });

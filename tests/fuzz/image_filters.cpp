@@ -33,7 +33,7 @@ std::unique_ptr<RowReader> Open(std::string data) {
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   if (size < 4) return 0;
-  StatusOf([&] {
+  IgnoreFailure([&] {
     auto const rows = Open({reinterpret_cast<char const*>(data), size});
     std::vector<uint8_t> row(rows->Shape().RowBytes());
     if (row.size() > kMost) return;

@@ -15,7 +15,7 @@ namespace {
 std::string AllObjects(Document& document) {
   std::string all;
   for (QorObj const object : document.Store().IndirectObjects()) {
-    StatusOf([&] { all += SpellObject(object).text + '\n'; });
+    IgnoreFailure([&] { all += SpellObject(object).text + '\n'; });
     if (TypeOf(object) == ObjectType::Stream) all += std::to_string(GetStreamLength(object)) + '\n';
   }
   return all;

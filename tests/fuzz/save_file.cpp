@@ -100,7 +100,7 @@ void Change(ObjectStore& store) {
 }
 
 void MustHold(File& file, ObjectStore& store) {
-  StatusOf([&] {
+  IgnoreFailure([&] {
     std::unique_ptr<ObjectStore> saved;
     if (StatusOf([&] { saved = ObjectStore::Open(file, Damage::Refuse); }) != EngineError::None) std::abort();
     if (saved->IsLocked() && !saved->Unlock("")) std::abort();
@@ -147,7 +147,7 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   Part<Switches>().damage = Damage::Guess;  // as files are written
   std::string_view const bytes(reinterpret_cast<char const*>(data), size);
   for (size_t const way : {size_t{0}, size % 16}) {
-    StatusOf([&] { Save(bytes, static_cast<unsigned>(way)); });
+    IgnoreFailure([&] { Save(bytes, static_cast<unsigned>(way)); });
   }
   return 0;
 }

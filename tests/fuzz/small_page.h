@@ -28,9 +28,9 @@ void TryPage(std::string const& text, Action action) {
   file.file->Write(0, text.data(), text.size());
   DocumentFile source;
   source.callers = &file;
-  StatusOf([&] {
+  IgnoreFailure([&] {
     Document& document = Document::Open(source, Damage::Repair);
-    StatusOf([&] { action(document, document.Part<Pages>().At(0)); });
+    IgnoreFailure([&] { action(document, document.Part<Pages>().At(0)); });
     document.Release();
   });
 }

@@ -4,6 +4,6 @@
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   StartEngine();
-  StatusOf([&] { ConvertXpsBytes({reinterpret_cast<char const*>(data), size}).Release(); });
+  IgnoreFailure([&] { ConvertXpsBytes({reinterpret_cast<char const*>(data), size}).Release(); });
   return 0;
 }

@@ -5,7 +5,7 @@
 namespace {
 
 void Convert(std::vector<XpsPart> const& parts) {
-  StatusOf([&] { ConvertXpsBytes(ZipOf(parts)).Release(); });
+  IgnoreFailure([&] { ConvertXpsBytes(ZipOf(parts)).Release(); });
 }
 
 }  // namespace

@@ -3,13 +3,14 @@ using System;
 using System.Diagnostics;
 using System.Runtime.CompilerServices;
 using System.Text;
+using System.Threading;
 
 static class Check {
   public static int Failures;
 
   public static void Equal<T>(T expected, T actual, [CallerLineNumber] int line = 0, [CallerFilePath] string file = "") {
     if (Equals(expected, actual)) return;
-    Failures++;
+    Interlocked.Increment(ref Failures);
     Console.WriteLine(System.IO.Path.GetFileName(file) + ":" + line + ": expected <" + expected + ">, got <" + actual + ">");
   }
 

@@ -40,7 +40,6 @@ std::string InkedBox(std::string const& path, int page) {
 }
 
 TEST(Watermarks, LieWhereTheReaderOfThePageExpectsThem) {
-  if (OutputOfTool("command -v mutool").empty()) GTEST_SKIP() << "there is no other reader";
   ThrowErrors const errors;
   struct {
     std::function<void(CoreWatermarkRecord&)> set;
@@ -75,7 +74,6 @@ TEST(Watermarks, LieWhereTheReaderOfThePageExpectsThem) {
 }
 
 TEST(Watermarks, AreAsLargeAsTheirLetters) {
-  if (OutputOfTool("command -v mutool").empty()) GTEST_SKIP() << "there is no other reader";
   ThrowErrors const errors;
   struct {
     char const* text;

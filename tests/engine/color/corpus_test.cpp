@@ -34,7 +34,7 @@ QorObj DictionaryOf(QorDoc store, std::vector<std::pair<char const*, QorObj>> co
 // A space whose tint transform is the function; null when there is none.
 QorObj SpaceFor(QorObj object, QorDoc store) {
   std::shared_ptr<Function const> function;
-  StatusOf([&] { function = Function::From(object); });
+  IgnoreFailure([&] { function = Function::From(object); });
   if (!function || IsArray(object)) return {};
   static std::pair<int, char const*> const kSpaces[] = {{1, "DeviceGray"}, {3, "DeviceRGB"}, {4, "DeviceCMYK"}};
   for (auto const& [outputs, space] : kSpaces) {

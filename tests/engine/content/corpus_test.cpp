@@ -90,14 +90,14 @@ std::string Try(CorpusFile const& file, std::string const& target) {
   };
   std::string result;
   auto const change = [&](auto edit) {
-    EngineError const status = StatusOf([&] {
+    std::string const failure = FailureWith(file, [&] {
       TestDocument const document(OpenOnDisk(file.path, file.password.empty() ? nullptr : file.password.c_str()));
       ThrowErrors const errors;
       edit(Document::Of(document.doc));
       Save(document, Target(SaveFlags::Full | SaveFlags::Copy, target));
     });
-    if (status != EngineError::None) result += "(" + std::string(TextForCaller(status)) + ") ";
-    return status == EngineError::None;
+    result += failure;
+    return failure.empty();
   };
 
   if (change([](Document& document) { TouchEach(document, 1); }) && !looksAsBefore()) {
@@ -144,7 +144,7 @@ TEST(Corpus, PagesLookAsBeforeWhenTheirContentIsRewritten) {
     if (!results[i].empty()) std::printf("%-45s %s\n", files[i].Name().c_str(), results[i].c_str());
     bool const isException = std::any_of(std::begin(kExceptions), std::end(kExceptions),
                                          [&](auto const& exception) { return files[i].Name() == exception[0]; });
-    EXPECT_TRUE(results[i].empty() || results[i][0] == '(' || isException) << files[i].Name();
+    EXPECT_TRUE(results[i].empty() || isException) << files[i].Name();
   }
 }
 

@@ -107,9 +107,6 @@ std::string Try(CorpusFile const& file, Way const& way, Look const& before, std:
 
 TEST(Corpus, SavedFilesLookAsBefore) {
   std::vector<CorpusFile> const files = CorpusFiles();
-  if (OutputOfTool("qpdf --version; pdftotext -v 2>&1; (mutool -v 2>&1)").find("mutool version") == std::string::npos) {
-    GTEST_SKIP() << "there are no other readers";
-  }
   std::vector<std::vector<std::string>> results(files.size());
   ForEachFile(files, [&](size_t index, std::string const& target) {
     KXExtras::SetAcceptXFA(1);

@@ -183,7 +183,6 @@ TEST_F(Metadata, ObjectsHavePacketsOfTheirOwn) {
 
 // One property changes in files of many producers: nothing else does, and other readers see it.
 TEST_F(Metadata, OfOtherProducersStaysAsItWas) {
-  if (OutputOfTool("command -v pdfinfo").empty()) GTEST_SKIP() << "nothing to compare";
   int packets = 0;
   for (auto const& [path, pages, password] : CorpusFiles()) {
     if (!password.empty()) continue;

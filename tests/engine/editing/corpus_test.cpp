@@ -69,7 +69,7 @@ std::string Try(CorpusFile const& file) {
   std::string changes;
   Look before;
   for (size_t i = 0, count = 1; i < std::min(count, kTries); i++) {
-    StatusOf([&] {
+    changes += FailureWith(file, [&] {
       TestDocument const opened(OpenOnDisk(file.path, file.password.c_str()));
       Document& document = Document::Of(opened.doc);
       QorObj const page = document.Part<Pages>().At(0);
@@ -129,10 +129,10 @@ void ClipAway(Element& element) {
 }
 
 // The first page without one of its elements, of which `count` are told.
-std::vector<uint8_t> DrawWithout(CorpusFile const& file, size_t index, size_t& count,
+std::vector<uint8_t> DrawWithout(CorpusFile const& file, size_t index, size_t& count, std::string& failures,
                                  std::function<void(ElementList& list, Element& element)> const& hide) {
   std::vector<uint8_t> pixels;
-  StatusOf([&] {
+  failures += FailureWith(file, [&] {
     TestDocument const opened(OpenOnDisk(file.path, file.password.c_str()));
     Document& document = Document::Of(opened.doc);
     QorObj const page = document.Part<Pages>().At(0);
@@ -153,9 +153,10 @@ std::string TryToHide(CorpusFile const& file) {
   constexpr size_t kTries = 4;
   std::string remains;
   for (size_t index = 0, count = 1; index < count; index += std::max<size_t>(1, count / kTries)) {
-    auto const without = DrawWithout(file, index, count, &Remove);
-    auto const transparent = DrawWithout(file, index, count, [](auto&, Element& one) { MakeTransparent(one); });
-    auto const clipped = DrawWithout(file, index, count, [](auto&, Element& one) { ClipAway(one); });
+    auto const without = DrawWithout(file, index, count, remains, &Remove);
+    auto const transparent =
+        DrawWithout(file, index, count, remains, [](auto&, Element& one) { MakeTransparent(one); });
+    auto const clipped = DrawWithout(file, index, count, remains, [](auto&, Element& one) { ClipAway(one); });
     if (!AreAlike(without, transparent)) remains += "transparent element " + std::to_string(index) + ", ";
     if (!AreAlike(without, clipped)) remains += "clipped element " + std::to_string(index) + ", ";
   }
@@ -170,7 +171,7 @@ constexpr char const* kStaysOpaque = "font-colour-layers-fpdf2.pdf";
 // Characters that their own fonts refuse.
 std::string FindRefused(CorpusFile const& file) {
   std::string refused;
-  StatusOf([&] {
+  refused += FailureWith(file, [&] {
     TestDocument const opened(OpenOnDisk(file.path, file.password.c_str()));
     Document& document = Document::Of(opened.doc);
     std::vector<Ref<Element>> elements;

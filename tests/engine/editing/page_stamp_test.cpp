@@ -21,7 +21,6 @@ std::string PageWith(std::string const& content) {
 }
 
 TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
-  if (OutputOfTool("command -v mutool && command -v pdftoppm").empty()) GTEST_SKIP();
   constexpr char const* kContents[] = {
       "",
       "q 0 0 1 1 re W n",

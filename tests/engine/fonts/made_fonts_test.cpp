@@ -59,7 +59,6 @@ std::vector<Ref<Font>> FontsOf(std::vector<Line> const& lines) {
 std::string TextOf(std::string const& path) { return OutputOfTool("pdftotext -raw '" + path + "' -"); }
 
 TEST(MadeFonts, ShowTheirTextToOtherReaders) {
-  if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
   std::vector<Line> const lines = {
       {"Helvetica", nullptr, "Añb€ “quoted” – text"},
       {"Symbol", nullptr, "αβγ∑"},
@@ -85,7 +84,6 @@ TEST(MadeFonts, ShowTheirTextToOtherReaders) {
 }
 
 TEST(MadeFonts, GrowWithTheTextAfterASave) {
-  if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
   std::vector<Line> const first = {{"Helvetica", nullptr, "first"}, {"Liberation Serif", "Identity-H", "πρώτα"}};
   std::vector<Line> const second = {{"", nullptr, "QUICK"}, {"", "Identity-H", "Ещё"}};
   Folder const folder;
@@ -254,7 +252,6 @@ TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
   KXExtras::EmbedAllFonts(document, EmbedFlags::None, nullptr);
   EXPECT_EQ(old, widths());
   Save(document, Target(SaveFlags::Full, after));
-  if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
   EXPECT_EQ("", OutputOfTool("(qpdf --check '" + after + "' 2>&1 >/dev/null)"));
   EXPECT_EQ(std::to_string(names.size()) + '\n', OutputOfTool("pdffonts '" + after + "' | grep -c 'yes yes yes'"));
   EXPECT_EQ(TextOf(before), TextOf(after));

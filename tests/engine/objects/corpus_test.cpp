@@ -36,7 +36,6 @@ QorObj FirstContent(QorObj node) {
 }
 
 TEST(Corpus, HasWhatQpdfFinds) {
-  if (OutputOfTool("qpdf --version").empty()) GTEST_SKIP() << "there is no qpdf";
   // There it also counts objects whose number was freed or used again since.
   std::set<std::string> const hasOldObjects{"incremental-delete-reuse-qpdf.pdf", "incremental-updates-qpdf.pdf"};
 

@@ -297,7 +297,7 @@ TEST(Corpus, OptimizedFilesAreSmaller) {
   std::vector<std::pair<size_t, size_t>> sizes(files.size());
   ForEachFile(files, [&](size_t index, std::string const&) {
     std::string const bytes = BytesOnDisk(files[index].path);
-    StatusOf([&] {
+    std::string const failure = FailureWith(files[index], [&] {
       ThrowErrors const errors;
       char const* const password = files[index].password.c_str();
       TestDocument const document(OpenOnDisk(files[index].path, *password ? password : nullptr));
@@ -308,6 +308,7 @@ TEST(Corpus, OptimizedFilesAreSmaller) {
       if (*password) return;
       EXPECT_GE(Optimized(once).size() + 100, once.size() * 0.99) << files[index].Name();
     });
+    EXPECT_EQ(failure, "") << files[index].Name();
   });
   size_t before = 0, after = 0;
   for (auto const& [old, small] : sizes) {

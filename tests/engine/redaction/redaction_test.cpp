@@ -1090,7 +1090,7 @@ TEST(Redaction, SavesNothingHalfDone) {
   for (FailingMemory memory(30); memory.Next();) {
     SCOPED_TRACE(memory.Name());
     TestDocument const document(bytes);
-    StatusOf([&] { memory.During([&] { RARuziv::ApplyRedactions(document, nullptr); }); });
+    IgnoreFailure([&] { memory.During([&] { RARuziv::ApplyRedactions(document, nullptr); }); });
     std::string after;
     EngineError const status = StatusOf([&] { after = Saved(document); });
     if (status != EngineError::None) {

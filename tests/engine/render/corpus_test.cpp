@@ -13,10 +13,10 @@
 
 namespace {
 
-// The first page at 36 dpi. Empty when the file cannot be opened.
+// The first page at 36 dpi. Empty when nobody can open the file.
 std::vector<uint8_t> Draw(CorpusFile const& file, PageBitmap::Format format, DrawFlags flags) {
   std::vector<uint8_t> pixels;
-  StatusOf([&] {
+  std::string const failure = FailureWith(file, [&] {
     TestDocument const opened(OpenOnDisk(file.path, file.password.c_str()));
     Document& document = Document::Of(opened.doc);
     Pages& pages = document.Part<Pages>();
@@ -34,6 +34,7 @@ std::vector<uint8_t> Draw(CorpusFile const& file, PageBitmap::Format format, Dra
     DrawPage(document, page, drawing);
     pixels = std::move(drawn);
   });
+  EXPECT_EQ(failure, "") << file.Name();
   return pixels;
 }
 
@@ -53,8 +54,6 @@ TEST(RenderedPages, LookTheSameOnAnyThreadWithAndWithoutPaper) {
   std::vector<CorpusFile> const files = CorpusFiles();
   std::vector<std::vector<uint8_t>> expected;
   for (CorpusFile const& file : files) expected.push_back(Draw(file, PageBitmap::Rgb, DrawFlags::ClearToPaper));
-  size_t const missing = std::count(expected.begin(), expected.end(), std::vector<uint8_t>());
-  EXPECT_LT(missing, files.size() / 10);
   ForEachFile(files, [&](size_t index, std::string const&) {
     CorpusFile const& file = files[index];
     std::vector<uint8_t> const& opaque = expected[index];

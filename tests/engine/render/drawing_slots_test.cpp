@@ -158,7 +158,7 @@ TEST(Drawing, GoesOntoSurfaces) {
   EXPECT_FAILS(BadArgument,
                RARuziv::DrawPage(open.page, nullptr, nullptr, DrawFlags::None, &matrix, nullptr, nullptr, nullptr));
   void* const library = dlopen("libcairo.so.2", RTLD_NOW);
-  if (!library) GTEST_SKIP() << "no Cairo library";
+  ASSERT_TRUE(library) << dlerror();
   auto const newSurface = reinterpret_cast<void* (*)(unsigned char*, int, int, int, int)>(
       dlsym(library, "cairo_image_surface_create_for_data"));
   auto const newContext = reinterpret_cast<void* (*)(void*)>(dlsym(library, "cairo_create"));

@@ -124,7 +124,6 @@ TEST_F(Attachments, AreUpdatedForThemselvesOnly) {
 std::string DataOf(int number) { return std::string(static_cast<size_t>(number) * 37, static_cast<char>(number)); }
 
 TEST_F(Attachments, AreExtractedByOtherReaders) {
-  if (OutputOfTool("command -v pdfdetach").empty()) GTEST_SKIP() << "there is no other reader";
   constexpr int kCount = 200;
   TestDocument const document(MakePdf({kCatalog, kPages}));
   for (int i = 0; i < kCount; i++) Attach(document, WriteFile("Ж " + std::to_string(i) + ".bin", DataOf(i)));
@@ -139,7 +138,6 @@ TEST_F(Attachments, AreExtractedByOtherReaders) {
 }
 
 TEST_F(Attachments, OfOtherProducersAreExtracted) {
-  if (OutputOfTool("command -v qpdf").empty()) GTEST_SKIP() << "there is no other producer";
   std::string const empty = WriteFile("empty.pdf", MakePdf({kCatalog, kPages}));
   std::string const added = WriteFile("dir/Größe.bin", DataOf(99));
   OutputOfTool("qpdf '" + empty + "' --add-attachment '" + added + "' -- '" + folder + "/with.pdf'");

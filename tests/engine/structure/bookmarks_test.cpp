@@ -77,7 +77,6 @@ std::string LinesOfMutool(std::string const& path) {
 }
 
 TEST_F(Bookmarks, LookAsInOtherReaders) {
-  if (OutputOfTool("command -v mutool").empty()) GTEST_SKIP() << "nothing to compare";
   int withBookmarks = 0;
   for (auto const& [path, pages, password] : CorpusFiles()) {
     if (!password.empty()) continue;
@@ -95,7 +94,6 @@ TEST_F(Bookmarks, LookAsInOtherReaders) {
 }
 
 TEST_F(Bookmarks, LookTheSameInOtherReadersOnceSaved) {
-  if (OutputOfTool("command -v mutool").empty()) GTEST_SKIP() << "there is no other reader";
   TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]>>",
                                        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]>>",
                                        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]>>"}));

@@ -836,7 +836,7 @@ TEST_F(PageCopies, TellHowFarTheyAre) {
   TestDocument const target(empty), source(form);
   auto const insert = [&](CoreCancelProc cancel) {
     std::string log;
-    StatusOf(
+    IgnoreFailure(
         [&] { RARuziv::InsertPages(target, -1, source, 0, 2, InsertFlags::None, &monitor, &log, cancel, nullptr); });
     return log;
   };

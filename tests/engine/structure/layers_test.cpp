@@ -128,7 +128,6 @@ TEST_F(Layers, ShowWhatOtherReadersShow) {
   std::string const path = CORPUS "/layers-membership-pikepdf.pdf";
   // Each of the two misses something that the other one shows.
   std::string const shown = OutputOfTool("pdftotext '" + path + "' -; mutool draw -F txt '" + path + "'");
-  if (shown.empty()) GTEST_SKIP() << "nothing to compare";
   TestDocument const document(OpenOnDisk(path));
   CorePage const page = RARuziv::AcquirePage(document, 0);
   QorObj const marks = Qor::GetByKey(RARuziv::GetPageResources(page), "Properties");

@@ -307,7 +307,7 @@ TEST_F(Navigation, LabelsAreThoseThatOtherReadersSee) {
     EXPECT_EQ(json.substr(start + 13), LabelsAsJson(document) + "]}") << path;
     withLabels++;
   }
-  if (!withLabels) GTEST_SKIP() << "nothing to compare";
+  EXPECT_LT(0, withLabels);
 }
 
 TEST_F(Navigation, LabelsAreReplaced) {

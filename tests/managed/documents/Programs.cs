@@ -325,10 +325,12 @@ static class Programs {
     }
   }
 
-  static void ChangesAreNotLostOnCopies(Library library) {
-    library.LogParams.LogOutputFlags = LogOutputFlags.None;
-    library.LogParams.LogFormat = "%m";
-    Equal("None %m", library.LogParams.LogOutputFlags + " " + library.LogParams.LogFormat);
+  static void ChangesAreNotLostOnCopies() {
+    using (var library = new Library()) {
+      library.LogParams.LogOutputFlags = LogOutputFlags.None;
+      library.LogParams.LogFormat = "%m";
+      Equal("None %m", library.LogParams.LogOutputFlags + " " + library.LogParams.LogFormat);
+    }
 
     // What would change a copy does not compile.
     Func<Type, string, bool> canSet = (type, name) => type.GetProperty(name).CanWrite;
@@ -383,7 +385,7 @@ static class Programs {
     }
   }
 
-  public static void Test(Library library) {
+  public static void Test() {
     folder = Path.Combine(Path.GetTempPath(), "programs." + Guid.NewGuid());
     Directory.CreateDirectory(folder);
     Merge();
@@ -401,7 +403,7 @@ static class Programs {
     DictionariesAreSequences();
     WhatMayBeNullIsMarked();
     WhatIsNotGivenIsNull();
-    ChangesAreNotLostOnCopies(library);
+    ChangesAreNotLostOnCopies();
     FinalisersMayWantALockOfTheCaller();
     DocumentsAreClosedByTheCollector();
     LargeDataAreGivenBack();

@@ -5,8 +5,10 @@ using System.Collections.Generic;
 using System.IO;
 using System.Linq;
 using System.Text;
+using System.Threading;
 using Kestrion.Vxkl;
 using static Check;
+using Action = System.Action;
 
 // Notes the numbers of all objects, and keeps the dictionaries of pages.
 class PageFinder : PDFObjectEnumProc {
@@ -110,36 +112,67 @@ static class Tests {
 
   // Also those that cannot lie there, where they are present. Not the one that opens without its password, and asks for
   // it when it is saved, since its attachments are encrypted.
-  static IEnumerable<string> FilesOfOthers(string folder) {
-    var more = folder + "/../../../shared/corpus";
+  static IEnumerable<string> FilesOfOthers(string folder, string more) {
     var others = Directory.Exists(more) ? Directory.GetFiles(more, "*.pdf") : new string[0];
     return Directory.GetFiles(folder, "*.pdf").Concat(others.Where(
         path => !File.Exists(System.IO.Path.Combine(folder, System.IO.Path.GetFileName(path)))))
         .Where(path => !path.Contains("encrypted-attachments"));
   }
 
+  // As services do, with the library started on each thread.
+  static Thread Start(Action test) {
+    var thread = new Thread(() => {
+      Equal("none", ErrorOf(() => {
+              using (new Library()) test();
+            }));
+    });
+    thread.Start();
+    return thread;
+  }
+
   static int Main(string[] arguments) {
-    using (var library = new Library()) {
-      Programs.Test(library);
-      Everything.Test(arguments[0]);
-      foreach (var file in arguments.Skip(1)) ObjectsAreWhatOthersRead(file);
-      ADocumentClosesWithItsUsingBlock(arguments[1]);
-      ProtectedObjectsToo(arguments[0]);
-      StreamsTakeDataOfCallers();
-      ObjectsAreLeftToTheCollector();
-      var files = FilesOfOthers(arguments[0]);
-      Saving.Test(files);
-      Navigation.Test(files);
-      Attachments.Test(arguments[0]);
-      Layers.Test(arguments[0]);
-      Colors.Test();
-      Contents.Test();
-      Images.Test(arguments[0]);
-      Changes.Test(arguments[0]);
-      Drawings.Test();
-      Services.Test(arguments[0]);
-      Recognition.Test(arguments[0]);
+    // Copies, so that nothing that is written there spoils other tests.
+    var folder = System.IO.Path.Combine(System.IO.Path.GetTempPath(), "files." + Guid.NewGuid());
+    OutputOf("mkdir " + folder + " && cp -r '" + arguments[0] + "' '" + arguments[0] + "/../data' " + folder);
+    var corpus = folder + "/corpus";
+    var files = FilesOfOthers(corpus, arguments[0] + "/../../../shared/corpus").ToArray();
+    var tests = new Action[] {
+      () => Everything.Test(corpus),
+      () => {
+        foreach (var file in arguments.Skip(1)) ObjectsAreWhatOthersRead(file);
+      },
+      () => ADocumentClosesWithItsUsingBlock(arguments[1]),
+      () => ProtectedObjectsToo(corpus),
+      StreamsTakeDataOfCallers,
+      ObjectsAreLeftToTheCollector,
+      () => Saving.Test(files),
+      () => Navigation.Test(files),
+      () => Attachments.Test(corpus),
+      () => Layers.Test(corpus),
+      Colors.Test,
+      Contents.Test,
+      () => Images.Test(corpus),
+      () => Changes.Test(corpus),
+      Drawings.Test,
+      () => Services.Test(corpus),
+      () => Recognition.Test(corpus),
+    };
+    Start(Programs.Test).Join();  // which looks at the memory and the files of the whole process
+    foreach (var test in tests) Start(test).Join();
+    using (var places = new SemaphoreSlim(8)) {
+      var threads = tests.Select(test => {
+        places.Wait();
+        return Start(() => {
+          try {
+            test();
+          } finally {
+            places.Release();
+          }
+        });
+      }).ToList();
+      foreach (var thread in threads) thread.Join();
     }
+    Directory.Delete(folder, true);
     return Failures == 0 ? 0 : 1;
   }
 }

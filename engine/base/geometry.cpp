@@ -1,5 +1,6 @@
 #include "engine/base/geometry.h"
 
+#include "engine/base/error.h"
 #include "engine/base/number.h"
 
 std::optional<Matrix> Matrix::Inverse() const {
@@ -85,6 +86,13 @@ Box FromFixed(FixedRect const& rect) {
 
 Matrix FromFixed(FixedMatrix const& m) {
   return {FromFixed(m.a), FromFixed(m.b), FromFixed(m.c), FromFixed(m.d), FromFixed(m.h), FromFixed(m.v)};
+}
+
+Matrix FromDoubles(DoubleMatrix const& m) {
+  for (double const number : {m.a, m.b, m.c, m.d, m.h, m.v}) {
+    if (!std::isfinite(number)) Fail(EngineError::BadArgument, "A matrix needs finite numbers.");
+  }
+  return {m.a, m.b, m.c, m.d, m.h, m.v};
 }
 
 FixedPoint ToFixed(Point const& point) { return {ToFixed(point.x), ToFixed(point.y)}; }

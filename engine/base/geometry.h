@@ -184,5 +184,5 @@ Matrix FromFixed(FixedMatrix const& matrix);
 FixedPoint ToFixed(Point const& point);
 FixedRect ToFixed(Box const& box);  // an empty one gives FixedRect::Empty
 FixedMatrix ToFixed(Matrix const& matrix);
-inline Matrix FromDoubles(DoubleMatrix const& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
+Matrix FromDoubles(DoubleMatrix const& matrix);  // raises BadArgument for infinite numbers, and for what is none
 inline DoubleMatrix ToDoubles(Matrix const& m) { return {m.a, m.b, m.c, m.d, m.e, m.f}; }

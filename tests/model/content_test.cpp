@@ -1,6 +1,7 @@
 // Page content taken apart, changed and written back, as .NET does it.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
 #include <functional>
 
@@ -339,6 +340,9 @@ TEST_F(Content, WrongArgumentsChangeNothing) {
       {[&] { CSharp_Path_GraphicState_set(path, nullptr); }, "ApplicationException: Attempt to set null GraphicState"},
       {[&] { CSharp_Path_Segments_set(path, none); },
        "ApplicationException: A path must contain at least one segment."},
+      {[&] { CSharp_Element_Matrix_set(path, Object(CSharp_new_Matrix__SWIG_1(1, 0, 0, 1, std::nan(""), 0))); },
+       "LibraryException 2: Quillery Error: a value is not accepted here, Error number: 2, Additional information: A "
+       "matrix needs finite numbers. (Quillery Error, A matrix needs finite numbers.)"},
       {[&] { CSharp_Path_MoveTo(path, nullptr); }, "ArgumentNullException: Attempt to dereference null CPoint"},
       {[&] { CSharp_Path_Clone__SWIG_1(path, 3); },
        "ApplicationException: NoGraphicState and CopyClipping may not be specified together"},

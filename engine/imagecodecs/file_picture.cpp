@@ -203,10 +203,10 @@ class Plainer {
 
   void MakeOfPalette(uint8_t* colors, uint8_t* opacity) const {
     std::array<uint8_t, 256> const levels = OpacityOfPalette(picture_.paletteOpacity);
-    for (uint32_t x = 0; x < shape_.width; x++) {
-      uint8_t const* const color = &palette_[size_t{3} * samples_[x]];
-      for (int i = 0; i < 3; i++) *colors++ = color[i];
-      if (opacity) *opacity++ = levels[samples_[x]];
+    uint8_t const* sample = samples_.data();
+    for (uint32_t x = 0; x < shape_.width; x++, sample += shape_.components) {
+      colors = std::copy_n(&palette_[size_t{3} * *sample], 3, colors);
+      if (opacity) *opacity++ = picture_.hasOpacity ? sample[1] : levels[*sample];
     }
   }
 

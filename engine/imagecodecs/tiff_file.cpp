@@ -397,6 +397,7 @@ std::vector<int> PickedComponents(Layout const& layout, int colors, FilePicture&
     picked.push_back(colors + static_cast<int>(i));
     picture.hasOpacity = true;
     picture.isPremultiplied = layout.extra[i] == EXTRASAMPLE_ASSOCALPHA;
+    if (layout.extra[i] == EXTRASAMPLE_UNSPECIFIED) *picture.state = PictureState::Odd;
     break;
   }
   return picked;

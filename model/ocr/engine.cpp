@@ -12,11 +12,22 @@
 
 namespace {
 
+using Element = CoreReference<CoreElement>;
+
+// With as many pixels as can be read in the memory that machines have. Letters keep more than enough of them.
+Element Shrunk(CImage const& image) {
+  constexpr double kMostPixels = 1 << 28;
+  double const step = std::sqrt(double(image.GetWidth()) * image.GetHeight() / kMostPixels);
+  if (step <= 1) return AddCoreReference(image.GetPDEElement());
+  CoreFilterListRecord const unpacked;
+  return Element(KXExtras::RemakeImage(image.GetPDEElement(), step, step, &unpacked));
+}
+
 // As it looks on white paper, with 8 bits for gray, or for red, green and blue.
 Picture PixelsOf(CImage const& image, int orientation) {
   PictureNeeds needs;
   needs.takesAlpha = true;
-  Picture picture = PictureOf(image.GetPDEElement(), needs, orientation);
+  Picture picture = PictureOf(Shrunk(image).Get(), needs, orientation);
   PutOnPaper(picture);
   ExpandPalette(picture);
   ChangeBits(picture, 8);
@@ -66,9 +77,11 @@ CForm COCREngineImpl::PlaceTextUnder(CImage const& image, CDocument const* docum
   // Where the picture is mirrored on its page, its pixels are, too.
   CMatrix const matrix = image.GetMatrix();
   bool const isMirrored = matrix.A * matrix.D < matrix.B * matrix.C;
-  double const width = image.GetWidth(), height = image.GetHeight();
   constexpr int kStands = 1, kIsMirrored = 4;  // as Exif counts
-  Give(PixelsOf(image, isMirrored ? kIsMirrored : kStands), *engine_);
+  Picture picture = PixelsOf(image, isMirrored ? kIsMirrored : kStands);
+  double const width = picture.width, height = picture.height;
+  Give(picture, *engine_);
+  picture = {};  // the engine has its own
   engine_->SetResolution(resolution_);
   engine_->Recognize();
 

@@ -73,6 +73,16 @@ struct CoreFilePictureRecord {
 static_assert(sizeof(CoreFilePictureRecord) == 16);
 using CoreFilePictureProc = Bool16 (*)(CoreFilePictureRecord const* picture, void* data);  // 0 stops
 
+struct CoreSeenImageRecord {
+  FIELD(0, uint32_t, width);  // that of its mask, where this is larger; so is the height
+  FIELD(4, uint32_t, height);
+  FIELD(8, uint32_t, components);
+  FIELD(12, uint32_t, bits);
+  FIELD(16, CoreStream, samples);  // "Decode" is applied; the caller closes both streams before the image goes
+  FIELD(24, CoreStream, opacity);  // a byte for each pixel, 255 where it is opaque; null when all are
+};
+static_assert(sizeof(CoreSeenImageRecord) == 32);
+
 namespace KXExtras {
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
@@ -186,13 +196,14 @@ inline constexpr Slot<Table::KXExtras, 1005,
                       CoreElement(CoreElement image, double stepX, double stepY, CoreFilterListRecord const* filters)>
     RemakeImage{};
 
-// What is seen of an image, for picture files: its samples, whose "Decode" is applied, in rows as those of ReadSamples;
-// and a byte for each pixel, 255 where it is opaque. Null when all are, and for masks of another size. Whoever takes
-// the opacity wants samples without the matte that is mixed into them. Both are turned by the orientation, which counts
-// as in Exif: 1 leaves them as they are. The caller closes the streams.
-inline constexpr Slot<Table::KXExtras, 1006, CoreStream(CoreElement image, Bool16 takesMatteOut, int32_t orientation)>
-    OpenDecodedSamples{};
-inline constexpr Slot<Table::KXExtras, 1007, CoreStream(CoreElement image, int32_t orientation)> OpenOpacity{};
+// What is seen of an image, for picture files. Whoever takes no opacity gets samples as they are stored, with the matte
+// that may be mixed into them. All is turned by the orientation, which counts as in Exif: 1 leaves it as it is.
+inline constexpr Slot<Table::KXExtras, 1006,
+                      void(CoreElement image, Bool16 takesOpacity, int32_t orientation, CoreSeenImageRecord* seen)>
+    OpenSeenImage{};
+
+// Raises when nothing of its data can be read.
+inline constexpr Slot<Table::KXExtras, 1007, void(CoreElement image)> CheckImageData{};
 
 // ---- What belongs to no document, and how long it lives. Numbers from 1000 on
 // ----------------------------------------

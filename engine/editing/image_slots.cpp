@@ -61,14 +61,12 @@ uint32_t ReadNumbers(QorObj array, Fixed* values, uint32_t count) {
 
 uint64_t ByteCountOf(PictureShape const& shape) { return shape.RowBytes() * shape.height; }
 
-using RowsOfImage = std::function<std::unique_ptr<RowReader>(Image const& image)>;
-
 // Goes on working when the element has gone.
 class InlineSamples : public Reader {
  public:
-  InlineSamples(Image image, RowsOfImage const& rows) : data_(image.inlineData) {
+  explicit InlineSamples(Image image) : data_(image.inlineData) {
     image.inlineData = data_;
-    samples_ = ReadRows(rows(image));
+    samples_ = ReadRows(image.Rows());
   }
   size_t Read(char* buffer, size_t count) override { return samples_->Read(buffer, count); }
 
@@ -77,13 +75,27 @@ class InlineSamples : public Reader {
   std::unique_ptr<Reader> samples_;
 };
 
-std::unique_ptr<RowReader> StoredRows(Image const& image) { return image.Rows(); }
-
-std::unique_ptr<Reader> OpenSamples(ImageElement& element, RowsOfImage const& rows = StoredRows) {
+std::unique_ptr<Reader> OpenSamples(ImageElement& element) {
   Image image = element.Read();
   image.missing = 0;
-  if (!element.stream) return std::make_unique<InlineSamples>(std::move(image), rows);
-  return ReadRows(rows(image));
+  if (!element.stream) return std::make_unique<InlineSamples>(std::move(image));
+  return ReadRows(image.Rows());
+}
+
+CoreSeenImageRecord OpenSeen(ImageElement& element, bool takesOpacity, int orientation) {
+  Image image = element.Read();
+  if (!takesOpacity) image.softMask = {};  // which may tell of a matte
+  SeenRows rows = takesOpacity ? RowsWithOpacity(image) : SeenRows{DecodedRows(image), nullptr};
+  rows.colors = TurnUpright(std::move(rows.colors), orientation);
+  CoreSeenImageRecord seen;
+  PictureShape const& shape = rows.colors->Shape();
+  seen.width = shape.width;
+  seen.height = shape.height;
+  seen.components = shape.components;
+  seen.bits = shape.bits;
+  seen.samples = HandOut(ReadRows(std::move(rows.colors)));
+  if (rows.opacity) seen.opacity = HandOut(ReadRows(TurnUpright(std::move(rows.opacity), orientation)));
+  return seen;
 }
 
 CoreImageRecord InfoOf(ImageElement& element) {
@@ -149,16 +161,17 @@ void FillReadSlots() {
     std::string_view const samples = PlainSamplesOf(ImageOf(image).stream);
     return samples.size() == size ? samples.data() : nullptr;
   });
-  Fill(KXExtras::OpenDecodedSamples, [](CoreElement element, Bool16 takesMatteOut, int32_t orientation) {
-    return HandOut(OpenSamples(ImageOf(element), [=](Image image) {
-      if (!takesMatteOut) image.softMask = {};
-      return TurnUpright(DecodedRows(image), orientation);
-    }));
-  });
-  Fill(KXExtras::OpenOpacity, [](CoreElement handle, int32_t orientation) {
-    ImageElement& image = ImageOf(handle);
-    std::unique_ptr<RowReader> rows = image.stream ? OpacityRows(image.Read()) : nullptr;
-    return rows ? HandOut(ReadRows(TurnUpright(std::move(rows), orientation))) : CoreStream();
+  Fill(KXExtras::OpenSeenImage,
+       [](CoreElement image, Bool16 takesOpacity, int32_t orientation, CoreSeenImageRecord* seen) {
+         Need(seen);
+         *seen = OpenSeen(ImageOf(image), takesOpacity, orientation);
+       });
+  Fill(KXExtras::CheckImageData, [](CoreElement handle) {
+    Image const image = ImageOf(handle).Read();
+    ImageData const data =
+        image.inlineData.empty() ? OpenImageData(image.dictionary) : OpenImageData(image.dictionary, image.inlineData);
+    char first;
+    if (!data.reader->Read(&first, 1)) Fail(EngineError::CannotRead);
   });
 
   Fill(ZURIdidRead::GetImageFilter, [](CoreElement image, CoreFilterListRecord* filters) {

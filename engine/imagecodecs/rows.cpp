@@ -64,6 +64,55 @@ class PlainRows : public RowReader {
   uint32_t next_ = 0;
 };
 
+// A byte for each sample of fewer than 8 bits becomes what rows have.
+void Pack(uint8_t const* samples, PictureShape const& shape, uint8_t* row) {
+  size_t const count = size_t{shape.width} * shape.components, bits = shape.bits;
+  std::fill_n(row, shape.RowBytes(), uint8_t{0});
+  for (size_t i = 0, bit = 0; i < count; i++, bit += bits) row[bit / 8] |= samples[i] << (8 - bits - bit % 8);
+}
+
+class EnlargedRows : public RowReader {
+ public:
+  EnlargedRows(std::unique_ptr<RowReader> rows, uint32_t width, uint32_t height)
+      : RowReader({width, height, rows->Shape().components, rows->Shape().bits}),
+        rows_(std::move(rows)),
+        unpacker_(rows_->Shape()),
+        row_(rows_->Shape().RowBytes()),
+        size_(std::max<size_t>(shape_.bits / 8, 1) * shape_.components),
+        samples_(size_ * rows_->Shape().width + Unpacker::kMargin),
+        enlarged_(size_ * width) {}
+
+  bool Next(uint8_t* row) override {
+    if (next_ == shape_.height) return false;
+    PictureShape const& from = rows_->Shape();
+    uint64_t const wanted = uint64_t{next_++} * from.height / shape_.height;
+    if (read_ <= wanted) {
+      for (; read_ <= wanted; read_++) rows_->Next(row_.data());
+      if (from.bits < 8) unpacker_.Unpack(row_.data(), samples_.data());
+      uint8_t const* const points = from.bits < 8 ? samples_.data() : row_.data();
+      uint8_t* to = enlarged_.data();
+      for (uint64_t x = 0; x < shape_.width; x++) {
+        to = std::copy_n(&points[x * from.width / shape_.width * size_], size_, to);
+      }
+    }
+    if (from.bits < 8) {
+      Pack(enlarged_.data(), shape_, row);
+    } else {
+      std::copy(enlarged_.begin(), enlarged_.end(), row);
+    }
+    return true;
+  }
+
+ private:
+  std::unique_ptr<RowReader> const rows_;
+  Unpacker const unpacker_;
+  std::vector<uint8_t> row_;
+  size_t const size_;  // of a pixel in bytes, with one at least for each sample
+  std::vector<uint8_t> samples_, enlarged_;
+  uint32_t next_ = 0;
+  uint64_t read_ = 0;
+};
+
 // Has all of it in memory, with a byte at least for each sample.
 class TurnedRows : public RowReader {
  public:
@@ -81,8 +130,7 @@ class TurnedRows : public RowReader {
       std::copy_n(samples, count * bits / 8, row);
       return true;
     }
-    std::fill_n(row, shape_.RowBytes(), uint8_t{0});
-    for (size_t i = 0, bit = 0; i < count; i++, bit += bits) row[bit / 8] |= samples[i] << (8 - bits - bit % 8);
+    Pack(samples, shape_, row);
     return true;
   }
 
@@ -122,6 +170,11 @@ class TurnedRows : public RowReader {
 std::unique_ptr<RowReader> TurnUpright(std::unique_ptr<RowReader> rows, int orientation) {
   if (orientation < 2 || orientation > 8) return rows;
   return std::make_unique<TurnedRows>(std::move(rows), orientation);
+}
+
+std::unique_ptr<RowReader> Enlarge(std::unique_ptr<RowReader> rows, uint32_t width, uint32_t height) {
+  if (rows->Shape().width == width && rows->Shape().height == height) return rows;
+  return std::make_unique<EnlargedRows>(std::move(rows), width, height);
 }
 
 void RowReader::CheckEnd(uint32_t row) const {

@@ -68,5 +68,8 @@ std::unique_ptr<RowReader> RowsOf(std::unique_ptr<Reader> data, PictureShape con
 // The picture as it stands upright, by its orientation as Exif counts it: 1 does already.
 std::unique_ptr<RowReader> TurnUpright(std::unique_ptr<RowReader> rows, int orientation);
 
+// Each pixel so often that the picture gets this size, which is no smaller than its own.
+std::unique_ptr<RowReader> Enlarge(std::unique_ptr<RowReader> rows, uint32_t width, uint32_t height);
+
 // For Flate: the best predictor for each row of samples.
 FilterParameters RowPrediction(PictureShape const& shape);

@@ -103,15 +103,24 @@ std::unique_ptr<RowReader> HiddenRows(Image const& image) {
   return rows;
 }
 
+namespace {
+
+// Of the mask's own size.
 std::unique_ptr<RowReader> OpacityRows(Image const& image) {
-  auto const fits = [&](PictureShape const& shape) {
-    return shape.width == image.shape.width && shape.height == image.shape.height && shape.components == 1;
-  };
-  if (std::unique_ptr<RowReader> inData = image.AlphaRows()) return fits(inData->Shape()) ? std::move(inData) : nullptr;
+  if (std::unique_ptr<RowReader> inData = image.AlphaRows()) return inData;
   if (!image.key.empty()) return std::make_unique<OpacityOfBits>(KeyRows(image), false);
   if (!image.softMask && !image.mask) return nullptr;
   Image const mask = Image::Of(image.softMask ? image.softMask : image.mask);
-  if (!fits(mask.shape)) return nullptr;
   if (mask.space) return ByteRows(mask);
   return std::make_unique<OpacityOfBits>(mask.Rows(), mask.decode[0].low > mask.decode[0].high);
+}
+
+}  // namespace
+
+SeenRows RowsWithOpacity(Image const& image) {
+  SeenRows rows{DecodedRows(image), OpacityRows(image)};
+  if (!rows.opacity || rows.opacity->Shape().components != 1) return {std::move(rows.colors), nullptr};
+  PictureShape const colors = rows.colors->Shape(), opacity = rows.opacity->Shape();
+  uint32_t const width = std::max(colors.width, opacity.width), height = std::max(colors.height, opacity.height);
+  return {Enlarge(std::move(rows.colors), width, height), Enlarge(std::move(rows.opacity), width, height)};
 }

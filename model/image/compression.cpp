@@ -99,13 +99,25 @@ void CImage::SetCompression(ImageCompression compression) {
 
 // ---- Files ----------------------------------------------------------------------------------------------------------
 
+namespace {
+
+bool IsGray(CColorSpace const& space) {
+  try {
+    return GetDeviceFamily(space).ToString() == u"DeviceGray";
+  } catch (std::runtime_error const&) {  // colors that no device has, such as Lab
+    return false;
+  }
+}
+
+}  // namespace
+
 void CImage::Save(WString const& path, ImageType type) const { Save(path, type, CImageSaveParams()); }
 
 void CImage::Save(WString const& path, ImageType type, CImageSaveParams const& params) const {
   Require(type != ImageType::Unknown, "This is not an acceptable image type for saving to a file.");
   if (type < ImageType::Unknown || type > ImageType::GIF) Core::Raise(EngineError::BadArgument);
   bool const isSeparated = Own().origin.separations.size() >= 4;
-  bool const isGray = !isSeparated && GetDeviceFamily(*GetColorSpace()).ToString() == u"DeviceGray";
+  bool const isGray = !isSeparated && IsGray(*GetColorSpace());
   bool const isTiff = type == ImageType::TIFF, isPng = type == ImageType::PNG, isJpeg = type == ImageType::JPEG;
   auto const packs = [&](ImageCompression compression) { return params.Compression == compression; };
   bool const isFax = packs(ImageCompression::CCITTG3) || packs(ImageCompression::CCITTG4);

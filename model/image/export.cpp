@@ -136,23 +136,20 @@ std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size) {
 }
 
 Picture PictureOf(CoreElement element, PictureNeeds const& needs, int orientation) {
+  KXExtras::CheckImageData(element);
   Image const image = Convert(AddCoreReference(element), needs);
-  CoreImageRecord info;
-  ZURIdidRead::GetImageInfo(image.Get(), &info, sizeof info);
+  CoreSeenImageRecord seen;
+  KXExtras::OpenSeenImage(image.Get(), needs.takesAlpha, orientation, &seen);
+  Stream const samples(seen.samples), opacity(seen.opacity);
   std::unique_ptr<CColorSpace> const space = SpaceOf(image);
   Picture picture;
-  picture.width = uint32_t(info.width);
-  picture.height = uint32_t(info.height);
-  if (orientation >= 5) std::swap(picture.width, picture.height);
-  picture.components = space ? uint32_t(space->GetNumComponents()) : 1;
-  picture.bits = space ? uint32_t(info.bitsPerComponent) : 1;
-  uint64_t const size = ZURIdidWrite::GetSampleByteCount(image.Get());
-  Require(size && size == uint64_t{picture.RowBytes()} * picture.height, "Invalid image");
-  if (needs.takesAlpha) {
-    picture.isAlphaMixedIn = ZURIdidRead::HasSoftMask(image.Get());
-    Stream const opacity(KXExtras::OpenOpacity(image.Get(), orientation));
-    if (opacity) picture.alpha = ReadAll(opacity.Get(), uint64_t{picture.width} * picture.height);
-  }
+  picture.width = seen.width;
+  picture.height = seen.height;
+  picture.components = seen.components;
+  picture.bits = seen.bits;
+  uint64_t const size = uint64_t{picture.RowBytes()} * picture.height;
+  picture.isAlphaMixedIn = needs.takesAlpha && ZURIdidRead::HasSoftMask(image.Get());
+  if (opacity) picture.alpha = ReadAll(opacity.Get(), uint64_t{picture.width} * picture.height);
   constexpr uint64_t kLarge = 1 << 26;
   bool const isPlain = image.Get() == element && orientation < 2 && picture.bits == 8 && picture.components != 4 &&
                        picture.alpha.empty() && !ZURIdidRead::GetDecode(element, nullptr, 0) &&
@@ -161,11 +158,11 @@ Picture PictureOf(CoreElement element, PictureNeeds const& needs, int orientatio
     picture.lent = static_cast<uint8_t const*>(KXExtras::LendSamples(element, size));
   }
   if (!picture.lent) {
-    picture.samples =
-        ReadAll(Stream(KXExtras::OpenDecodedSamples(image.Get(), needs.takesAlpha, orientation)).Get(), size);
+    picture.samples = ReadAll(samples.Get(), size);
   }
   if (space && space->GetName() == u"Indexed") {
     picture.palette = PaletteOf(space->GetPDEColorSpace().Get());
+    picture.palette.resize(std::min(picture.palette.size(), size_t{3} << picture.bits));  // others have no index
   } else if (space) {
     picture.profile = ProfileOf(*space, picture.components);
   }

@@ -248,7 +248,17 @@ TEST_F(Images, LeaveDocumentsAsTheyAreSeen) {
       {{gray + "/Mask 6 0 R|1050", gray + "/ImageMask true/BitsPerComponent 1|40"}, "1050", "", "ff00"},
       {{gray + "/SMask 6 0 R|1050", gray + "/BitsPerComponent 4|f3"}, "1050", "", "ff33"},
       {{gray + "/SMask 6 0 R|4050", gray + "/Matte[0]|80ff"}, "8050", "", "80ff"},
-      {{gray + "/SMask 6 0 R|1050", gray + "/Width 1|80"}, "1050"},  // of another size
+      {{gray + "/ColorSpace[/Indexed/DeviceRGB 2<102030405060ffffff>]/BitsPerComponent 1|40"}, "40", "102030405060"},
+      {{gray + "/SMask 6 0 R|1050", "/Filter/ASCIIHexDecode/Height 2/ColorSpace/DeviceGray/Width 1|80ff"},
+       "10501050",
+       "",
+       "8080ffff"},
+      {{"/Filter/ASCIIHexDecode/Height 1/ColorSpace/DeviceGray/BitsPerComponent 4/Width 1/Mask 6 0 R|10",
+        gray + "/ImageMask true/BitsPerComponent 1|40"},
+       "11",
+       "",
+       "ff00"},
+      {{gray + "/Height 3|1050ff"}, "1050ffffffff"},  // cut short
   };
   PictureNeeds needs;
   needs.takesAlpha = true;
@@ -303,7 +313,8 @@ TEST_F(Images, LookTheSameInFilesOfEveryType) {
   } const spaces[] = {{"/DeviceGray", 1, "GG22.icc"},
                       {"/DeviceRGB", 3, "sRGB.icc"},
                       {"/DeviceCMYK", 4, "zqv9.icc"},
-                      {"[/Indexed/DeviceRGB 1<303840 C0C8D0>]", 1, nullptr}};
+                      {"[/Indexed/DeviceRGB 1<303840 C0C8D0>]", 1, nullptr},
+                      {"[/Indexed[/Lab<</WhitePoint[0.96 1 0.82]>>]1<30A080 C08090>]", 1, nullptr}};
   struct Type {
     ImageType type;
     bool holdsAlpha, holdsProfiles, holdsResolution, holdsCmyk;
@@ -394,6 +405,15 @@ TEST_F(Images, AreOnlySavedWithFittingParameters) {
             save(ImageType::PNG, [](auto& params) { params.Compression = ImageCompression::CCITTG4; }));
   EXPECT_EQ("Compression type can only be set to this value when saving a TIFF image.",
             save(ImageType::JPEG, [](auto& params) { params.Compression = ImageCompression::LZW; }));
+}
+
+TEST_F(Images, AreNotSavedWithoutTheirData) {
+  for (char const* const space : {"/DeviceGray", "/DeviceCMYK", "[/Indexed/DeviceCMYK 0<12345678>]"}) {
+    auto const broken = Open({"/Width 4/Height 2/ColorSpace" + std::string(space) + "/Filter/FlateDecode|no data"});
+    WString const path = u"/tmp/image_test_broken.png";
+    EXPECT_NE("none", ErrorOf([&] { broken->Save(path, ImageType::PNG); })) << space;
+    EXPECT_FALSE(std::ifstream(WStringToString(path)));
+  }
 }
 
 TEST_F(Images, AreSavedWithoutProfilesOfOtherColors) {

@@ -18,20 +18,6 @@
 
 namespace {
 
-// That of a "cm"; nothing for other steps.
-std::optional<Matrix> MatrixIn(StateStep const& step) {
-  if (NameOfOperator(step) != "cm") return {};
-  double numbers[6];
-  syntax::Lexer lexer(step.text);
-  for (double& number : numbers) {
-    syntax::Token const token = lexer.Next();
-    if (token.kind != syntax::TokenKind::Number) return {};
-    number = token.Number();
-  }
-  if (lexer.Next().text != "cm") return {};
-  return Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};
-}
-
 // Its values are other ones than any that can be wanted.
 GraphicState UnknownState() {
   constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
@@ -189,7 +175,12 @@ void Composer::GoTo(std::shared_ptr<ReadContent const> const& source, StateStep 
     }
     CloseSave();
   }
-  for (StateStep const* const next : PathsOf(*source).Between(*now_, *step)) {
+  auto steps = PathsOf(*source).Between(*now_, *step);
+  if (!steps) {
+    now_->save ? CloseSave() : GoToStart();
+    return GoTo(source, step);
+  }
+  for (StateStep const* const next : *steps) {
     Put(Translate(next->text, source->source.resources));
     if (next->kind == StateStep::Kind::ClipPath) Put("n");
   }

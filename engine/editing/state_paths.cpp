@@ -4,11 +4,13 @@
 
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
+#include "engine/content/spelling.h"
 #include "engine/objects/object.h"
 
 namespace {
 
 constexpr Settings Effect(int number) { return Settings(uint64_t(Settings::FirstEffect) << number); }
+constexpr Settings kSoftMask = Effect(9);
 
 Settings SetByOperator(std::string_view name) {
   OperatorInfo const& info = OperatorNamed(name);
@@ -45,7 +47,7 @@ Settings SetByDictionary(QorObj extGState) {
       {Names::AIS, Effect(3)},         {Names::TK, Effect(4)},
       {Names::SA, Effect(5)},          {Names::op, Effect(6)},
       {Names::OP, Effect(7)},          {Names::OPM, Effect(8)},
-      {Names::SMask, Effect(9)},       {Names::TR, Effect(10)},
+      {Names::SMask, kSoftMask},       {Names::TR, Effect(10)},
       {Names::TR2, Effect(10)},        {Names::HT, Effect(11)},
       {Names::BG, Effect(12)},         {Names::BG2, Effect(12)},
       {Names::UCR, Effect(13)},        {Names::UCR2, Effect(13)},
@@ -73,6 +75,19 @@ std::string_view NameOfOperator(StateStep const& step) {
   return step.text.substr(begin);
 }
 
+std::optional<Matrix> MatrixIn(StateStep const& step) {
+  if (NameOfOperator(step) != "cm") return {};
+  double numbers[6];
+  syntax::Lexer lexer(step.text);
+  for (double& number : numbers) {
+    syntax::Token const token = lexer.Next();
+    if (token.kind != syntax::TokenKind::Number) return {};
+    number = token.Number();
+  }
+  if (lexer.Next().text != "cm") return {};
+  return Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};
+}
+
 Settings StatePaths::SetBy(StateStep const& step) {
   std::string_view const name = NameOfOperator(step);
   if (name != "gs") return SetByOperator(name);
@@ -97,6 +112,47 @@ void StatePaths::DropOverridden(Steps& steps) {
   steps.erase(steps.begin(), std::remove_if(steps.rbegin(), steps.rend(), isIdle).base());
 }
 
+// What stands between them does not depend on where it stands, unless it lies in their space. A few stay as they are:
+// readers round.
+void StatePaths::JoinMatrices(Steps& steps) {
+  constexpr int kFew = 8;
+  auto const matrixOf = [this](StateStep const& step) {
+    auto const joined = joinedSteps_.find(&step);
+    return joined == joinedSteps_.end() ? MatrixIn(step) : joined->second->matrix;
+  };
+  auto const isMatrix = [](StateStep const* step) { return NameOfOperator(*step) == "cm"; };
+  if (std::count_if(steps.begin(), steps.end(), isMatrix) <= kFew) return;
+  Steps kept;
+  Matrix matrix;
+  std::vector<size_t> run;  // those on their way, among the steps kept
+  auto const endRun = [&] {
+    if (run.size() > kFew) {
+      Joined& joined = joined_.emplace_back(Joined{*kept[run.back()], matrix, SpellMatrix(matrix) + " cm"});
+      joined.step.before = kept[run.front()]->before;
+      joined.step.text = joined.text;
+      joinedSteps_[&joined.step] = &joined;
+      kept[run.back()] = &joined.step;
+      run.pop_back();
+      for (size_t const place : run) kept[place] = nullptr;
+    }
+    run.clear();
+    matrix = {};
+  };
+  for (StateStep const* const step : steps) {
+    std::optional<Matrix> const change = isMatrix(step) ? matrixOf(*step) : std::nullopt;
+    bool const liesInSpace = step->kind != StateStep::Kind::Operators || Has(SetBy(*step), kSoftMask);
+    if (liesInSpace || (isMatrix(step) && !change)) endRun();
+    if (change) {
+      matrix = *change * matrix;
+      run.push_back(kept.size());
+    }
+    kept.push_back(step);
+  }
+  endRun();
+  kept.erase(std::remove(kept.begin(), kept.end(), nullptr), kept.end());
+  steps = std::move(kept);
+}
+
 StatePaths::Steps StatePaths::SinceSave(StateStep const& from, StateStep const& to) {
   constexpr uint32_t kStride = 64;
   bool const isNear = to.depth <= from.depth + kStride;  // as it is mostly
@@ -114,18 +170,22 @@ StatePaths::Steps StatePaths::SinceSave(StateStep const& from, StateStep const& 
     steps.push_back(way[i]);
     if (isNear || way[i]->depth % kStride) continue;
     DropOverridden(steps);
+    JoinMatrices(steps);
     known_[way[i]] = steps;
   }
   DropOverridden(steps);
+  JoinMatrices(steps);
   auto const isBefore = [&from](StateStep const* step) { return step->depth <= from.depth; };
   steps.erase(steps.begin(), std::find_if_not(steps.begin(), steps.end(), isBefore));
   return steps;
 }
 
-std::vector<StateStep const*> StatePaths::Between(StateStep const& from, StateStep const& to) {
+std::optional<std::vector<StateStep const*>> StatePaths::Between(StateStep const& from, StateStep const& to) {
   Steps all;  // from the last on
   for (StateStep const* end = &to;; end = end->save->before) {
     Steps const steps = SinceSave(from, *end);
+    auto const isCut = [&from](StateStep const* step) { return step->before->depth < from.depth; };
+    if (std::any_of(steps.begin(), steps.end(), isCut)) return {};
     all.insert(all.end(), steps.rbegin(), steps.rend());
     if (end->save == from.save) break;
     all.push_back(end->save);
@@ -136,6 +196,7 @@ std::vector<StateStep const*> StatePaths::Between(StateStep const& from, StateSt
 
 Settings StatePaths::SetBefore(StateStep const& state) {
   Settings all = Settings::None;
-  for (StateStep const* const step : Between(source_.steps.front(), state)) all |= SetBy(*step);
+  auto const steps = Between(source_.steps.front(), state);
+  for (StateStep const* const step : *steps) all |= SetBy(*step);
   return all;
 }

@@ -2,7 +2,10 @@
 // for this folder.
 #pragma once
 
+#include <deque>
 #include <map>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
@@ -40,14 +43,16 @@ template <>
 struct IsFlags<Settings> : std::true_type {};
 
 std::string_view NameOfOperator(StateStep const& step);  // empty for other kinds
+std::optional<Matrix> MatrixIn(StateStep const& step);   // that of a "cm"; nothing for other steps
 
 class StatePaths {
  public:
   explicit StatePaths(ReadContent const& source) : source_(source) {}
 
   // What leads from a state to one that comes from it, in this order. What others override later, up to the next save,
-  // is left out.
-  std::vector<StateStep const*> Between(StateStep const& from, StateStep const& to);
+  // is left out, and many matrices that build up are one. Nothing when such a one began before the first state: then
+  // the way leads from the save.
+  std::optional<std::vector<StateStep const*>> Between(StateStep const& from, StateStep const& to);
 
   // All that the content has set before.
   Settings SetBefore(StateStep const& state);
@@ -56,9 +61,17 @@ class StatePaths {
   using Steps = std::vector<StateStep const*>;
   Steps SinceSave(StateStep const& from, StateStep const& to);
   void DropOverridden(Steps& steps);
+  void JoinMatrices(Steps& steps);
   Settings SetBy(StateStep const& step);
 
   ReadContent const& source_;
   std::unordered_map<StateStep const*, Steps> known_;  // since the last save, for states here and there on long ways
   std::map<std::string_view, Settings> states_;        // extended ones, by the text that chooses them
+  struct Joined {  // several "cm" in one; the step before it is that before the first
+    StateStep step;
+    Matrix matrix;
+    std::string text;
+  };
+  std::deque<Joined> joined_;
+  std::unordered_map<StateStep const*, Joined const*> joinedSteps_;
 };

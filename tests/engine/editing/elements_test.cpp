@@ -312,7 +312,7 @@ TEST(Elements, CanComeInAnyOrder) {
   for (int i = 0; i < kCount; i++) {
     std::string const path = std::to_string(i) + " 0 1 1 re f ", number = std::to_string(i);
     if (i == 50 || i == 150) content += "/L gs 7 w ";
-    content += number + " i ";
+    content += "1 0 0 1 0 -3 cm " + number + " i ";
     content += i % 7 ? path : "q " + number + " M " + path + "Q ";
   }
   std::string const shuffled = Edited(content, [](CoreContent elements) {
@@ -320,12 +320,14 @@ TEST(Elements, CanComeInAnyOrder) {
     auto const any = [&random] { return static_cast<int32_t>(random() % (kCount - 1)); };
     for (int32_t i = 0; i < kCount; i++) Move(elements, any(), any());
   });
+  EXPECT_LT(shuffled.size(), 3 * content.size());
   struct Seen : Sink {
     void TakePath(PaintedPath const& path) override {
       double const number = path.path.numbers[0];
       EXPECT_EQ(path.state.flatness, number);
       EXPECT_EQ(path.state.line.width, number < 50 ? 1 : 7) << number;
       EXPECT_EQ(path.state.line.miterLimit, static_cast<int>(number) % 7 ? 10 : number);
+      EXPECT_EQ(path.state.matrix.f, -3 * (number + 1));
       count++;
     }
     int32_t count = 0;

@@ -707,6 +707,15 @@ Nested Run::Inner(InnerContent const& inner) {
 
 }  // namespace
 
+int32_t MarkedContent::Number() const {
+  if (inlineEntries.empty()) {
+    QorObj const number = GetEntry(properties, Names::MCID);
+    return IsNull(number) ? -1 : GetInteger(number);
+  }
+  size_t const key = inlineEntries.find("/MCID");
+  return key == std::string_view::npos ? -1 : syntax::Lexer(inlineEntries, key + 5).Next().Integer();
+}
+
 // ---------------------------------------------------------------------------------------------------------------------
 
 GraphicState Interpreter::InitialState(Matrix const& matrix) {

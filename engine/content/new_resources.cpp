@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/color/profile_space.h"
 #include "engine/content/content_source.h"
+#include "engine/content/explicit_colors.h"
 #include "engine/content/inline_image.h"
 #include "engine/content/resource_walk.h"
 #include "engine/objects/import.h"
@@ -65,7 +66,13 @@ void NewResources::SetDefaultSpace(Atom key, QorObj space) {
   PutEntry(NeedCategory(ResourceKind::ColorSpace), key, Bring(space));
 }
 
-std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
+std::string NewResources::NameOf(ResourceKind kind, QorObj object, DefaultSpaces const* meanings) {
+  bool const isPainted =
+      kind == ResourceKind::XObject || kind == ResourceKind::Pattern || kind == ResourceKind::Shading;
+  if (meanings && isPainted && !IsNull(object)) {
+    QorObj const own = Bring(object), explicitOne = target_.Part<ExplicitColors>().Of(own, *meanings);
+    if (explicitOne != own) return NameOf(kind, explicitOne);
+  }
   if (old_.erase(kind)) {
     EnumerateEntries(GetEntry(dictionary_, CategoryOf(kind)), [&](QorObj entry, QorObj value) {
       std::string& name = names_[{kind, value.value}];

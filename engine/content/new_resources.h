@@ -26,8 +26,9 @@ class NewResources {
   // Begins with what `old` names, which may be null.
   NewResources(Document& target, QorObj old);
 
-  // The name of an object, with its slash. An object of another document is copied in first.
-  std::string NameOf(ResourceKind kind, QorObj object);
+  // The name of an object, with its slash. An object of another document is copied in first. Where it comes from,
+  // device colors may have had a meaning that they would lose here.
+  std::string NameOf(ResourceKind kind, QorObj object, DefaultSpaces const* meanings = nullptr);
 
   // "DefaultGray", "DefaultRGB" or "DefaultCMYK"; a null object removes it.
   void SetDefaultSpace(Atom key, QorObj space);

@@ -110,6 +110,8 @@ struct MarkedContent {
   std::string_view inlineEntries;  // from "<<" to ">>", where the properties stand in the content
   bool isShown;                    // as the layers say, with all that is around it
   Range range;
+
+  int32_t Number() const;  // "MCID", by which tags know it; -1: none
 };
 
 // Whether content that lies within other content is run.

@@ -6,13 +6,16 @@
 #include <map>
 
 #include "engine/base/names.h"
+#include "engine/content/explicit_colors.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
+#include "engine/editing/mark_numbers.h"
 #include "engine/editing/records.h"
 #include "engine/editing/state_paths.h"
 #include "engine/fonts/made_font.h"
 #include "engine/images/image.h"
+#include "engine/images/new_image.h"
 #include "engine/objects/object.h"
 #include "engine/writing/spelling.h"
 
@@ -34,10 +37,12 @@ GraphicState UnknownState() {
 class Composer {
  public:
   Composer(Document& target, ElementList const& content, NewContentPlace place, size_t usualSize)
-      : store_(target.Store().Handle()),
+      : document_(target),
+        store_(target.Store().Handle()),
         resources_(target, content.resources),
         home_(content.resources),
-        place_(place) {
+        place_(place),
+        marks_(content, place.owner) {
     if (content.source && content.source->source.owner == place.owner) around_ = content.source->around;
     out_.reserve(usualSize);
   }
@@ -53,7 +58,7 @@ class Composer {
     out_ += text;
     out_ += '\n';
   }
-  std::string NameOf(ResourceKind kind, QorObj object) { return resources_.NameOf(kind, object); }
+  std::string NameOf(ResourceKind kind, QorObj object) { return resources_.NameOf(kind, object, meanings_); }
   // The operator that chooses the run's font.
   std::string SpellFont(TextRun const& run) {
     TextState const& text = run.state->text;
@@ -86,27 +91,28 @@ class Composer {
     if (place_.start == StartState::Inherited) return origin.content && origin.Owner() == place_.owner;
     return TypeOf(origin.Owner()) != ObjectType::Stream;
   }
-  bool IsFromElsewhere(Origin const& origin) const {  // but for what comes into a new form, which may lie there
-    return origin.content && (place_.owner ? origin.Owner() != place_.owner : origin.content->store != store_);
-  }
   Settings MustSay(Element const& element, Frame frame);
-  void ChangeState(GraphicState const& wanted, Matrix matrix, DefaultSpaces const* defaults);
+  void ChangeState(GraphicState const& wanted, Matrix matrix);
   void WriteMatrix(Matrix const& matrix);
   void WriteColor(Color const& color, bool isStroke);
   void WritePath(Path const& path, Matrix const& matrix);
+  QorObj ExplicitStreamOf(ImageElement const& inlineImage);
   void WriteText(TextElement const& text, Element const* next);
   void WriteRun(TextRun const& run, Element const* next);
   void ShowRun(TextRun const& run, TextState const& wanted, Matrix const& matrix);
   void WriteContainer(ContainerElement const& container, Element const* next);
   void WriteFramed(ContainerElement const& container, Element const* next);
 
+  Document& document_;
   QorDoc const store_;
   NewResources resources_;
   QorObj const home_;
   NewContentPlace const place_;
+  MarkNumbers marks_;
   GraphicState const initial_ = Interpreter::InitialState(), unknown_ = UnknownState();
-  GraphicState around_ = initial_;  // in which the content begins, as far as anybody knows
-  GraphicState written_;            // of the element on its way, as the operators so far set it; "Q" ends it
+  GraphicState around_ = initial_;           // in which the content begins, as far as anybody knows
+  GraphicState written_;                     // of the element on its way, as the operators so far set it; "Q" ends it
+  DefaultSpaces const* meanings_ = nullptr;  // of its device colors, where it has come among other resources
   std::string out_;
   bool needsFrame_ = false;         // a "q" and "Q" around everything
   ClipList const* clip_ = nullptr;  // of the innermost container that has a "q" and "Q" of its own
@@ -207,8 +213,7 @@ size_t Composer::CopyStretch(ElementList const& list, size_t first) {
   for (size_t i = first; i < list.elements.size(); i++) {
     Element const& element = *list.elements[i];
     if (i > first && !element.origin.Follows(list.elements[i - 1]->origin)) break;
-    bool const mayBeTagged = element.Type() == ElementType::Container && IsFromElsewhere(element.origin);
-    if (element.LastEdit() || mayBeTagged) break;
+    if (element.LastEdit() || !marks_.MayCopy(element)) break;
     if (element.origin.copyEnd != Origin::kNowhere) count = i - first + 1;
   }
   if (!count) return 0;
@@ -222,6 +227,7 @@ size_t Composer::CopyStretch(ElementList const& list, size_t first) {
     place = hole.end;
   }
   Put(content.TextOf({place, end.copyEnd}));
+  for (size_t i = first; i < first + count; i++) marks_.NoteCopied(*list.elements[i]);
   if (!copiedFrom_) copiedFrom_ = &content;
   if (copiedFrom_ == &content) copied_.push_back({begin.copyBegin, end.copyEnd});
   now_ = end.after;
@@ -254,6 +260,8 @@ void Composer::WriteElement(Element const& element, Element const* next) {
       Frame const frame = Begin(image, image.GetMatrix(), next);
       if (image.stream) {
         Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
+      } else if (QorObj const stream = meanings_ ? ExplicitStreamOf(image) : QorObj()) {
+        Put(NameOf(ResourceKind::XObject, stream) + " Do");
       } else {
         std::string const entries = image.entries.substr(2, image.entries.size() - 4);
         std::string opening = Translate("BI" + entries + "EI", image.Resources());  // data may look like names
@@ -281,6 +289,15 @@ void Composer::WriteElement(Element const& element, Element const* next) {
       GoTo(origin.content, origin.setup);
       Put(Translate(origin.content->TextOf(origin.range), origin.content->source.resources));
   }
+}
+
+// For device colors that have a meaning, which an inline image cannot say; null when it has none of these.
+QorObj Composer::ExplicitStreamOf(ImageElement const& inlineImage) {
+  QorObj const plain = NewImage(store_, const_cast<ImageElement&>(inlineImage).Read()),
+               stream = document_.Part<ExplicitColors>().Of(plain, *meanings_);
+  if (stream != plain) return stream;
+  Destroy(plain);
+  return {};
 }
 
 // Between a "q" and "Q" of its own, within its clip.
@@ -311,8 +328,7 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
   std::string entries = container.InlineEntries();
   QorObj properties = container.properties;
-  if (IsFromElsewhere(container.origin) && !container.HasNewProperties()) {
-    // The number stands for a part of the tags where it was read. Here, that is another one.
+  if (!marks_.Keeps(container)) {
     bool const isInline = !entries.empty();
     QorObj const old = isInline ? NewFromText(entries) : properties;
     if (HasEntry(old, Names::MCID)) {
@@ -393,16 +409,6 @@ void Take(Settings settings, GraphicState const& other, GraphicState& state) {
   take(Settings::TextMode, state.text.mode, other.text.mode);
 }
 
-// A device color in the space that stands for it.
-Color MeaningOf(Color const& color, DefaultSpaces const* defaults) {
-  Atom const family = color.Space()->Family();
-  bool const isDevice = family == Names::DeviceGray || family == Names::DeviceRGB || family == Names::DeviceCMYK;
-  if (!defaults || !isDevice) return color;
-  int const components = color.Space()->Components();
-  Ref<ColorSpace> const& space = defaults->Of(components);
-  return space ? Color(space, color.Components(), static_cast<size_t>(components)) : color;
-}
-
 Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, Element const* next) {
   auto const& plain = initial_.effects;
   std::optional<GraphicState> changed;
@@ -410,8 +416,8 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   GraphicState const& state = changed ? *changed : element.state ? *element.state : initial_;
   bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
   Origin const& origin = element.origin;
-  DefaultSpaces const* const defaults = origin.Resources() == home_ ? nullptr : state.defaults.get();
-  bool const keepsSetup = origin.HasNames() && !hasNewClip && !defaults && origin.state->matrix.Inverse() &&
+  meanings_ = origin.Resources() == home_ ? nullptr : state.defaults.get();
+  bool const keepsSetup = origin.HasNames() && !hasNewClip && !meanings_ && origin.state->matrix.Inverse() &&
                           (state.effects == origin.state->effects || origin.state->effects == plain);
   if (!keepsSetup) {
     GoToStart();
@@ -419,7 +425,7 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
     written_ = BeginsAlike(origin) ? around_ : initial_;
     Take(MustSay(element, Frame::New), unknown_, written_);
     if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
-    ChangeState(state, matrix, defaults);
+    ChangeState(state, matrix);
     return Frame::New;
   }
   StateStep const *setup = origin.setup, *const save = setup->save;
@@ -440,11 +446,14 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   if (!BeginsAlike(origin)) Take(~PathsOf(*origin.content).SetBefore(*origin.setup), initial_, written_);
   Take(MustSay(element, frame), unknown_, written_);
   if (origin.content->store != store_) written_.text.font = {};  // it may have become another one here
-  ChangeState(state, change, nullptr);
+  ChangeState(state, change);
   return frame;
 }
 
-void Composer::End(Frame frame) { frame == Frame::Sources ? CloseSave() : Put("Q"); }
+void Composer::End(Frame frame) {
+  frame == Frame::Sources ? CloseSave() : Put("Q");
+  meanings_ = nullptr;
+}
 
 void Composer::WriteClip(ClipList const& clip) {
   for (Ref<Element> const& part : clip.elements) {
@@ -475,9 +484,8 @@ void Composer::WriteClipAround() {
   out_ += SpellChange(written_.text, around_.text);
 }
 
-// Says what differs from the state written, but for text. The default color spaces are those that the element had,
-// where it has come among other resources.
-void Composer::ChangeState(GraphicState const& wanted, Matrix matrix, DefaultSpaces const* defaults) {
+// Says what differs from the state written, but for text.
+void Composer::ChangeState(GraphicState const& wanted, Matrix matrix) {
   if (wanted.effects != written_.effects) {  // first, since they may set lines, a font and the like, too
     QorObj const dictionary = ExtGStateOf(*wanted.effects);
     std::optional<Matrix> const back = wanted.matrix.Inverse(), maskBack = wanted.effects->softMaskMatrix.Inverse();
@@ -488,8 +496,8 @@ void Composer::ChangeState(GraphicState const& wanted, Matrix matrix, DefaultSpa
     Put(NameOf(ResourceKind::ExtGState, dictionary) + " gs");
     ApplyExtGState(dictionary, written_);
   }
-  if (wanted.fill != written_.fill) WriteColor(MeaningOf(wanted.fill, defaults), false);
-  if (wanted.stroke != written_.stroke) WriteColor(MeaningOf(wanted.stroke, defaults), true);
+  if (wanted.fill != written_.fill) WriteColor(wanted.fill, false);
+  if (wanted.stroke != written_.stroke) WriteColor(wanted.stroke, true);
   out_ += SpellChange(written_.line, wanted.line);
   if (written_.flatness != wanted.flatness) Put(SpellNumber(wanted.flatness) + " i");
   if (written_.intent != wanted.intent && wanted.intent != Atom::None) {
@@ -505,7 +513,13 @@ void Composer::WriteMatrix(Matrix const& matrix) {
 }
 
 void Composer::WriteColor(Color const& color, bool isStroke) {
-  Put(SpellColor(color, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }));
+  Color meant = color;
+  if (meanings_) {
+    Ref<ColorSpace> const space = document_.Part<ExplicitColors>().Of(color.Space(), *meanings_);
+    Ref<ColorSpace> const& numbers = space->IsPattern() ? space->Base() : space;
+    meant = Color(space, color.Components(), numbers ? numbers->Components() : 0, color.Pattern());
+  }
+  Put(SpellColor(meant, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }));
 }
 
 // ---- Things ---------------------------------------------------------------------------------------------------------

@@ -514,6 +514,7 @@ void ContainerElement::SetMembership(QorObj newMembership) {
 Ref<Element> ContainerElement::Clone() const {
   auto copy = MakeRef<ContainerElement>(*this);
   copy->content = content->Clone();
+  copy->isCopy = true;
   if (!copy->InlineEntries().empty()) copy->properties = QorObj();  // it gets its own
   return copy;
 }

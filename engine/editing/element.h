@@ -275,6 +275,7 @@ class ContainerElement : public Element {
 
   Ref<ElementList> content;  // never null
   Matrix matrix;             // by which it was moved since it was read
+  bool isCopy = false;       // of one that may still be there
   Atom tag = Atom::None;
   LastingObject properties;  // of the resources, or a caller's
   LastingObject membership;  // of one that is no layer, written around it

@@ -61,10 +61,13 @@ class ElementReader : public Sink {
     }
     run->matrix = shown.matrix;
     run->textMatrix = shown.textMatrix;
+    TextState const& text = shown.state.text;
+    bool const isOutdated = snapshot_ && (snapshot_->text.wordSpacing != text.wordSpacing ||
+                                          snapshot_->text.characterSpacing != text.characterSpacing);
+    if (isOutdated) snapshot_ = {};  // one operator sets them and shows text at once
     run->state = Snapshot(shown.state);
     SetOrigin(*run, shown.range);
-    Ref<Font> const& font = shown.state.text.font;
-    if (font && font->Type() == FontKind::Type3) font->ReadWith(read_->resources);
+    if (text.font && text.font->Type() == FontKind::Type3) text.font->ReadWith(read_->resources);
     level.text->Append(run);
     level.text->origin.range.end = shown.range.end;
   }

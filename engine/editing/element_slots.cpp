@@ -164,7 +164,7 @@ void CreateFormObject(CoreContent content, Box const& box, Matrix const& matrix,
   if (resources) *resources = GetEntry(*stream, Names::Resources);
 }
 
-// Copies have forms of their own, so that changes in them reach nobody else.
+// Copies have forms of their own, so that changes in them reach nobody else. The tags tell of the old ones.
 void CopyForms(Element& element) {
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
     for (Ref<Element> const& inner : container->content->elements) CopyForms(*inner);
@@ -173,6 +173,7 @@ void CopyForms(Element& element) {
   if (!form || form->Type() != ElementType::Form || IsNull(form->stream)) return;
   DocumentOf(*form).Settle(Purpose::Reading);
   form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
+  for (Atom const key : {Names::StructParent, Names::StructParents}) RemoveEntry(form->stream, key);
 }
 
 // Where it is, in the font that it has, but black and whole.

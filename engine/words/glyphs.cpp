@@ -192,20 +192,11 @@ void GlyphCollector::TakeText(ShownText const& shown) {
 
 // ---- Marked content -------------------------------------------------------------------------------------------------
 
-int32_t NumberOf(MarkedContent const& marked) {
-  if (marked.inlineEntries.empty()) {
-    QorObj const number = GetEntry(marked.properties, Names::MCID);
-    return IsNull(number) ? -1 : GetInteger(number);
-  }
-  size_t const key = marked.inlineEntries.find("/MCID");
-  return key == std::string_view::npos ? -1 : syntax::Lexer(marked.inlineEntries, key + 5).Next().Integer();
-}
-
 void GlyphCollector::BeginMarkedContent(MarkedContent const& marked) {
   auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
   marks_.push_back({glyph, marked.isShown ? ActualTextOf(marked) : std::nullopt, tag_});
   replacing_ += marks_.back().actualText.has_value();
-  int32_t const number = NumberOf(marked);
+  int32_t const number = marked.Number();
   if (number >= 0) tags_.push_back(tag_ = {glyph, owners_.back(), number});
 }
 

@@ -73,6 +73,12 @@ void Move(CoreContent content, int32_t from, int32_t after) {
   Release(element);
 }
 
+void InsertCopy(CoreContent content, int32_t after) {  // of the first element
+  CoreElement const copy = CloneElement(GetElement(content, 0), CloneFlags::None);
+  InsertElement(content, after, copy);
+  Release(copy);
+}
+
 // Has it written anew, where it is.
 void Touch(CoreElement element) {
   DoubleMatrix matrix;
@@ -301,6 +307,24 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
          Release(copy);
        },
        "/P <</MCID 0 >> BDC 0 0 1 1 re f EMC /P<</MCID 1>> BDC 0 0 1 1 re f EMC"},
+      // Each number is for one mark: the original's, or the first copy's.
+      {"/S BMC /P <</MCID 0/Lang(en)>> BDC 0 0 1 1 re f EMC EMC", [](CoreContent c) { InsertCopy(c, -1); },
+       "/S BMC /P<</Lang(en)>> BDC 0 0 1 1 re f EMC EMC /S BMC /P <</MCID 0/Lang(en)>> BDC 0 0 1 1 re f EMC EMC"},
+      {"/P <</MCID 0>> BDC 0 0 1 1 re f EMC",
+       [](CoreContent c) {
+         for (int i : {0, 1}) InsertCopy(c, i);
+         RemoveElement(c, 0);
+       },
+       "/P<</MCID 0>> BDC 0 0 1 1 re f EMC /P<<>> BDC 0 0 1 1 re f EMC"},
+      // One operator sets the spacing and shows text.
+      {"BT /F 9 Tf (A) Tj 3 2 (B) \" ET",
+       [](CoreContent c) {
+         CoreTextStateRecord state;
+         GetRunTextState(GetRun(GetElement(c, 0), 1), &state, sizeof state);
+         EXPECT_EQ(state.wordSpacing, Fixed::Whole(3));
+         EXPECT_EQ(state.characterSpacing, Fixed::Whole(2));
+       },
+       "BT /F 9 Tf (A) Tj 3 2 (B) \" ET"},
   };
   for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
 }
@@ -431,6 +455,43 @@ TEST(Elements, BringTheColorSpacesOfInlineImages) {
   EXPECT_EQ(CountItems(GetEntry(GetEntry(resources, Names::ColorSpace), Name("CS1"))), 4);
   Release(others);
   PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
+}
+
+// Where their page says what these mean, and their new place does not.
+TEST(Elements, KeepTheMeaningOfDeviceColors) {
+  std::string const content = "/A sh 1 g /I Do BI /W 1 /H 1 /BPC 8 /CS /G ID \1 EI /Pattern cs /P scn 0 0 1 1 re f";
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</DefaultGray[/CalGray<</WhitePoint[1 1 1]>>]>>"
+      "/Shading<</A 5 0 R>>/XObject<</I 6 0 R>>/Pattern<</P<</PatternType 2/Shading 5 0 R>>>>>>>>",
+      "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+      "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
+      "<</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/Indexed/DeviceGray 0<80>]/Length 1>>stream\n"
+      "0\nendstream",
+  }));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const elements = PagePDEContent::AcquireContent(page, 0), others = CreateContent();
+  for (int32_t const i : {0, 1, 2, 3, 1}) InsertElement(others, ContentPosition::Last, GetElement(elements, i));
+  CoreContentRecord const info;
+  QorObj form, resources;
+  CreateFormObject(others, info.kind, &info, sizeof info, RARuziv::GetObjectStore(document), nullptr, &form,
+                   &resources);
+  EXPECT_EQ(ContentSource::OfStream(form).text,
+            "q\n/Sh1 sh\nQ\nq\n/CS1 cs 1 scn\n/X1 Do\nQ\nq\n/CS1 cs 1 scn\n/X2 Do\nQ\n"
+            "q\n/Pattern cs /P1 scn\n0 0 1 1 re\nf\nQ\nq\n/CS1 cs 1 scn\n/X1 Do\nQ\n");
+  auto const familyIn = [](QorObj object) { return GetName(GetItem(GetEntry(object, Names::ColorSpace), 0)); };
+  QorObj const pictures = GetEntry(resources, Names::XObject);
+  EXPECT_EQ(familyIn(GetEntry(GetEntry(resources, Names::Shading), Name("Sh1"))), Names::CalGray);
+  EXPECT_EQ(GetName(GetItem(GetItem(GetEntry(GetEntry(pictures, Name("X1")), Names::ColorSpace), 1), 0)),
+            Names::CalGray);
+  EXPECT_EQ(familyIn(GetEntry(pictures, Name("X2"))), Names::CalGray);
+  EXPECT_EQ(familyIn(GetEntry(GetEntry(GetEntry(resources, Names::Pattern), Name("P1")), Names::Shading)),
+            Names::CalGray);
+  Release(others);
+  PagePDEContent::ReleaseContent(page, elements);
   RARuziv::ReleasePage(page);
 }
 

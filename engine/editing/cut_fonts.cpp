@@ -151,9 +151,7 @@ void Cutting::Describe(QorObj font, std::string const& tag, FontProgram const& c
   QorObj const holder = HolderOf(font), descriptor = GetEntry(holder, Names::FontDescriptor);
   auto const mark = [&tag](QorObj dictionary, Atom key) {
     std::string_view const name = AtomText(GetName(GetEntry(dictionary, key)));
-    constexpr size_t kTag = 6;
-    bool const isMarked = name.size() > kTag && name[kTag] == '+';
-    if (!name.empty() && !isMarked) PutEntry(dictionary, key, NewName({}, tag + std::string(name)));
+    if (!name.empty() && !HasSubsetTag(name)) PutEntry(dictionary, key, NewName({}, tag + std::string(name)));
   };
   mark(font, Names::BaseFont);
   mark(holder, Names::BaseFont);

@@ -9,6 +9,7 @@
 #include "engine/base/text.h"
 #include "engine/document/document.h"
 #include "engine/fonts/font_body.h"
+#include "engine/fonts/font_dictionary.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/objects/watch.h"
@@ -290,11 +291,7 @@ std::string const& Font::Name() const {
     if (name.empty()) name = AtomText(GetName(GetEntry(dictionary_, Names::BaseFont)));
     if (name.empty()) name = AtomText(GetName(GetEntry(body_->Descriptor(), Names::FontName)));
     if (name.empty()) name = AtomText(GetName(GetEntry(dictionary_, Names::Name)));
-    constexpr size_t kPrefix = 6;  // "ABCDEF+"
-    bool const isSubset =
-        name.size() > kPrefix && name[kPrefix] == '+' &&
-        std::all_of(name.begin(), name.begin() + kPrefix, [](char c) { return c >= 'A' && c <= 'Z'; });
-    if (isSubset) name.remove_prefix(kPrefix + 1);
+    if (HasSubsetTag(name)) name.remove_prefix(name.find('+') + 1);
     body_->name = Utf16ToUtf8(Utf8ToUtf16(name));
   }
   return *body_->name;

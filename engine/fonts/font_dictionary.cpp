@@ -199,3 +199,9 @@ std::string SubsetTag(std::string_view content) {
   for (int i = 0; i < 6; i++, hash /= 26) tag += static_cast<char>('A' + hash % 26);
   return tag + '+';
 }
+
+bool HasSubsetTag(std::string_view name) {
+  constexpr size_t kTag = 6;
+  return name.size() > kTag && name[kTag] == '+' &&
+         std::all_of(name.begin(), name.begin() + kTag, [](char c) { return c >= 'A' && c <= 'Z'; });
+}

@@ -63,3 +63,4 @@ QorObj NewGlyphMap(QorDoc store, std::vector<GlyphOfCid> const& glyphs);
 
 // "ABCDEF+", the same for the same content.
 std::string SubsetTag(std::string_view content);
+bool HasSubsetTag(std::string_view name);

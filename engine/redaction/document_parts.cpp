@@ -127,7 +127,7 @@ constexpr Meaning kMeanings[] = {
 
     {Kind::Annotation, "AP", Kind::Look, Holds::Named},
     {Kind::Annotation, "A PA", Kind::Action},
-    {Kind::Annotation, "PA", Kind::Unseen},  // where a link led before
+    {Kind::Annotation, "PA SV", Kind::Unseen},  // where a link led before, and what a field asks of signatures
     {Kind::Annotation, "AA", Kind::Action, Holds::Named},
     {Kind::Annotation, "Dest", Kind::Destination},
     {Kind::Annotation, "FS AF", Kind::File},

@@ -10,6 +10,7 @@
 #include "engine/editing/cut_fonts.h"
 #include "engine/editing/live_content.h"
 #include "engine/fonts/document_fonts.h"
+#include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/fonts/made_font.h"
 #include "engine/objects/damage.h"
@@ -190,6 +191,29 @@ void RemoveProgram(QorObj font) {
   }
 }
 
+// Whether fields may show any letter in it yet. Those whose letters have numbers of their own were made for some texts.
+bool ShowsNewText(Font const& font) {
+  if (font.Type() == FontKind::Type3) return false;
+  if (!font.IsEmbedded()) return true;
+  if (font.Type() == FontKind::Composite) {
+    return !HasSubsetTag(AtomText(GetName(GetEntry(font.Dictionary(), Names::BaseFont))));
+  }
+  for (uint32_t code = 0; code < 256; code++) {
+    std::u16string_view const text = font.TextOf({code, code, 1});
+    bool const isLetter = text.size() == 1 && ((text[0] | 32) >= 'a' && (text[0] | 32) <= 'z');
+    if (isLetter && text[0] != code) return false;
+  }
+  return true;
+}
+
+std::vector<FontCode> CodesWithGlyphs(Font const& font) {
+  std::vector<FontCode> codes;
+  for (uint32_t code = 0; code < 256; code++) {
+    if (font.GlyphOf({code, code, 1})) codes.push_back({code, code, 1});
+  }
+  return codes;
+}
+
 void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
   if (ShowOnly(GetStore(font), *Font::Of(font), codes)) return;
   bool const hasProgram = !IsNull(EmbeddedProgramOf(font));
@@ -200,23 +224,44 @@ void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
 
 }  // namespace
 
-void Leftovers::ForgetLetters() {
+// Fonts that lie in resources become objects, which alone can get new codes. Answers those that tell of their text.
+std::unordered_set<uint64_t> Leftovers::TakeOutFonts(DocumentParts const& parts) {
+  std::unordered_set<uint64_t> taken;
+  for (QorObj const resources : parts.Of(PartKind::Resources)) {
+    QorObj const fonts = GetEntry(resources, Names::Font);
+    std::vector<Atom> names;
+    EnumerateEntries(fonts, [&](QorObj name, QorObj font) {
+      if (IsDictionary(font) && !IsIndirect(font)) names.push_back(GetName(name));
+      return true;
+    });
+    for (Atom const name : names) {
+      QorObj const font = Copy(GetEntry(fonts, name), document_.Store().Handle(), Indirect::Yes);
+      PutEntry(fonts, name, font);
+      if (IsPartial(*Font::Of(font))) taken.insert(font.value);
+    }
+  }
+  return taken;
+}
+
+void Leftovers::ForgetLetters(DocumentParts const& parts) {
   for (uint64_t const font : touched_) lostLetters_[font];
   if (lostLetters_.empty()) return;
   Pages& pages = document_.Part<Pages>();
   for (int32_t i = 0; i < pages.Count(); i++) {
     Attempt([&] { document_.Part<LiveContent>().WritePage(pages.At(i)); });  // edits with the old codes
   }
+  std::unordered_set<uint64_t> const takenOut = TakeOutFonts(parts);
   std::unordered_set<uint64_t> programs;
   for (auto const& [font, letters] : lostLetters_) programs.insert(EmbeddedProgramOf({{font}}).value);
   programs.erase(QorObj().value);
   // Many forms list the fonts of pages, too.
   QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
   QorObj const ofForm = GetEntry(GetEntry(form, Names::DR), Names::Font);
-  std::unordered_set<uint64_t> ofFields;  // which may show any letter yet
+  std::unordered_set<uint64_t> ofFields;
   auto const note = [&](QorObj field) {
     std::string const name = ReadDefaultAppearance(GetString(GetEntry(field, Names::DA))).font;
-    if (!name.empty()) ofFields.insert(GetEntry(ofForm, KeyIn(ofForm, name)).value);
+    QorObj const font = name.empty() ? QorObj() : GetEntry(ofForm, KeyIn(ofForm, name));
+    if (IsDictionary(font) && ShowsNewText(*Font::Of(font))) ofFields.insert(font.value);
   };
   note(form);
   ForEachField(document_, note);
@@ -230,10 +275,9 @@ void Leftovers::ForgetLetters() {
   walk.take = [&](ResourceKind kind, QorObj font) {
     if (kind != ResourceKind::Font || ofFields.count(font.value)) return true;
     if (lostLetters_.count(font.value) || !taken.insert(font.value).second) return true;
-    // Those that lie in resources have been copied with them. Made fonts are known by another dictionary.
+    // Made fonts are known by another dictionary.
     bool const isOther = programs.count(EmbeddedProgramOf(font).value) ||
-                         lostLetters_.count(Font::Of(font)->Dictionary().value) ||
-                         (!IsIndirect(font) && IsPartial(*Font::Of(font)));
+                         lostLetters_.count(Font::Of(font)->Dictionary().value) || takenOut.count(font.value);
     if (isOther) fonts.push_back(font);
     return true;
   };
@@ -243,5 +287,14 @@ void Leftovers::ForgetLetters() {
   std::unordered_set<uint64_t> const done = GiveNewCodes(document_, fonts, shown);
   for (QorObj const font : fonts) {
     if (!done.count(font.value)) ForgetOthers(font, shown.Of(font));
+  }
+  // Their letters stay, in another order.
+  for (uint64_t const dictionary : ofFields) {
+    QorObj const font{{dictionary}};
+    if (!lostLetters_.count(dictionary)) continue;
+    std::vector<FontCode> const codes = CodesWithGlyphs(*Font::Of(font));
+    if (Font::Of(font)->IsEmbedded() && Font::Of(font)->Type() == FontKind::TrueType) {
+      Attempt([&] { ReduceFont(font, codes); });
+    }
   }
 }

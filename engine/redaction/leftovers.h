@@ -16,6 +16,7 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/objects/object.h"
+#include "engine/redaction/document_parts.h"
 
 class Leftovers {
  public:
@@ -38,7 +39,7 @@ class Leftovers {
 
   // Leaves the fonts nothing but what is still shown, and in no order that tells what was. To be called when all else
   // has its new form.
-  void ForgetLetters();
+  void ForgetLetters(DocumentParts const& parts);
 
  private:
   using Letters = std::unordered_map<uint64_t, std::unordered_set<uint32_t>>;  // codes by their fonts
@@ -82,6 +83,7 @@ class Leftovers {
 
   void AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& gone);
   std::vector<QorObj> PagesWith(std::vector<QorObj> const& objects);
+  std::unordered_set<uint64_t> TakeOutFonts(DocumentParts const& parts);
 
   Document& document_;
   std::vector<QorObj> lost_;

@@ -284,7 +284,7 @@ void Redaction::Sweep() {
   if (packet_) WritePacket(catalog, *packet_);
   RemoveEntry(GetEntry(catalog, Names::AcroForm), Names::XFA);
   RemoveEntry(document_.Store().Trailer(), Names::AdditionalStreams);
-  leftovers_.ForgetLetters();  // which reads content again, so that nothing else waits for it
+  leftovers_.ForgetLetters(parts);  // which reads content again, so that nothing else waits for it
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "engine/base/names.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
 #include "engine/fonts/type1_subset.h"
 #include "engine/objects/damage.h"
@@ -125,11 +126,7 @@ bool IsCut(std::string_view program) {
   return false;
 }
 
-bool IsNameOfSubset(QorObj owner, Atom key) {
-  constexpr size_t kPrefix = 6;  // "ABCDEF+"
-  std::string_view const name = AtomText(GetName(GetEntry(owner, key)));
-  return name.size() > kPrefix && name[kPrefix] == '+';
-}
+bool IsNameOfSubset(QorObj owner, Atom key) { return HasSubsetTag(AtomText(GetName(GetEntry(owner, key)))); }
 
 struct Fault {
   std::string text;

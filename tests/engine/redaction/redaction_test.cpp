@@ -480,10 +480,11 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        {"<</Type/Annot/Subtype/Widget/F 2/FT/Tx/T(SEEN)/V(ZEBRA)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
         "<</Type/Annot/Subtype/FreeText/F 32/Contents(ZEBRA)/RC(<p>ZEBRA</p>)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
         Stream("(ZEBRA) Tj", "/Subtype/Form/BBox[0 0 9 9]"),
-        "<</Type/Annot/Subtype/Text/F 36/Contents(SEEN ON PAPER)/Rect[60 60 90 90]>>"},
-       "/AcroForm<</Fields[20 0 R]/EditorsCopy(ZEBRA)>>",
+        "<</Type/Annot/Subtype/Text/F 36/Contents(SEEN ON PAPER)/Rect[60 60 90 90]>>",
+        "<</FT/Sig/T(a)/SV<</Reasons[(For ZEBRA)]>>>>"},
+       "/AcroForm<</Fields[20 0 R 24 0 R]/EditorsCopy(ZEBRA)>>",
        "/Annots[5 0 R 20 0 R 21 0 R 23 0 R]",
-       {"/T(SEEN)", "(SEEN ON PAPER)"}},
+       {"/T(SEEN)", "(SEEN ON PAPER)", "(For redacted1)"}},
       // Looks that went from under the mark, and were listed elsewhere.
       {"",
        {"<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/Rect[20 20 50 40]/AP<</N 21 0 R>>>>",
@@ -804,8 +805,10 @@ TEST(Redaction, LeavesNoLettersInFonts) {
 
 enum class Numbering : uint8_t { Simple, Composite, Short, Type3, NamesAlone, GlyphsAlone, Alphabet };
 
+enum class FontPlace : uint8_t { OfItsOwn, InResources, InFields };
+
 // "SECRET" under the mark, and its letters elsewhere on the page and in a form.
-std::string Numbered(Numbering numbering) {
+std::string Numbered(Numbering numbering, FontPlace place) {
   bool const isLong = numbering == Numbering::Composite, isComposite = isLong || numbering == Numbering::Short,
              isType3 = numbering == Numbering::Type3 || numbering == Numbering::NamesAlone;
   std::string letters = isLong ? "SECRT LANO" : "SECRTLANO ";  // a blank of one byte stays where it belongs
@@ -869,17 +872,20 @@ std::string Numbered(Numbering numbering) {
   }
   more[1] = Stream(program);
   more[2] = Stream(toUnicode + "endbfchar");
-  std::string const fonts = "/Resources<</Font<</K 20 0 R>>";
+  std::string const fonts = "/Resources<</Font<</K " + (place == FontPlace::InResources ? more[0] : "20 0 R") + ">>";
   more.push_back(
       Stream("BT /K 6 Tf 20 55 Td [" + spell("ROAST") + "] TJ ET", "/Subtype/Form/BBox[0 0 99 99]" + fonts + ">>"));
   return Marked(
       "BT /K 6 Tf 3 Tw 20 26 Td " + spell("SECRET") + " Tj 0 44 Td " + spell("TREE LANCES") + " Tj ET /Own Do", more,
-      kMark, "", fonts + "/XObject<</Own " + std::to_string(19 + more.size()) + " 0 R>>>>");
+      kMark, place == FontPlace::InFields ? "/AcroForm<</Fields[]/DA(/K 9 Tf)/DR<</Font<</K 20 0 R>>>>>>" : "",
+      fonts + "/XObject<</Own " + std::to_string(19 + more.size()) + " 0 R>>>>");
 }
 
-// The letters that the first page shows, by text, with their codes and glyphs, or the numbers in the names of these.
-std::map<std::u16string, std::pair<uint32_t, uint32_t>> NumbersOf(CoreDoc doc) {
-  struct Numbers : Sink {
+// The letters that the first page shows, by font and text, with their codes and glyphs, or the numbers in the names of
+// these.
+using Numbers = std::map<std::pair<uint64_t, std::u16string>, std::pair<uint32_t, uint32_t>>;
+Numbers NumbersOf(CoreDoc doc) {
+  struct Reader : Sink {
     void TakeText(ShownText const& text) override {
       Font const& font = *text.state.text.font;
       for (ShownText::Piece const& piece : text.pieces) {
@@ -888,11 +894,12 @@ std::map<std::u16string, std::pair<uint32_t, uint32_t>> NumbersOf(CoreDoc doc) {
           bool const isType3 = font.Type() == FontKind::Type3;
           uint32_t const glyph =
               isType3 ? std::stoi(font.GlyphNameOf(uint8_t(code.value)).substr(1)) : font.GlyphOf(code);
-          if (!Font::IsBlank(code)) all[std::u16string(font.TextOf(code))] = {code.value, glyph};
+          if (!Font::IsBlank(code))
+            all[{font.Dictionary().value, std::u16string(font.TextOf(code))}] = {code.value, glyph};
         }
       }
     }
-    std::map<std::u16string, std::pair<uint32_t, uint32_t>> all;
+    Numbers all;
   } numbers;
   Interpreter(Document::Of(doc), numbers).RunPage(Document::Of(doc).Part<Pages>().At(0));
   return numbers.all;
@@ -901,7 +908,9 @@ std::map<std::u16string, std::pair<uint32_t, uint32_t>> NumbersOf(CoreDoc doc) {
 // Whether the numbers follow the alphabet, as those of whole fonts do.
 bool IsAlphabetical(CoreDoc doc) {
   std::pair<uint32_t, uint32_t> last{0, 0};
-  for (auto const& [text, numbers] : NumbersOf(doc)) {
+  uint64_t font = 0;
+  for (auto const& [letter, numbers] : NumbersOf(doc)) {
+    if (std::exchange(font, letter.first) != letter.first) last = {0, 0};
     if (numbers.first <= last.first || numbers.second <= last.second) return false;
     last = numbers;
   }
@@ -910,10 +919,12 @@ bool IsAlphabetical(CoreDoc doc) {
 
 // With the first word gone, "E" is still 2, "C" 3, "R" 4 and "T" 5, although all of them are shown elsewhere.
 TEST(Redaction, LeavesNoOrderOfFirstUse) {
-  for (Numbering const numbering : {Numbering::Simple, Numbering::Composite, Numbering::Short, Numbering::Type3,
-                                    Numbering::NamesAlone, Numbering::GlyphsAlone, Numbering::Alphabet}) {
-    SCOPED_TRACE(static_cast<int>(numbering));
-    TestDocument const document(Numbered(numbering));
+  constexpr FontPlace kPlaces[] = {FontPlace::OfItsOwn, FontPlace::InResources, FontPlace::InFields};
+  for (int test = 0; test < 7 * 3; test++) {
+    auto const numbering = static_cast<Numbering>(test / 3);
+    FontPlace const place = kPlaces[test % 3];
+    SCOPED_TRACE(std::to_string(test / 3) + ' ' + std::to_string(test % 3));
+    TestDocument const document(Numbered(numbering, place));
     ThrowErrors const throws;
     EXPECT_EQ(IsAlphabetical(document), numbering == Numbering::Alphabet);
     std::vector<uint8_t> const before = Picture(document);
@@ -922,7 +933,7 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_TRUE(IsAlphabetical(document));
     // Callers who have kept the font would write its old codes.
-    bool const hasNewCodes = numbering != Numbering::GlyphsAlone;
+    bool const hasNewCodes = numbering != Numbering::GlyphsAlone && place != FontPlace::InResources;
     EXPECT_EQ(StatusOf([&] { UseFont(Document::Of(document).Store().Handle(), *held, "\1"); }),
               hasNewCodes ? EngineError::Unsupported : EngineError::None);
     std::vector<uint8_t> const after = Picture(document);

@@ -120,9 +120,14 @@ void AddPath(Path const& path, Path& target) {
 }
 
 void AddContours(std::vector<Polygon> const& contours, Matrix const& fromPage, Path& target) {
+  // Old corners come back as they were: edges between two pixels would else fall on either side.
+  constexpr double kFinest = 1e-4;  // points
+  double const step = std::pow(10, std::floor(std::log10(kFinest * fromPage.MeanScale())));
+  auto const rounded = [step](Point p) { return Point{std::round(p.x / step) * step, std::round(p.y / step) * step}; };
   for (Polygon const& contour : contours) {
     for (size_t i = 0; i < contour.size(); i++) {
-      i ? target.LineTo(fromPage(contour[i])) : target.MoveTo(fromPage(contour[i]));
+      Point const corner = rounded(fromPage(contour[i]));
+      i ? target.LineTo(corner) : target.MoveTo(corner);
     }
     target.Close();
   }
@@ -156,6 +161,53 @@ std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenO
 
 std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area) {
   return CutShape(path, matrix, isEvenOdd, area, true);
+}
+
+namespace {
+
+std::optional<Polygon> RectangleOf(Path const& path, Matrix const& matrix) {
+  double const* const n = path.numbers.data();
+  if (path.operators == std::vector{PathOperator::Rect}) {
+    return PolygonAround({n[0], n[1], n[0] + n[2], n[1] + n[3]}, matrix);
+  }
+  Polygon corners;
+  for (size_t i = 0; i < path.operators.size(); i++) {
+    PathOperator const kind = path.operators[i];
+    if (kind == PathOperator::ClosePath && i + 1 == path.operators.size()) continue;
+    if (kind != (i ? PathOperator::LineTo : PathOperator::MoveTo) || i > 4) return {};
+    corners.push_back({n[2 * i], n[2 * i + 1]});
+  }
+  auto const isSame = [](Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y) < 1e-3; };
+  if (corners.size() == 5 && isSame(corners[0], corners[4])) corners.pop_back();
+  if (corners.size() != 4 || !isSame(corners[0] + corners[2], corners[1] + corners[3])) return {};
+  for (Point& corner : corners) corner = matrix(corner);
+  return corners;
+}
+
+}  // namespace
+
+std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, RedactedArea const& area) {
+  constexpr double kBeyond = 10;  // points: more than readers move edges
+  std::optional<Polygon> const corners = RectangleOf(path, matrix);
+  std::optional<Matrix> const fromPage = matrix.Inverse();
+  if (!corners || !fromPage) return {};
+  Polygon const around = PolygonAround(BoundsOf(*corners).Grown(kBeyond * area.Inch72()));
+  std::vector<Path> clips;
+  std::vector<std::vector<Box>> holes;  // of each, which must not meet
+  for (ConvexPart const& part : area.Parts()) {
+    if (!part.Touches(*corners)) continue;
+    if (std::any_of(corners->begin(), corners->end(), [&](Point corner) { return part.Contains(corner); })) return {};
+    size_t i = 0;
+    auto const meets = [&](Box const& hole) { return !hole.Intersection(part.Bounds()).IsEmpty(); };
+    while (i < clips.size() && std::any_of(holes[i].begin(), holes[i].end(), meets)) i++;
+    if (i == clips.size()) {
+      AddContours({around}, *fromPage, clips.emplace_back());
+      holes.emplace_back();
+    }
+    AddContours({part.Corners()}, *fromPage, clips[i]);
+    holes[i].push_back(part.Bounds());
+  }
+  return clips;
 }
 
 std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineStyle const& line,

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "engine/content/state.h"
 #include "engine/redaction/redacted_area.h"
@@ -12,6 +13,11 @@
 // not touch their part of the path. Nothing when the path draws nothing in the area.
 
 std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);
+
+// Readers put the edges of a rectangle on whole pixels, but not those of its rest. One without a corner in the area
+// says nothing there that the rest does not, and can stay behind these clips, by the even-odd rule. None for other
+// paths.
+std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, RedactedArea const& area);
 
 // Lines that the area touches become their outlines, which are to be filled, not by the even-odd rule.
 struct CutLines {

@@ -251,6 +251,25 @@ std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea 
   return found;
 }
 
+std::u16string ShownTextOf(Document& document, QorObj page, QorObj annotation) {
+  struct Reader : Sink {
+    unsigned Wishes() const override { return kText | kHidden; }
+    bool BeginForm(PlacedForm const& form) override { return !form.isPostScript; }
+    void TakeText(ShownText const& text) override {
+      text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+        letters.Add(*text.state.text.font, code, glyph, advance);
+      });
+    }
+    LetterText letters;
+  } reader;
+  WorkScope const scope;
+  Interpreter interpreter(document, reader);
+  QorObj const resources = document.Part<Pages>().Attribute(page, Names::Resources);
+  ForEachLook(annotation,
+              [&](Look const& look) { interpreter.RunForm(look.form, Interpreter::InitialState(), resources); });
+  return reader.letters.All();
+}
+
 void ReadSurroundings(QorObj annotation) {
   constexpr int kMostLevels = 100;
   TypeOf(GetEntry(annotation, Names::Popup));

@@ -1,6 +1,7 @@
 // The annotations that go with what is redacted.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "engine/document/document.h"
@@ -12,6 +13,9 @@
 // scrolled out of sight, counts where it has redacted words.
 std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea const& area,
                                   std::vector<QorObj> const& marks, RedactedWords const& redacted);
+
+// What its looks say, which may be more than its entries tell.
+std::u16string ShownTextOf(Document& document, QorObj page, QorObj annotation);
 
 // Reads what removing one will read, which may fail.
 void ReadSurroundings(QorObj annotation);

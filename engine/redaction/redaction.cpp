@@ -233,10 +233,14 @@ void Redaction::FindAnnotations() {
     gone_.insert(gone_.end(), going.begin(), going.end());
     annotations_.push_back(std::move(going));
   }
-  for (QorObj const annotation : gone_) {
-    structure_.AddObject(annotation);
-    ReadSurroundings(annotation);
-    if (!IsMark(annotation)) words_.Add(TextsOf(annotation));
+  for (size_t i = 0; i < found_.size(); i++) {
+    for (QorObj const annotation : annotations_[i]) {
+      structure_.AddObject(annotation);
+      ReadSurroundings(annotation);
+      if (!IsMark(annotation)) {
+        words_.Add(TextsOf(annotation) + u' ' + ShownTextOf(document_, found_[i].page, annotation));
+      }
+    }
   }
 }
 

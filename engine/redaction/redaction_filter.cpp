@@ -30,7 +30,8 @@ std::string Spell(Path const& path, char const* end) { return SpellPath(path) + 
 
 // What is left of a fill. Readers draw a thin rectangle, such as the line beneath a word, darker where nothing else is
 // painted with it. So each piece gets its own operator if the area went right across, and none meets another.
-std::string SpellRest(Path const& old, Path const& rest, char const* end) {
+std::string SpellRest(Path const& old, Path const& rest, char const* end, Matrix const& matrix,
+                      RedactedArea const& area) {
   auto const begins = [](PathOperator kind) { return kind == PathOperator::MoveTo || kind == PathOperator::Rect; };
   bool const isOne = std::count_if(old.operators.begin(), old.operators.end(), begins) == 1;
   if (!isOne) return Spell(rest, end);
@@ -50,8 +51,11 @@ std::string SpellRest(Path const& old, Path const& rest, char const* end) {
       return box.*low - whole.*low < kSame && whole.*high - box.*high < kSame;
     });
   };
-  if (!isAcross(&Box::left, &Box::right) && !isAcross(&Box::bottom, &Box::top)) return Spell(rest, end);
   std::string text;
+  if (!isAcross(&Box::left, &Box::right) && !isAcross(&Box::bottom, &Box::top)) {
+    for (Path const& clip : ClipsAround(old, matrix, area)) text += Spell(clip, "W* n");
+    return text.empty() ? Spell(rest, end) : "q\n" + text + Spell(old, end) + "Q\n";
+  }
   for (Path const& piece : pieces) text += Spell(piece, end);
   return text;
 }
@@ -378,7 +382,7 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   if (strokes && !isStroked) patterns_->NoteLoss(state.stroke);
   std::string& text = contents_.back().path.paint.emplace();
   char const* const paint = isEvenOdd ? "f*" : "f";
-  if (isFilled) text = fill ? SpellRest(path.path, *fill, paint) : Spell(path.path, paint);
+  if (isFilled) text = fill ? SpellRest(path.path, *fill, paint, state.matrix, *area_) : Spell(path.path, paint);
   if (!isStroked) return;
   if (!lines) {
     text += Spell(path.path, "S");

@@ -247,6 +247,8 @@ TEST(Redaction, ShortensLines) {
       {"2 w 10 20 m 60 20 l S", "2 w 10 20 m 20 20 l 50 20 m 60 20 l S q 0 g 20 20 m 20 19 l 50 19 l 50 20 l h f Q"},
       {"0 w 30 20 m 45 20 l S", "", "/UserUnit 10"},
       {"10 30 60 1 re f", "50 30 m 70 30 l 70 31 l 50 31 l h f 10 30 m 20 30 l 20 31 l 10 31 l h f"},
+      // A part of a background, whose edges stay on the pixels that they were on.
+      {"10 10 70 70 re f", "q 0 0 m 90 0 l 90 90 l 0 90 l h 20 20 m 50 20 l 50 40 l 20 40 l h W* n 10 10 70 70 re f Q"},
       // Half a bar code, and dashes that another line shows.
       {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q 0 g 10 40 m 10 20 l 13 20 l 13 40 l h f Q"},
       {"[3 9] 0 d 22 30 m 40 30 l S 22 70 m 40 70 l S", "[3 9] 0 d 22 70 m 40 70 l S"},
@@ -495,6 +497,12 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/AcroForm<</Fields[20 0 R 23 0 R]/DR<</XObject<</A 22 0 R/B 24 0 R>>>>>>",
        "/Annots[5 0 R 20 0 R 23 0 R]",
        {"/MK<</RI", "(SEEN)"}},
+      {"",
+       {"<</Type/Annot/Subtype/Stamp/Rect[20 20 50 40]/AP<</N 21 0 R>>>>",
+        Stream("BT /F 9 Tf 2 6 Td (ZEBRA) Tj ET", "/Subtype/Form/BBox[0 0 30 20]/Resources<</Font<</F 9 0 R>>>>")},
+       "/OpenAction<</S/JavaScript/JS(x = 'ZEBRA')>>",
+       "/Annots[5 0 R 20 0 R]",
+       {"x = 'redacted1'"}},
       // Files that tell of the page, or of a tag; but not those of other tags, even where a link leads to these.
       {"/P <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]>>",

@@ -19,7 +19,9 @@
 #include "engine/editing/layer_flattening.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/records.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 #include "engine/structure/layers.h"
 
 namespace {
@@ -159,6 +161,7 @@ Box WithFarSides(Box box, Box const& whole) {
 void CreateFormObject(CoreContent content, Box const& box, Matrix const& matrix, QorDoc store, QorObj* stream,
                       QorObj* resources) {
   Need(stream);
+  if (store == TemporaryStore().Handle()) ShowTemporarilyFor({});
   ElementList const& list = ListOf(content);
   *stream = NewForm(Document::Of(store), list, WithFarSides(box, list.Bounds()), matrix);
   if (resources) *resources = GetEntry(*stream, Names::Resources);

@@ -21,6 +21,7 @@
 #include "engine/fonts/shaping.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
+#include "engine/objects/stand_in.h"
 #include "engine/objects/temporary_store.h"
 #include "engine/writing/spelling.h"
 
@@ -71,6 +72,13 @@ std::vector<GlyphOfByte> ReadWinAnsi(FontProgram const& program) {
 
 // ---- The font -------------------------------------------------------------------------------------------------------
 
+// What the text of the temporary document is for.
+struct TextPurpose {
+  uint64_t store = 0;  // 0: nobody knows yet
+  uint64_t batch = 0;  // of forms that callers make before one of them has come into a document
+  bool operator==(TextPurpose const& other) const { return store == other.store && batch == other.batch; }
+};
+
 // What a document shows of a font.
 struct Use {
   HeldObject dictionary;  // null: nothing yet
@@ -79,7 +87,7 @@ struct Use {
   size_t written = 0;         // codes that the dictionary knows of
   bool isWanted = false;      // embedded, since a caller has asked for it
   bool isEmbedded = false;
-  uint64_t purpose = 0;  // in the temporary document: the store that its text is for
+  TextPurpose purpose;  // in the temporary document
 };
 
 struct Plan {
@@ -152,6 +160,7 @@ class MadeFont final : public Font {
   void Leave(QorDoc store) { uses_.erase(store.value); }
   QorObj DictionaryIn(QorDoc store);  // a new one where there is none
   void Show(QorDoc store, std::string_view codes);
+  void Show(QorDoc store, std::vector<FontCode> const& codes);
 
   bool IsIdentity() const { return plan_.map && plan_.map->IsIdentity(); }
   // Nobody else can read the codes of an Identity map, and every reader has the standard fonts.
@@ -213,7 +222,19 @@ class MadeFont final : public Font {
 struct KnownPlans : ThreadPart {
   using Key = std::tuple<SystemFont const*, std::string, std::string, FontCreateFlags>;
   std::map<Key, CoreFont> fonts;  // not held
-  uint64_t purpose = 0;           // as in Use
+  TextPurpose purpose;
+  uint64_t lastBatch = 0;
+  bool hasLeft = false;  // something of the present batch
+
+  // By their dictionaries in the temporary document, for one batch each.
+  struct Temporary {
+    CoreFont font;  // not held
+    std::vector<FontCode> codes;
+  };
+  std::unordered_map<uint64_t, Temporary> temporaries;
+  size_t mostTemporaries = 1 << 8;
+
+  void AddTemporary(QorObj dictionary, MadeFont& font);
 };
 
 Ref<MadeFont> MadeFont::Make(Plan plan) {
@@ -355,24 +376,46 @@ Path const* MadeFont::OutlineOf(uint32_t glyph) const {
 
 // ---- In documents ---------------------------------------------------------------------------------------------------
 
+void KnownPlans::AddTemporary(QorObj dictionary, MadeFont& font) {
+  if (temporaries.size() >= mostTemporaries) {
+    for (auto i = temporaries.begin(); i != temporaries.end();) {
+      bool const isGone = IsNull({{i->first}}) || !FindCounted<Font>(i->second.font);
+      i = isGone ? temporaries.erase(i) : std::next(i);
+    }
+    mostTemporaries = std::max(mostTemporaries, 2 * temporaries.size());
+  }
+  temporaries[dictionary.value].font = Borrow<CoreFont>(Ref<Font>(&font));
+}
+
 QorObj MadeFont::DictionaryIn(QorDoc store) {
   Use& use = UseIn(store);
-  uint64_t const purpose = store == TemporaryStore().Handle() ? Part<KnownPlans>().purpose : 0;
-  if (use.purpose != purpose) use = {};
+  KnownPlans& plans = Part<KnownPlans>();
+  TextPurpose const purpose = store == TemporaryStore().Handle() ? plans.purpose : TextPurpose();
+  if (!(use.purpose == purpose)) {
+    auto const old = plans.temporaries.find(use.dictionary.Get().value);
+    if (old != plans.temporaries.end()) old->second.codes = std::move(use.codes);
+    use = {};
+  }
   use.purpose = purpose;
   if (IsNull(use.dictionary)) {  // also when new content was taken back, and the font with it
     use.dictionary = plan_.MakeDictionary(store);
     use.written = 0;
     use.isEmbedded = false;
     StandFor(use.dictionary);
+    if (purpose.batch) plans.AddTemporary(use.dictionary, *this);
   }
   return use.dictionary;
 }
 
 void MadeFont::Show(QorDoc store, std::string_view codes) {
+  std::vector<FontCode> shown;
+  while (!codes.empty()) shown.push_back(Next(codes));
+  Show(store, shown);
+}
+
+void MadeFont::Show(QorDoc store, std::vector<FontCode> const& codes) {
   Use& use = UseIn(store);
-  while (!codes.empty()) {
-    FontCode const code = Next(codes);
+  for (FontCode const code : codes) {
     if (use.isShown.size() <= code.cid) use.isShown.resize(std::max<size_t>(256, size_t{code.cid} * 2));
     if (use.isShown[code.cid]) continue;
     use.isShown[code.cid] = true;
@@ -514,14 +557,36 @@ void CheckRights(Font const& font) {
   if (MadeFont const* const made = AsMade(font); made && made->IsIdentity()) made->CheckRights();
 }
 
+namespace {
+
+template <class Codes>
+QorObj UseMade(MadeFont& font, QorDoc store, Codes const& codes) {
+  if (font.IsToBeEmbedded(font.UseIn(store))) font.CheckRights();
+  QorObj const dictionary = font.DictionaryIn(store);
+  font.Show(store, codes);
+  if (font.IsPending(font.UseIn(store))) Document::Of(store).Part<ShownFonts>().Add(font);
+  return dictionary;
+}
+
+// Text that comes from the temporary document shows the font that others of its kind have here already.
+QorObj FindInPlaceOf(QorObj temporary, QorDoc target) {
+  KnownPlans& plans = Part<KnownPlans>();
+  auto const found = plans.temporaries.find(temporary.value);
+  if (found == plans.temporaries.end() || !Document::Find(CoreDoc{{target.value}})) return {};
+  auto* const font = static_cast<MadeFont*>(FindCounted<Font>(found->second.font));
+  if (!font || target == TemporaryStore().Handle()) return {};
+  Use const& present = font->UseIn(GetStore(temporary));
+  bool const isPresent = present.dictionary.Get() == temporary;
+  if (isPresent && present.purpose == plans.purpose) plans.hasLeft = true;
+  return UseMade(*font, target, std::vector<FontCode>(isPresent ? present.codes : found->second.codes));
+}
+
+[[maybe_unused]] bool const isStandInSet = !SetStandIn(FindInPlaceOf);
+
+}  // namespace
+
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
-  if (MadeFont* const made = AsMade(font)) {
-    if (made->IsToBeEmbedded(made->UseIn(store))) made->CheckRights();
-    QorObj const dictionary = made->DictionaryIn(store);
-    made->Show(store, codes);
-    if (made->IsPending(made->UseIn(store))) Document::Of(store).Part<ShownFonts>().Add(*made);
-    return dictionary;
-  }
+  if (MadeFont* const made = AsMade(font)) return UseMade(*made, store, codes);
   QorObj const dictionary = font.Dictionary();
   if (IsNull(dictionary)) Refuse("Writing text in a font that has gone with its document");
   if (!IsIndirect(dictionary) || GetStore(dictionary) == store) return dictionary;
@@ -529,10 +594,12 @@ QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
 }
 
 void ShowTemporarilyFor(QorDoc store) {
-  uint64_t& purpose = Part<KnownPlans>().purpose;
-  if (purpose == store.value) return;
+  KnownPlans& plans = Part<KnownPlans>();
+  bool const isSame = store ? plans.purpose.store == store.value : plans.purpose.batch && !plans.hasLeft;
+  if (isSame) return;
   Document::Temporary().Part<ShownFonts>().Settle(Purpose::Copying, SaveFlags::None);
-  purpose = store.value;
+  plans.purpose = store ? TextPurpose{store.value} : TextPurpose{0, ++plans.lastBatch};
+  plans.hasLeft = false;
 }
 
 bool ShowOnly(QorDoc store, Font const& font, std::vector<FontCode> const& codes) {

@@ -36,7 +36,7 @@ void CheckRights(Font const& font);
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes);
 
 // What the temporary document shows from now on is for this one, and gets dictionaries that say nothing of what it has
-// shown for others.
+// shown for others. Null: for one that nobody knows yet.
 void ShowTemporarilyFor(QorDoc store);
 
 // The store shows no others of its codes any more. Answers whether the font goes on bringing its dictionary there up to

@@ -8,6 +8,7 @@
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
+#include "engine/objects/stand_in.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
 
@@ -18,6 +19,14 @@ using objects::ImportMap;
 using objects::Node;
 using objects::StreamNode;
 using objects::Value;
+
+namespace {
+
+StandIn standIn = nullptr;
+
+}  // namespace
+
+StandIn SetStandIn(StandIn find) { return std::exchange(standIn, find); }
 
 struct Import::State {
   StoreBody& source;
@@ -133,6 +142,10 @@ struct Import::State {
       if (part->second != kNoEntry) return Value::Reference(part->second);
     } else if (auto const found = map.copies.find(from); found != map.copies.end()) {
       return Value::Reference(found->second);
+    }
+    if (source.isTemporary && standIn) {
+      QorObj const there = standIn(source.HandOut(from), target.Handle());
+      if (there) return Value::Reference(objects::Locate(there).entry);
     }
     Value const value = source.Read(from);
     if (value.IsNull()) return {};

@@ -101,9 +101,11 @@ void RemoveFromMembership(QorObj membership, QorObj group) {
   std::unordered_set<uint64_t> seen;
   bool const isExpressionLost = IsArray(expression) && !IsLeftWithout(group, expression, seen);
   if (isExpressionLost) RemoveEntry(membership, Names::VE);
-  // Readers that don't know expressions go by the groups; an empty list would hide the content in some of them.
+  // Readers that don't know expressions go by the groups. An empty list hides the content in some of them, a policy
+  // without a list in others.
   bool const isListLost = IsArray(groups) ? GroupsIn(groups).empty() : groups == group;
-  if (isExpressionLost || isListLost) RemoveEntry(membership, Names::OCGs);
+  if (!isExpressionLost && !isListLost) return;
+  for (Atom const key : {Names::OCGs, Names::P}) RemoveEntry(membership, key);
 }
 
 QorObj GroupsOfMembership(QorObj mark) { return IsMembership(mark) ? GetEntry(mark, Names::OCGs) : mark; }

@@ -6,6 +6,8 @@
 #include "engine/editing/appearances.h"
 #include "engine/editing/lettering.h"
 #include "engine/fonts/cmap.h"
+#include "engine/fonts/made_font.h"
+#include "engine/objects/import.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
 #include "tests/engine/save_support.h"
@@ -169,9 +171,19 @@ TEST(FilledFields, HaveTheirOwnLettersAlone) {
   ThrowErrors const throws;
   Folder const folder;
   Ref<Font> const kept = FontCalled("Helv");  // as a caller may
-  for (char const* const letter : {"X", "Y", "Z"}) {
+  struct {
+    char const* letter;
+    bool isFilledIn;  // else shown by what a caller has made without a document
+  } const kCases[] = {{"X", true}, {"Y", true}, {"Z", true}, {"X", false}, {"Y", false}, {"Z", false}};
+  for (auto const& [letter, isFilledIn] : kCases) {
     TestDocument const document(Form(""));
-    PutEntry(document.Object(4), Names::V, NewString({}, letter));
+    if (isFilledIn) {
+      PutEntry(document.Object(4), Names::V, NewString({}, letter));
+    } else {
+      ShowTemporarilyFor({});
+      QorObj const font = UseFont(Document::Temporary().Store().Handle(), *kept, letter);
+      PutEntry(document.Object(1), Names::Font, BringInto(GetStore(document.Object(1)), font));
+    }
     std::string const path = folder / letter;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
     TestDocument const copy(OpenOnDisk(path));

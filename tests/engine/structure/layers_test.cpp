@@ -239,7 +239,7 @@ TEST_F(Layers, LeaveAllListsWhenDestroyed) {
   EXPECT_TRUE(IsShown(Qor::GetByKey(document.Object(7), "OC"), {}));
   // Some readers show nothing of what a group marks that is not there.
   std::string const properties = TextOf(document.Object(8));
-  EXPECT_EQ("/MC1<</Type/OCMD/OCGs[6 0 R]/VE[/Or 6 0 R]>>/MC2<</Type/OCMD/P/AllOn>>>>>>",
+  EXPECT_EQ("/MC1<</Type/OCMD/OCGs[6 0 R]/VE[/Or 6 0 R]>>/MC2<</Type/OCMD>>>>>>",
             properties.substr(properties.find("/MC1")));
 }
 

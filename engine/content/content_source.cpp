@@ -51,6 +51,7 @@ void ContentSource::NeedWhole() const {
 void ContentSource::FailAsTooLong() { Fail(EngineError::MemoryLimit, "the content of a page is too long"); }
 
 ContentSource ContentSource::OfPage(Document& document, QorObj page) {
+  document.CheckFileOnDisk();
   ContentSource source;
   source.owner = page;
   source.resources = document.Part<Pages>().Attribute(page, Names::Resources);

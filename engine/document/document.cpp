@@ -244,7 +244,7 @@ void Document::AskParts(Step step) {
 }
 
 void Document::Settle(Purpose purpose, SaveFlags flags) {
-  if (purpose != Purpose::Reading && source_.place.DiskPath()) CheckFile();  // streams of callers may have closed
+  if (purpose != Purpose::Reading) CheckFileOnDisk();
   AskParts([](DocumentPart& part) { part.Settle(Purpose::Reading, SaveFlags::None); });
   if (purpose == Purpose::Reading) return;
   AskParts([=](DocumentPart& part) { part.Settle(purpose, flags); });
@@ -407,6 +407,10 @@ void Document::RenewStamp() {
 void Document::CheckFile() const {
   if (!source_.file || source_.isCopied) return;
   if (!source_.file->StillHolds(source_.stamp)) Fail(EngineError::FileChanged);
+}
+
+void Document::CheckFileOnDisk() const {
+  if (source_.place.DiskPath()) CheckFile();
 }
 
 void Document::CheckPlace(File const& file) const {

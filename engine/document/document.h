@@ -171,9 +171,11 @@ class Document {
   // The file has changed, but its bytes are what they were. Works without memory, too.
   void RenewStamp();
 
-  // All three raise FileChanged. The first when somebody has written over the file: nobody knows then what the objects
-  // are that were not read yet. The second when there is another one in its place, or anything has changed in it.
+  // All of these raise FileChanged. The first two when somebody has written over the file: nobody knows then what the
+  // objects are that were not read yet. The second leaves streams of callers alone, which may have closed. The third
+  // when there is another file in its place, or anything has changed in it.
   void CheckFile() const;
+  void CheckFileOnDisk() const;
   void CheckPlace(File const& file) const;
   std::unique_ptr<File> LockFile() const;  // to write to; other savers fail until it is closed
 

@@ -18,9 +18,11 @@
 #include "engine/base/names.h"
 #include "engine/document/document.h"
 #include "engine/document/document_copy.h"
+#include "engine/document/pages.h"
 #include "engine/document/stream_target.h"
 #include "engine/objects/object.h"
 #include "engine/objects/plain_data.h"
+#include "engine/words/words.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -183,6 +185,8 @@ TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
       WriteFile(path, content);
       EXPECT_FAILS(FileChanged, Save(document, {flags | SaveFlags::Copy, copy}));
       EXPECT_FAILS(FileChanged, DocumentCopy(Document::Of(document.doc)));
+      Document& written = Document::Of(document.doc);
+      EXPECT_FAILS(FileChanged, FindWords(written, written.Part<Pages>().At(0), {}));
       TestDocument const other(RARuziv::CreateDocument());
       ThrowErrors const errors;
       EXPECT_FAILS(FileChanged, RARuziv::InsertPages(other, -1, document, 0, 1, InsertFlags::None, nullptr, nullptr,

@@ -11,16 +11,23 @@
 
 class DestinationNames {
  public:
-  DestinationNames(Document& document, WordRemover& remover);
+  // With those to which only links lead: pages that are put into other files lose the lists.
+  DestinationNames(Document& document, DocumentParts const& parts, WordRemover& remover);
 
   // Links in the document go on leading there.
-  void Rename(WordRemover const& remover, DocumentParts const& parts);
+  void Rename(WordRemover const& remover);
 
  private:
+  struct Link {
+    QorObj owner;
+    Atom key;
+  };
+  std::vector<Link> links_;
   QorObj const tree_, older_;  // a dictionary
+  enum class List : uint8_t { Tree, Dictionary, None };
   struct Name {
     std::string bytes;
-    bool isInTree;
+    List list;
   };
   std::vector<Name> names_;
   std::unordered_set<std::string> taken_;

@@ -177,9 +177,9 @@ void RemoveUnseenWords(Document& document, DocumentParts const& parts, MarkedPag
   WordRemover remover(redacted, ofCode);
   UnseenTexts const texts(document, parts, pages);
   texts.Note(remover);
-  DestinationNames destinations(document, remover);
+  DestinationNames destinations(document, parts, remover);
   SpareSeenWords(document, parts, pages, remover);
   if (!remover.HasFound()) return;
   texts.Remove(remover);
-  destinations.Rename(remover, parts);
+  destinations.Rename(remover);
 }

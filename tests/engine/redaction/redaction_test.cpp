@@ -459,13 +459,14 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       {text,
        {"<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(the-ZEBRA)>>",
         "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/A<</S/GoTo/D/ZEBRA>>>>",
-        "<</Title(SEEN)/A<</S/GoTo/D(the-ZEBRA)>>>>"},
+        "<</Title(SEEN)/A<</S/GoTo/D(the-ZEBRA)>>>>",
+        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(lost-ZEBRA)>>"},
        "/Outlines<</First 22 0 R/Last 22 0 R>>/Dests<</ZEBRA[3 0 R/Fit]>>"
        "/Names<</Dests<</Names[(an-redacted1)[4 0 R/Fit](an-ZEBRA)[3 0 R/Fit](other)[4 0 R/Fit](the-ZEBRA)[3 0 "
        "R/Fit](the-zebra)[4 0 R/Fit]]>>>>",
-       "/Annots[5 0 R 20 0 R 21 0 R]",
-       {"/Dests<</redacted1[", "(the-redacted1)[", "(the-redacted2)[", "/Dest(the-redacted1)", "/D/redacted1",
-        "/D(the-redacted1)", "(other)", "(an-redacted1)[", "(an-redacted1-2)["}},
+       "/Annots[5 0 R 20 0 R 21 0 R 23 0 R]",
+       {"/Dest(lost-redacted1)", "/Dests<</redacted1[", "(the-redacted1)[", "(the-redacted2)[", "/Dest(the-redacted1)",
+        "/D/redacted1", "/D(the-redacted1)", "(other)", "(an-redacted1)[", "(an-redacted1-2)["}},
       // Tags that nothing is marked as, or that only lists of tags lead to, with what classes and vocabularies say.
       {"/ZEBRA <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]/IDTree<</Names[(a)23 0 R]>>/Namespaces[24 0 R]"

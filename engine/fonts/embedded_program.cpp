@@ -1,5 +1,6 @@
 #include "engine/fonts/embedded_program.h"
 
+#include <hb-ot.h>
 #include <hb-subset.h>
 #include <hb.h>
 
@@ -44,10 +45,15 @@ LATE_FUNCTION(kHarfBuzz, hb_font_create)
 LATE_FUNCTION(kHarfBuzz, hb_font_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_font_get_glyph_extents)
 LATE_FUNCTION(kHarfBuzz, hb_map_get)
+LATE_FUNCTION(kHarfBuzz, hb_ot_var_get_axis_infos)
+LATE_FUNCTION(kHarfBuzz, hb_ot_var_named_instance_get_design_coords)
 LATE_FUNCTION(kHarfBuzz, hb_set_add)
+LATE_FUNCTION(kHarfBuzz, hb_set_clear)
+LATE_FUNCTION(kHarfBuzz, hb_set_invert)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_create_or_fail)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_glyph_set)
+LATE_FUNCTION(kHarfBuzz, hb_subset_input_pin_axis_location)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_set)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_set_flags)
 LATE_FUNCTION(kHarfBuzz, hb_subset_plan_create_or_fail)
@@ -419,6 +425,40 @@ std::string OrderTrueType(FontProgram const& program, std::vector<uint32_t> cons
   }
   if (!isSame) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
   return bytes;
+}
+
+std::string MakeInstance(std::string_view file, int index) {
+  constexpr unsigned kMostAxes = 64;
+  std::string const made = MakeWithMemory([&]() -> std::string {
+    Held<hb_face_t> const face = FaceOf(file, index & 0xFFFF);
+    PrepareTables(face.get());
+    hb_ot_var_axis_info_t axes[kMostAxes];
+    float places[kMostAxes];
+    unsigned axisCount = kMostAxes, placeCount = kMostAxes;
+    lib::hb_ot_var_get_axis_infos(face.get(), 0, &axisCount, axes);
+    lib::hb_ot_var_named_instance_get_design_coords(face.get(), static_cast<unsigned>(index >> 16) - 1, &placeCount,
+                                                    places);
+    if (!axisCount || axisCount != placeCount) return {};
+    Held<hb_subset_input_t> const input(lib::hb_subset_input_create_or_fail());
+    if (!input) throw std::bad_alloc();
+    for (unsigned i = 0; i < axisCount; i++) {
+      if (!lib::hb_subset_input_pin_axis_location(input.get(), face.get(), axes[i].tag, places[i])) return {};
+    }
+    for (hb_subset_sets_t const all :
+         {HB_SUBSET_SETS_GLYPH_INDEX, HB_SUBSET_SETS_UNICODE, HB_SUBSET_SETS_NAME_ID, HB_SUBSET_SETS_NAME_LANG_ID,
+          HB_SUBSET_SETS_LAYOUT_FEATURE_TAG, HB_SUBSET_SETS_LAYOUT_SCRIPT_TAG}) {
+      hb_set_t* const set = lib::hb_subset_input_set(input.get(), all);
+      lib::hb_set_clear(set);
+      lib::hb_set_invert(set);
+    }
+    lib::hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_RETAIN_GIDS | HB_SUBSET_FLAGS_GLYPH_NAMES |
+                                                    HB_SUBSET_FLAGS_NOTDEF_OUTLINE | HB_SUBSET_FLAGS_NAME_LEGACY);
+    Held<hb_subset_plan_t> const plan(lib::hb_subset_plan_create_or_fail(face.get(), input.get()));
+    Held<hb_face_t> const result(plan ? lib::hb_subset_plan_execute_or_fail(plan.get()) : nullptr);
+    return result ? BytesOf(Held<hb_blob_t>(lib::hb_face_reference_blob(result.get())).get()) : std::string();
+  });
+  if (made.empty()) Refuse("This style of a variable font");
+  return made;
 }
 
 uint32_t FindGlyph(FontProgram const& program, char32_t character) {

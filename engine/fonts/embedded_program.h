@@ -64,6 +64,10 @@ struct NumberedProgram {
 };
 NumberedProgram TakeTrueTypeGlyphs(FontProgram const& program, std::vector<uint32_t> const& glyphs);
 
+// One of the styles that a variable TrueType font names, as a font of its own. The number is that of SystemFont. Raises
+// for others.
+std::string MakeInstance(std::string_view file, int index);
+
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);
 // For new text: 0 also for what a font draws in colours alone, which documents do not get.

@@ -146,10 +146,16 @@ struct FontFile {
   size_t place = 0;  // the directories given at start-up come first, in their order
   int format = 0;    // the better ones first
   bool isFixedPitch = false, isSerif = false, isItalic = false, isBold = false, isColour = false;
+  int weight = 0, width = 0;                                  // as the library counts them
   int plainness = 0;                                          // neither bold nor slanted nor narrow
   std::vector<std::string> fullNames, styledNames, families;  // in several languages; family and style
   FcCharSet* characters = nullptr;                            // null where only the font itself can tell
   uint32_t characterCount = 0;
+
+  bool IsInstance() const { return index >> 16; }  // one of the styles of a variable font
+  bool HasStyleOf(FontFile const& other) const {
+    return std::tie(weight, width, isItalic) == std::tie(other.weight, other.width, other.isItalic);
+  }
 };
 
 std::string Text(FcPattern* pattern, char const* what, int number = 0) {
@@ -316,8 +322,7 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
   for (size_t i = 1, first = 0; i < files_.size(); i++) {
     FontFile& file = files_[i];
     if (file.name != files_[first].name) first = i;
-    bool const isSameStyle = file.isBold == files_[first].isBold && file.isItalic == files_[first].isItalic;
-    if (!isSameStyle && !file.styledNames.empty()) file.name = file.styledNames[0];
+    if (!file.HasStyleOf(files_[first]) && !file.styledNames.empty()) file.name = file.styledNames[0];
   }
   SortFiles();
   // Of fonts with the same name, the first stays.
@@ -375,13 +380,16 @@ void InstalledFiles::Add(FcFontSet const* fonts) {
     file.format = format == "TrueType" ? 0 : format == "CFF" ? 1 : format == "Type 1" ? 2 : 3;
     FcBool hasOutlines = FcFalse;
     lib::FcPatternGetBool(pattern, FC_OUTLINE, 0, &hasOutlines);
-    bool const isInstance = file.index >> 16;  // of a variable font, which is here as its plainest one
-    if (!hasOutlines || file.format == 3 || isInstance || file.name.empty() || file.path.empty()) continue;
+    FcBool isOfAllStyles = FcFalse;  // a variable font, whose styles follow
+    lib::FcPatternGetBool(pattern, FC_VARIABLE, 0, &isOfAllStyles);
+    if (!hasOutlines || file.format == 3 || isOfAllStyles || file.name.empty() || file.path.empty()) continue;
+    if (file.IsInstance() && file.format != 0) continue;  // which nobody can make a font of its own
     if (lib::FcPatternGetCharSet(pattern, FC_CHARSET, 0, &file.characters) != FcResultMatch) continue;
 
-    int const weight = Number(pattern, FC_WEIGHT, FC_WEIGHT_NORMAL), width = Number(pattern, FC_WIDTH, FC_WIDTH_NORMAL);
+    file.weight = Number(pattern, FC_WEIGHT, FC_WEIGHT_NORMAL);
+    file.width = Number(pattern, FC_WIDTH, FC_WIDTH_NORMAL);
     int const slant = Number(pattern, FC_SLANT, FC_SLANT_ROMAN);
-    file.isBold = weight >= FC_WEIGHT_DEMIBOLD;
+    file.isBold = file.weight >= FC_WEIGHT_DEMIBOLD;
     file.isItalic = slant != FC_SLANT_ROMAN;
     file.isFixedPitch = Number(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
     FcBool isColour = FcFalse;
@@ -392,7 +400,12 @@ void InstalledFiles::Add(FcFontSet const* fonts) {
       for (std::string const& family : file.families) file.styledNames.push_back(family + ' ' + style);
     }
     file.characterCount = lib::FcCharSetCount(file.characters);
-    file.plainness = std::abs(weight - FC_WEIGHT_NORMAL) + std::abs(width - FC_WIDTH_NORMAL) + slant;
+    file.plainness = std::abs(file.weight - FC_WEIGHT_NORMAL) + std::abs(file.width - FC_WIDTH_NORMAL) + slant;
+    if (file.IsInstance() && !file.styledNames.empty()) {  // its other names are those of the whole font
+      file.name = Text(pattern, FC_FAMILY) + '-' + Text(pattern, FC_STYLE);
+      file.name.erase(std::remove(file.name.begin(), file.name.end(), ' '), file.name.end());
+      file.fullNames = file.styledNames;
+    }
     files.push_back(std::move(file));
   }
 }
@@ -413,6 +426,7 @@ void FontList::AddDirectories() {
         file.isFixedPitch = facts.isFixedPitch;
         file.isItalic = facts.isItalic;
         file.isBold = facts.isBold;
+        file.weight = facts.weight;
         file.plainness = 100 * facts.isBold + 100 * facts.isItalic;
         file.fullNames = {facts.fullName};
         file.families = {facts.family};
@@ -426,8 +440,8 @@ void FontList::AddDirectories() {
 // By name, the best of each name first.
 void FontList::SortFiles() {
   auto const rank = [](FontFile const& file) {
-    return std::tuple(std::string_view(file.name), file.place, file.plainness, ~file.characterCount, file.format,
-                      std::string_view(file.path), file.index);
+    return std::tuple(std::string_view(file.name), file.place, file.plainness, file.IsInstance(), ~file.characterCount,
+                      file.format, std::string_view(file.path), file.index);
   };
   std::sort(files_.begin(), files_.end(), [&](FontFile const& a, FontFile const& b) { return rank(a) < rank(b); });
 }
@@ -589,7 +603,10 @@ std::shared_ptr<FontProgram const> SystemFont::Open() const {
   auto& fonts = Part<SystemFonts>();
   std::weak_ptr<FontProgram const>& known = fonts.programs[PlaceOf(path_, index_)];
   std::shared_ptr<FontProgram const> program = known.lock();
-  if (!program) known = program = FontProgram::Open(path_, index_);
+  if (!program) {
+    known = program = index_ >> 16 ? FontProgram::Read(MakeInstance(KeptBytes::OfFile(path_).view, index_))
+                                   : FontProgram::Open(path_, index_);
+  }
   if (!program) Fail(EngineError::FileNotReadable, path_ + " is no font any more");
   return fonts.latest = program;
 }
@@ -598,7 +615,9 @@ FontProgram const& SystemFont::Program() const { return *(program_ = Open()); }
 
 SystemFont::Info const& SystemFont::GetInfo() const {
   if (!info_) {
-    std::shared_ptr<FontProgram const> const program = Open();
+    // A style of a variable font is made only when somebody uses it.
+    std::shared_ptr<FontProgram const> const program = index_ >> 16 ? FontProgram::Open(path_, index_) : Open();
+    if (!program) Fail(EngineError::FileNotReadable, path_ + " is no font any more");
     info_ = Info{program->GetFacts(), program->OutlineFormat(), program->IsCidKeyed()};
   }
   return *info_;

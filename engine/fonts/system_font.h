@@ -64,7 +64,7 @@ class SystemFont : public Counted {
   std::shared_ptr<FontProgram const> Open() const;
 
   std::string const path_;
-  int const index_;  // in a collection
+  int const index_;  // in a collection; from bit 16 on, the number of a variable font's style, counted from 1
   std::string const name_;
   bool const isVertical_;
   mutable std::shared_ptr<FontProgram const> program_;

@@ -49,6 +49,7 @@ class ChangedFont {
                  Spell(1, 2) + Spell(glyphs[0] + 1, 2) + Spell(0, 2));
   }
 
+  void SetWeight(int weight) { bytes.replace(PlaceOf("OS/2") + 4, 2, Spell(size_t(weight), 2)); }
   void ForbidEmbedding() { bytes.replace(PlaceOf("OS/2") + 8, 2, Spell(2, 2)); }
 
  private:

@@ -63,10 +63,12 @@ TEST(SystemFonts, AreFoundWhereTheMachineIsToldToLook) {
   std::filesystem::create_directories(folder + "/own");
   struct {
     char const *file, *family, *style, *name;
+    int weight = 0;
   } const kOwn[] = {
       // Variable fonts have one name for all their styles.
       {"LiberationMono-Italic.ttf", "Changing", "Italic", "Changing"},
       {"LiberationMono-Regular.ttf", "Changing", "Regular", "Changing"},
+      {"LiberationMono-Regular.ttf", "Changing", "Light", "Changing", 300},
       // The one with fewer characters comes first by its path.
       {"PlainSymbols.ttf", "Twice", "Regular", "Twice"},
       {"LiberationSerif-Regular.ttf", "Twice", "Regular", "Twice"},
@@ -75,8 +77,10 @@ TEST(SystemFonts, AreFoundWhereTheMachineIsToldToLook) {
   for (size_t i = 0; i < std::size(kOwn); i++) {
     ChangedFont font(kOwn[i].file);
     font.SetNames(kOwn[i].family, kOwn[i].style, kOwn[i].name);
+    if (kOwn[i].weight) font.SetWeight(kOwn[i].weight);
     std::ofstream(folder + "/own/" + std::to_string(i) + ".ttf") << font.bytes;
   }
+  std::filesystem::copy(TEST_DATA "/fonts/variable.ttf", folder + "/own");
   std::ofstream(folder + "/fonts.conf") << "<fontconfig><include ignore_missing=\"yes\">conf.d</include><cachedir>"
                                         << folder << "/caches</cachedir></fontconfig>";
   std::ofstream(folder + "/conf.d/10-places.conf")
@@ -92,6 +96,13 @@ TEST(SystemFonts, AreFoundWhereTheMachineIsToldToLook) {
       Ref<SystemFont> const font = SystemFont::Find(name);
       ASSERT_TRUE(font) << name;
       EXPECT_EQ(std::string_view(name) == "Changing Italic", font->GetInfo().facts.isItalic) << name;
+    }
+    EXPECT_EQ(300, SystemFont::Find("Changing Light")->GetInfo().facts.weight);
+    for (auto const& [name, width] : {std::pair("Growing", 0.3), std::pair("Growing Bold", 0.5)}) {
+      Ref<SystemFont> const font = SystemFont::Find(name);
+      ASSERT_TRUE(font) << name;
+      FontProgram const& program = font->Program();
+      EXPECT_DOUBLE_EQ(width, program.AdvanceOf(program.GlyphOfCharacter('I'))) << name;
     }
     EXPECT_TRUE(SystemFont::Find("Twice")->Program().GlyphOfCharacter('A'));
   }).join();

@@ -154,6 +154,7 @@ static class Tests {
       () => Images.Test(corpus),
       () => Changes.Test(corpus),
       Drawings.Test,
+      Members.Test,
       () => Services.Test(corpus),
       () => Recognition.Test(corpus),
     };

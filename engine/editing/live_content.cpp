@@ -36,17 +36,20 @@ void AddInk(ElementList const& content, Box const& box, Box& whole, GlyphBoxes& 
       if (box.Grown(kAlmost * line.Height()).Intersection(line) == line) whole.Add(run->Ink(glyphs));
     }
     auto const* const path = dynamic_cast<PathElement const*>(element.Get());
-    if (!path || !Strokes(path->paint)) continue;
-    double const missing = 1 - path->state->line.width * path->state->matrix.MeanScale();  // to a pixel, or about that
-    Box const line = path->Bounds();
+    if (!path && element->Type() != ElementType::Image) continue;
+    Box const line = element->Bounds();
     constexpr double kRounded = 0.001;  // by callers
-    bool const isIn = !line.IsEmpty() && box.Grown(kRounded).Intersection(line) == line;
-    if (missing > 0 && isIn) whole.Add(line.Grown(missing / 2));
+    if (line.IsEmpty() || box.Grown(kRounded).Intersection(line) != line) continue;
+    auto const missing = [](double width) { return std::max(0.0, 1 - width) / 2; };  // to a pixel, or about that
+    double const x = missing(line.Width()), y = missing(line.Height());
+    whole.Add(Box{line.left - x, line.bottom - y, line.right + x, line.top + y});
+    if (!path || !Strokes(path->paint)) continue;
+    whole.Add(line.Grown(missing(path->state->line.width * path->state->matrix.MeanScale())));
   }
 }
 
-// Letters may reach beyond their lines, and the thinnest lines are drawn wider than they are. They are whole in the box
-// when their own boxes lie in it.
+// Letters may reach beyond their lines, and the thinnest lines and areas are drawn wider than they are. They are whole
+// in the box when their own boxes lie in it.
 Box WithInk(ElementList const& content, Box const& box) {
   Box whole = box;
   GlyphBoxes glyphs;

@@ -783,7 +783,7 @@ TEST(Elements, KeepTheCodesOfTextThatStays) {
 // The box around text holds its lines, not all that its letters draw, and the thinnest lines have no width.
 TEST(Elements, AreWholeInNewForms) {
   for (char const* const wide :
-       {"8 w BT 1 Tr /F 40 Tf 20 20 Td (A) Tj ET", "BT /D 9 Tf (A) Tj ET", "0 w 5.1 1 m 5.1 9 l S"})
+       {"8 w BT 1 Tr /F 40 Tf 20 20 Td (A) Tj ET", "BT /D 9 Tf (A) Tj ET", "0 w 5.1 1 m 5.1 9 l S", "5 1 .1 9 re f"})
     Edited(wide, [](CoreContent content) {
       FixedRect line;
       GetBox(GetElement(content, 0), &line);

@@ -88,6 +88,11 @@ std::u16string ScriptOf(QorObj value) {
   return DecodeTextString(ReadWhole(value, kMost).value_or(""));
 }
 
+// Those that are widgets, too, outlive their deleted pages until the document is saved.
+bool IsThere(QorObj field) {
+  return IsDictionary(field) && (!HasEntry(field, Names::Subtype) || IsDictionary(GetEntry(field, Names::P)));
+}
+
 }  // namespace
 
 std::u16string RenameFields(std::u16string_view script,
@@ -115,8 +120,9 @@ std::u16string RenameFields(std::u16string_view script,
 
 void FieldReferences::Follow(NewFieldNames const& names) {
   std::vector<QorObj> actions;
-  for (auto const& [old, name] : names) {
-    names_[old] = name;
+  for (auto const& [old, renamed] : names) {
+    if (renamed.name == old && !names_.count(old)) continue;
+    names_[old] = renamed;
     if (auto const found = actions_.find(old); found != actions_.end()) {
       actions.insert(actions.end(), found->second.begin(), found->second.end());
       actions_.erase(found);
@@ -131,7 +137,8 @@ void FieldReferences::Update(QorObj action) {
   auto const rename = [this, action](std::u16string_view name) {
     std::u16string outermost(name.substr(0, name.find(u'.')));
     auto const found = names_.find(outermost);
-    if (found != names_.end()) return found->second + std::u16string(name.substr(outermost.size()));
+    if (found != names_.end() && IsThere(found->second.field))
+      return found->second.name + std::u16string(name.substr(outermost.size()));
     std::vector<QorObj>& same = actions_[std::move(outermost)];
     if (same.empty() || same.back() != action) same.push_back(action);
     return std::u16string(name);

@@ -10,8 +10,12 @@
 
 #include "engine/objects/object.h"
 
-// Names of outermost fields, by those that they had. Inner ones follow them. No new name is an old one, too.
-using NewFieldNames = std::unordered_map<std::u16string, std::u16string>;
+// Outermost fields with their names, by those that they had. Inner ones follow them. No new name is another's old one.
+struct RenamedField {
+  std::u16string name;
+  QorObj field;
+};
+using NewFieldNames = std::unordered_map<std::u16string, RenamedField>;
 
 class FieldReferences {
  public:

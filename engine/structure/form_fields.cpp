@@ -257,6 +257,7 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   }
   RemoveItems(GetEntry(Form(document), Names::Fields), gone);
   RemoveItems(GetEntry(Form(document), Names::CO), gone);
+  if (HasEntry(Form(document), Names::XFA)) RemoveEntry(Form(document), Names::XFA);  // it has all values, too
   for (QorObj const field : emptied) Destroy(field);
   if (wasSigned) ForgetLostSignatures(document);
   if (isListed) list.watch.Accept();  // it may name fields that are gone
@@ -289,7 +290,7 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
         if (!HasEntry(to, key)) PutEntry(to, key, GetEntry(sourceForm, key));
       }
       std::u16string const old = GetText(to, Names::T), name = names.Add(to, theirs);
-      if (name != old) newNames[old] = name;
+      newNames[old] = {name, to};
     }
     fonts.Bring(to);
     bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;

@@ -57,7 +57,8 @@ class CLibrary {
   void ChangeWorkingSpaceRGB(ColorProfile profile);
   GUARDED
 
-  /// Whether documents with XFA forms are opened, whose forms are then left alone. They are refused otherwise.
+  /// Whether documents with XFA forms are opened. These forms are left alone, but go with the first field that is
+  /// removed, since they still have its value. Such documents are refused otherwise.
   PROPERTY(bool, AllowOpeningXFA)
   /// Whether malformed objects are read as well as can be. They are refused otherwise.
   PROPERTY(bool, AllowRelaxedSyntax)

@@ -21,6 +21,7 @@
 #include "engine/structure/page_resources.h"
 #include "engine/structure/signatures.h"
 #include "engine/structure/tag_copies.h"
+#include "engine/structure/tag_order.h"
 
 namespace {
 
@@ -93,6 +94,14 @@ class Copying {
     for (auto const& [owner, links] : mended_) CopyLinks(owner.original, links, owner.copy);
   }
 
+  // What came before them gets their fields, too, and so outlives replaced ones.
+  void JoinFields() {
+    for (CopiedField const& field : Fields()) {
+      QorObj const parent = GetEntry(field.to, Names::Parent);
+      if (joined_.count(parent.value)) Append(NeedArray(store_, parent, Names::Kids), field.to);
+    }
+  }
+
   // They are read where the pages are in the target: from `index` to `end`, counted before those that come.
   void CopyTags(int32_t index, int32_t end) {
     if (pages_.empty() || !IsDictionary(GetEntry(source_.Store().Catalog(), Names::StructTreeRoot))) return;
@@ -114,6 +123,7 @@ class Copying {
     tags.Copy(gap.before, gap.after, gap.number);
     tags_ = tags.NewElements();
     tagIds_ = tags.NewIds();
+    tagRests_ = tags.NewRests();
     missingTags_ = tags.MissingReferences();
     std::vector<QorObj> copies;
     for (NewPage const& page : pages_) copies.push_back(page.to);
@@ -131,15 +141,7 @@ class Copying {
       for (Atom const key : Copies::kLinks) MoveEntry(links, owner.copy, key);
       Destroy(links);
     }
-    std::vector<CopiedField> fields = parents_;
-    for (NewAnnotation const& annotation : annotations_) {
-      if (IsWidget(annotation.to)) fields.push_back({annotation.from, annotation.to});
-    }
-    for (CopiedField const& field : fields) {
-      QorObj const parent = GetEntry(field.to, Names::Parent);
-      if (joined_.count(parent.value)) Append(NeedArray(store_, parent, Names::Kids), field.to);
-    }
-    references_.Follow(AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); }));
+    references_.Follow(AddFields(source_, target_, Fields(), [this](QorObj object) { return Bring(object); }));
     auto const shows = AsksForLooks(source_) ? CopiedLooks::Shows::OlderValue : CopiedLooks::Shows::Value;
     for (NewAnnotation const& annotation : annotations_) {
       if (IsWidget(annotation.to)) target_.Part<CopiedLooks>().Add(annotation.to, shows);
@@ -150,6 +152,12 @@ class Copying {
     if (!target_.Part<Pages>().Count() && !HasEntry(catalog, Names::Lang)) {
       PutEntry(catalog, Names::Lang, Bring(GetEntry(source_.Store().Catalog(), Names::Lang)));
     }
+  }
+
+  // Once the pages are there.
+  void PutTagsInOrder() {
+    if (pages_.size() < 2 || tagRests_.empty()) return;
+    target_.Part<PageTags>().Change([this] { PutRestsInOrder(target_, tagRests_); });
   }
 
   // For the pages that come next.
@@ -192,6 +200,14 @@ class Copying {
     Copies::Owner owner;
     std::vector<QorObj> missing;  // pages
   };
+
+  std::vector<CopiedField> Fields() const {
+    std::vector<CopiedField> fields = parents_;
+    for (NewAnnotation const& annotation : annotations_) {
+      if (IsWidget(annotation.to)) fields.push_back({annotation.from, annotation.to});
+    }
+    return fields;
+  }
 
   std::vector<QorObj> Originals() const {
     std::vector<QorObj> pages;
@@ -450,6 +466,7 @@ class Copying {
   int32_t firstNumber_ = 0;              // of the pages, in the source
   std::vector<TagCopies::Element> tags_;
   std::unordered_map<std::string, std::string> tagIds_;
+  std::vector<QorObj> tagRests_;
   std::vector<TagCopies::Reference> missingTags_;
   std::vector<IncompleteLinks> incomplete_;
   std::vector<MendedLinks> mended_;
@@ -481,11 +498,15 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   }
   copying.AddPages(PagesOf(source), copies, withAnnotations);
   copying.CopyEntries(progress);
+  copying.JoinFields();
   copying.CopyTags(index, index);
   copying.Finish();
   target.Part<Pages>().Insert(index, copies);
   undo.isDone = true;
-  IgnoreFailure([&] { copying.Remember(); });  // the pages are there, whatever later ones will find
+  IgnoreFailure([&] {  // the pages are there, whatever later ones will find
+    copying.PutTagsInOrder();
+    copying.Remember();
+  });
 }
 
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
@@ -501,6 +522,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   Copying copying(source.document, target);
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.CopyEntries(progress);
+  copying.JoinFields();
 
   RemoveTracesOf(pages, target, withAnnotations == WithAnnotations::Yes ? AnnotationTags::Go : AnnotationTags::Stay);
   for (QorObj const page : pages) {
@@ -513,6 +535,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.CopyTags(start, start + source.count);
   copying.Finish();
   undo.isDone = true;
+  copying.PutTagsInOrder();
   copying.Remember();
   for (QorObj const page : pages) target.TellNewContent(page);
 }

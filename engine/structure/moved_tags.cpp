@@ -92,6 +92,9 @@ class TagRearrangement final : public TagTree {
       Move(moved, before, after, int32_t(i));
       i = end - 1;
     }
+    for (int32_t i = 0; i <= Last(); i++) {
+      if (nodes_[i].isRest && nodes_[i].first != kNone) PutRestInOrder(TagOf(i));
+    }
     std::vector<std::pair<QorObj, QorObj>> written;  // first all, as what moves may lie in the old lists
     for (int32_t i = 0; i <= Last(); i++) {
       if (nodes_[i].isChanged) written.emplace_back(nodes_[i].tag.object, ListChildren(i));
@@ -114,6 +117,7 @@ class TagRearrangement final : public TagTree {
     bool isContainer = false;               // and so are those around it
     bool isAbove = false;                   // where things move now
     bool isAside = false;                   // it has things of pages between which others are read, as running headers
+    bool isRest = false;                    // what it began with has gone
     bool isChanged = false;                 // children have come or gone
   };
 
@@ -186,11 +190,19 @@ class TagRearrangement final : public TagTree {
   Tag TagBehind(Tag tag) override { return TagOf(nodes_[NodeOf(tag)].after); }
   bool IsContainer(Tag tag) override { return nodes_[NodeOf(tag)].isContainer; }
 
-  int32_t FirstPageOf(Tag tag) override {
+  int32_t FirstPageOf(Tag tag) override { return FindPage(tag, &Node::first); }
+  int32_t LastPageOf(Tag tag) override { return FindPage(tag, &Node::last); }
+  int32_t FindPage(Tag tag, int32_t Node::*end) const {
     int32_t node = NodeOf(tag);
-    while (nodes_[node].first != kNone) node = nodes_[node].first;
+    while (nodes_[node].*end != kNone) node = nodes_[node].*end;
     auto const place = places_.find(nodes_[node].tag.first.value);
     return place == places_.end() ? -1 : place->second;
+  }
+
+  void PutBefore(Tag tag, Tag sibling) override {
+    int32_t const node = NodeOf(tag);
+    Remove(node);
+    Insert(ParentOf(node), sibling ? NodeOf(sibling) : kNone, node);
   }
 
   void PutInOrder(Tag, std::vector<Tag>& children) override {
@@ -225,11 +237,24 @@ class TagRearrangement final : public TagTree {
     auto const isEmpty = [](Node const& node) {
       return node.first == kNone && node.tag.kind == TagNode::Kind::Element;
     };
+    std::unordered_map<int32_t, std::unordered_set<uint64_t>> pages;  // of elements that run over several
+    auto const isOn = [&](QorObj page, int32_t element) {
+      auto const [known, isNew] = pages.try_emplace(element);
+      for (int32_t i = element; isNew && i <= Last() && (i == element || ParentOf(i) >= element); i++) {
+        if (nodes_[i].first == kNone) known->second.insert(nodes_[i].tag.first.value);
+      }
+      return known->second.count(page.value) != 0;
+    };
+    // As paragraphs run past pages that were inserted amid them.
+    auto const runsPast = [&](Node const& one, Node const& other) {
+      return numberOf(one.tag.first) < numberOf(other.tag.first) && numberOf(other.tag.last) < numberOf(one.tag.last) &&
+             !isOn(other.tag.first, int32_t(&one - nodes_.data()));
+    };
     auto const isAside = [&](Node const& node, int32_t Node::*next) {
       int32_t others = 0, skipped = 0;
       for (int32_t i = node.*next; i != kNone && others <= node.leaves && skipped < 20; i = nodes_[i].*next) {
         Node const& other = nodes_[i];
-        if (other.isAside || isEmpty(other)) {
+        if (other.isAside || isEmpty(other) || runsPast(node, other) || runsPast(other, node)) {
           skipped++;
           continue;
         }
@@ -412,6 +437,7 @@ class TagRearrangement final : public TagTree {
     for (int32_t const node : whole) {
       int32_t const from = ParentOf(node), to = PartOf(from, here, parted), leaves = nodes_[node].leaves;
       ForEachAbove(from, [leaves](Node& above) { above.leaves -= leaves; });
+      nodes_[from].isRest |= nodes_[from].first == node;
       Remove(node);
       Insert(to, to == here.parent ? here.sibling : kNone, node);
       ForEachAbove(to, [leaves](Node& above) { above.leaves += leaves; });

@@ -167,6 +167,9 @@ void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
       CopyActualText(element, CopyOf(element));
     }
     Attach(place);
+    for (auto const& [from, to] : newElements_) {
+      if (!HasBeginningOf(from)) rests_.push_back(to);
+    }
     ListForPages();
   });
 }
@@ -204,6 +207,13 @@ void TagCopies::Describe(QorObj from, QorObj to) {
   for (Copies::Owner const& owner : earlier_->ReferringTo(from)) CopyReferences(owner.original, owner.copy);
 }
 
+bool TagCopies::IsHere(QorObj page) const { return owners_.count(page.value) || FindEarlier(page); }
+
+bool TagCopies::HasBeginningOf(QorObj element) const {
+  QorObj const children = GetEntry(element, Names::K), first = IsArray(children) ? GetItem(children, 0) : children;
+  return HasEntry(first, Names::S) ? CopyOf(first) || FindEarlier(first) : IsHere(sourceTags_.PageOf(first, element));
+}
+
 // To other elements, as from a number to its footnote.
 void TagCopies::CopyReferences(QorObj from, QorObj to) {
   if (!HasEntry(from, Names::Ref) || !IsDictionary(to)) return;
@@ -232,7 +242,7 @@ void TagCopies::CopyActualText(QorObj from, QorObj to) {
       if (HasEntry(child, Names::S)) {
         if (sourceTags_.ParentOf(child) == element) open.push_back(child);
       } else if (QorObj const page = sourceTags_.PageOf(child, element); IsDictionary(page)) {
-        isWhole = owners_.count(page.value) || FindEarlier(page);
+        isWhole = IsHere(page);
       }
     });
     if (!isWhole) return;

@@ -39,7 +39,8 @@ class TagCopies {
     QorObj from, to;
   };
   std::vector<Element> const& NewElements() const { return newElements_; }
-  struct Reference {  // to an element that has not come
+  std::vector<QorObj> const& NewRests() const { return rests_; }  // of elements whose beginning stays behind
+  struct Reference {                                              // to an element that has not come
     QorObj element;
     Copies::Owner owner;
   };
@@ -58,6 +59,9 @@ class TagCopies {
   void AddForms(QorObj from, QorObj to);
   void AddWithParents(QorObj element, int32_t mark);
   QorObj CopyOf(QorObj element) const;
+
+  bool IsHere(QorObj page) const;
+  bool HasBeginningOf(QorObj element) const;
 
   void Describe(QorObj from, QorObj to);
   void CopyReferences(QorObj from, QorObj to);
@@ -101,6 +105,7 @@ class TagCopies {
   std::unordered_map<uint64_t, std::vector<QorObj>> children_;
   std::unordered_set<uint64_t> unplaced_;  // whose new copies no parent has yet
   std::vector<Element> newElements_;
+  std::vector<QorObj> rests_;
   std::vector<std::pair<QorObj, QorObj>> empty_;  // elements without content, with the copies of their pages
   std::vector<Reference> missing_;
   std::unordered_map<std::string, std::string> ids_;

@@ -107,6 +107,21 @@ TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::
   }
 }
 
+void TagTree::PutRestInOrder(Tag tag) {
+  int32_t const first = FirstPageOf(tag);
+  for (size_t level = 0; level < kMostLevels && FirstPageOf(tag) == first; level++) {  // also what begins with it
+    Tag const around = TagAround(tag);
+    if (!around) return;
+    Tag const behind = IsContainer(around) ? TagBehind(tag) : 0;
+    Tag next = behind;
+    std::unordered_set<Tag> seen;  // damaged files list elements twice
+    while (next && seen.insert(next).second && LastPageOf(next) >= 0 && LastPageOf(next) < first)
+      next = TagBehind(next);
+    if (next != behind) PutBefore(tag, next);
+    tag = around;
+  }
+}
+
 // ---- For new tags ---------------------------------------------------------------------------------------------------
 
 namespace {
@@ -137,19 +152,31 @@ class DocumentTags final : public TagTree {
 
   int32_t FirstPageOf(Tag tag) override {
     int most = 1000;
-    return FindFirstPage(QorObj{tag}, most);
+    return FindPage(QorObj{tag}, End::First, most);
+  }
+  int32_t LastPageOf(Tag tag) override {
+    int most = 1000;
+    return FindPage(QorObj{tag}, End::Last, most);
   }
 
   // Elements without content are passed over.
-  int32_t FindFirstPage(QorObj element, int& most) const {
+  enum class End : bool { First, Last };
+  int32_t FindPage(QorObj element, End end, int& most) const {
     QorObj const children = GetEntry(element, Names::K);
-    for (int32_t i = 0, count = IsArray(children) ? CountItems(children) : 1; i < count && most-- > 0; i++) {
-      QorObj const child = IsArray(children) ? GetItem(children, i) : children;
+    int32_t const count = IsArray(children) ? CountItems(children) : 1;
+    for (int32_t i = 0; i < count && most-- > 0; i++) {
+      QorObj const child = IsArray(children) ? GetItem(children, end == End::Last ? count - 1 - i : i) : children;
       int32_t const page =
-          HasEntry(child, Names::S) ? FindFirstPage(child, most) : order_.NumberOf(tags_.PageOf(child, element));
+          HasEntry(child, Names::S) ? FindPage(child, end, most) : order_.NumberOf(tags_.PageOf(child, element));
       if (page >= 0) return page;
     }
     return -1;
+  }
+
+  void PutBefore(Tag tag, Tag sibling) override {
+    QorObj const siblings = GetEntry(tags_.ParentOf(QorObj{tag}), Names::K);
+    RemoveItem(siblings, FindItem(siblings, QorObj{tag}));
+    InsertItem(siblings, sibling ? FindItem(siblings, QorObj{sibling}) : CountItems(siblings), QorObj{tag});
   }
 
   void PutInOrder(Tag parent, std::vector<Tag>& children) override {
@@ -187,4 +214,9 @@ TagPlace FindTagPlace(Document& document, QorObj before, QorObj after, int32_t n
   QorObj const children = GetEntry(QorObj{place.parent}, Names::K);
   int32_t const next = place.next ? IsArray(children) ? FindItem(children, QorObj{place.next}) : 0 : -1;
   return {QorObj{place.parent}, next >= 0 ? next : IsArray(children) ? CountItems(children) : !IsNull(children)};
+}
+
+void PutRestsInOrder(Document& document, std::vector<QorObj> const& elements) {
+  DocumentTags tags(document);
+  for (QorObj const element : elements) tags.PutRestInOrder(element.value);
 }

@@ -19,14 +19,19 @@ class TagTree {
   // page behind the place.
   Place FindPlace(Tag top, std::vector<Tag> const& before, std::vector<Tag> const& after, int32_t number);
 
+  // What the element began with has left it. The rest is read behind others that came amid it, and lie before it.
+  void PutRestInOrder(Tag tag);
+
  protected:
   ~TagTree() = default;
 
  private:
   virtual Tag TagAround(Tag tag) = 0;
-  virtual Tag TagBehind(Tag tag) = 0;                                   // its sibling
-  virtual bool IsContainer(Tag tag) = 0;                                // see IsTagContainer
-  virtual int32_t FirstPageOf(Tag tag) = 0;                             // its number; -1: unknown
+  virtual Tag TagBehind(Tag tag) = 0;        // its sibling
+  virtual bool IsContainer(Tag tag) = 0;     // see IsTagContainer
+  virtual int32_t FirstPageOf(Tag tag) = 0;  // its number; -1: unknown
+  virtual int32_t LastPageOf(Tag tag) = 0;
+  virtual void PutBefore(Tag tag, Tag sibling) = 0;                     // 0: behind all
   virtual void PutInOrder(Tag parent, std::vector<Tag>& children) = 0;  // as it lists them
 };
 
@@ -36,6 +41,9 @@ struct TagPlace {
   int32_t index;  // among its children
 };
 TagPlace FindTagPlace(Document& document, QorObj before, QorObj after, int32_t number);
+
+// The same for what has left a document's elements: see PutRestInOrder.
+void PutRestsInOrder(Document& document, std::vector<QorObj> const& elements);
 
 // Whether any content may stand among the children of an element.
 bool IsTagContainer(Document& document, QorObj element);

@@ -9,6 +9,7 @@
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
 #include "engine/structure/page_tags.h"
+#include "engine/structure/tag_order.h"
 
 namespace {
 
@@ -17,7 +18,8 @@ constexpr int kMostLevels = 1000;
 class TagRemoval {
  public:
   explicit TagRemoval(Document& document)
-      : root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)),
+      : document_(document),
+        root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)),
         parents_(GetEntry(root_, Names::ParentTree)),
         ids_(GetEntry(root_, Names::IDTree)),
         tags_(document.Part<PageTags>()) {}
@@ -37,11 +39,17 @@ class TagRemoval {
     tags_.Change([this] {
       std::vector<QorObj> empty;
       for (QorObj const element : elements_) {
+        QorObj const first = FirstIn(element);
         if (RemoveMarks(element) && !pages_.empty()) RemoveActualText(element);
+        if (FirstIn(element) != first) rests_.push_back(element);
         if (IsEmpty(element)) empty.push_back(element);
       }
       for (int level = 0; level < kMostLevels && !empty.empty(); level++) empty = RemoveFromParents(empty);
       for (uint64_t const page : pages_) tags_.RemoveContent(QorObj{page});
+      if (pages_.empty()) return;
+      rests_.erase(std::remove_if(rests_.begin(), rests_.end(), [](QorObj rest) { return !IsDictionary(rest); }),
+                   rests_.end());
+      PutRestsInOrder(document_, rests_);
     });
   }
 
@@ -81,6 +89,8 @@ class TagRemoval {
     return IsDictionary(element) && element != root_ && (IsArray(children) ? !CountItems(children) : IsNull(children));
   }
 
+  static QorObj FirstIn(QorObj element) { return GetItem(GetEntry(element, Names::K), 0); }
+
   // Answers whether there were any.
   bool RemoveMarks(QorObj element) const {
     QorObj const children = GetEntry(element, Names::K);
@@ -116,7 +126,9 @@ class TagRemoval {
       known.push_back(element);
     }
     for (QorObj const parent : parents) {
+      QorObj const first = FirstIn(parent);
       RemoveChildren(parent, children[parent.value]);
+      if (FirstIn(parent) != first) rests_.push_back(parent);
       if (IsEmpty(parent)) empty.push_back(parent);
     }
     return empty;
@@ -155,10 +167,12 @@ class TagRemoval {
     }
   }
 
+  Document& document_;
   QorObj const root_, parents_, ids_;
   PageTags& tags_;
   std::unordered_set<uint64_t> pages_, objects_, kept_, known_, shortened_;
   std::vector<QorObj> elements_;
+  std::vector<QorObj> rests_;  // of elements that have lost what they began with
 };
 
 template <class Procedure>

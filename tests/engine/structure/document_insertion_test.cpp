@@ -374,6 +374,23 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
   Insert(copyOfBoth, -1, both, 0, 1);
   EXPECT_EQ("Document(P(0:0 )P(0:1 )H1(1:0 )Document(Text(2:0 )Figure(2:1 ))P(3:0 )Link(/Link ))", Tags(both));
 
+  // When its first page goes or stays behind, the rest of a paragraph is read on its own page.
+  TestDocument const amid(pages), rest(empty);
+  Insert(amid, 1, TestDocument(tagged), 1, 1);
+  Insert(rest, -1, amid, 2, 2);
+  EXPECT_EQ("Document(Document(Text(0:0 )Figure(0:1 ))P(1:0 )P(1:1 ))", Tags(rest));
+  RARuziv::DeletePages(amid, 1, 1, nullptr, nullptr);
+  EXPECT_EQ("Document(H1(0:0 )Document(Text(1:0 )Figure(1:1 ))P(2:0 )P(2:1 ))", Tags(amid));
+
+  // A paragraph that runs past inserted pages is no running header.
+  TestDocument const swapped(pages);
+  RARuziv::MovePage(swapped, 2, 1);
+  Insert(swapped, 2, TestDocument(tagged), 0, 2);
+  Insert(copyOfBoth, -1, swapped, 0, 1);
+  EXPECT_EQ(
+      "Document(H1(0:0 )P(1:0 )P(1:1 )P(2:0 )Document(Title(3:0 )Text(3:1 4:0 )Link(/Link )Figure(4:1 ))Link(/Link ))",
+      Tags(swapped));
+
   // The third page has the end of a table, a heading, and the first half of a paragraph.
   TestDocument const mixed(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 7 0 R>>",
@@ -750,6 +767,9 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
     Insert(target, PagePosition::Last, target, 2, 2);
     EXPECT_EQ(std::string::npos, TextAt(Page(target, 1), "Annots/0/A/" + key).find("_2"));
     EXPECT_NE(std::string::npos, TextAt(Page(target, 5), "Annots/0/A/" + key).find("_2_2"));
+    RARuziv::DeletePages(target, 0, 5, nullptr, nullptr);  // and with them the new names
+    Insert(target, -1, source, 0, 2);
+    EXPECT_EQ(std::string::npos, TextAt(Page(target, 1), "Annots/0/A/" + key).find("_2"));
   }
 }
 
@@ -995,6 +1015,7 @@ TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   });
   TestDocument const shown(marked), part(empty);
   Insert(part, -1, shown, 0, 1);
+  Qor::PutByKey(Form(shown), "XFA", Qor::NewString({}, 0, "secret", 6));
   RARuziv::DeletePages(shown, 1, 1, nullptr, nullptr);
   for (CoreDoc const doc : {shown.doc, part.doc}) {
     Folder const folder;
@@ -1011,6 +1032,13 @@ TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
     if (!page) RARuziv::DeletePages(target, 0, 0, nullptr, nullptr);
   }
   EXPECT_EQ("(address)", TextAt(Form(target), "Fields/0/T"));
+
+  // They do where they come in the place of the page that had the last of them.
+  TestDocument const replaced(empty);
+  Insert(replaced, -1, source, 0, 1);
+  RARuziv::ReplacePages(replaced, 0, source, 1, 1, 1, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ("(address)", TextAt(Page(replaced, 0), "Annots/0/Parent/T"));
+  EXPECT_EQ(1, Qor::CountItems(At(Page(replaced, 0), "Annots/0/Parent/Kids")));
 }
 
 // Copied into an empty document, whose source has closed before it is written.

@@ -12,6 +12,7 @@
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
+#include "engine/editing/appearances.h"
 #include "engine/editing/filled_fields.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/users.h"
@@ -161,6 +162,11 @@ void FillAnnotationSlots() {
 
   Fill(RARuziv::SetNormalAppearance,
        [](CoreAnnotation annotation, QorObj form) { SetNormalAppearance(DictionaryOf(annotation), form); });
+
+  Fill(RARuziv::GetNormalAppearance, [](CoreAnnotation annotation) {
+    QorObj const dictionary = DictionaryOf(annotation);
+    return ShownLook(Document::Of(GetStore(dictionary)), dictionary);
+  });
 
   Fill(RARuziv::GetDefaultAppearance, [](CoreAnnotation annotation, CoreDefaultAppearanceRecord* record) {
     if (!record) Fail(EngineError::BadArgument);

@@ -145,6 +145,10 @@ inline constexpr Slot<Table::RARuziv, 539, void(CoreAnnotation annotation, CoreT
 // are drawn in the page's space, so that their box becomes the annotation's rectangle.
 inline constexpr Slot<Table::RARuziv, 1001, void(CoreAnnotation annotation, QorObj form)> SetNormalAppearance{};
 
+// The form XObject that shows it, or a dictionary with one for each state. For a field that has none, or whose form
+// shows an older value, a new form with what is seen in its place: nothing is stored.
+inline constexpr Slot<Table::RARuziv, 1003, QorObj(CoreAnnotation annotation)> GetNormalAppearance{};
+
 // Answers 0 when there is no "DA".
 inline constexpr Slot<Table::RARuziv, 1002, Bool16(CoreAnnotation annotation, CoreDefaultAppearanceRecord* look)>
     GetDefaultAppearance{};

@@ -84,6 +84,10 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object, DefaultSpaces
   if (!name.empty()) return name;
   if (IsNull(object)) Refuse("Writing an image, color or other thing that has gone with its document");
   QorObj const own = Bring(object), category = NeedCategory(kind);
+  // The forms of annotations may leave out what says that they are forms.
+  if (kind == ResourceKind::XObject && !HasEntry(own, Names::Subtype)) {
+    PutEntry(own, Names::Subtype, NewName({}, Names::Form));
+  }
   bool const paints =
       kind == ResourceKind::ColorSpace || kind == ResourceKind::Pattern || kind == ResourceKind::Shading;
   if (paints && IsIndirect(object) && own != object) {

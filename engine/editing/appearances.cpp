@@ -31,10 +31,9 @@ bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
   return IsNull(layer) || IsShown(layer, layers);
 }
 
-// In its present state; null for none. Fields have one in any case.
+// In its present state; null for none.
 QorObj FormOf(Document& document, QorObj annotation) {
-  QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
-  if (IsNull(form) || document.Part<FilledFields>().HasOldLook(annotation)) return MakeFieldLook(document, annotation);
+  QorObj form = ShownLook(document, annotation);
   if (IsDictionary(form)) form = GetEntry(form, StateOf(annotation));
   return TypeOf(form) == ObjectType::Stream ? form : QorObj();
 }
@@ -59,6 +58,15 @@ Matrix Upright(QorObj annotation, int rotation) {
 }
 
 }  // namespace
+
+QorObj ShownLook(Document& document, QorObj annotation) {
+  QorObj const look = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  auto const isNoForm = [](QorObj, QorObj form) { return TypeOf(form) != ObjectType::Stream; };
+  bool const isGiven =
+      TypeOf(look) == ObjectType::Stream || (IsDictionary(look) && !EnumerateEntries(look, isNoForm));  // of states
+  bool const isSeen = isGiven && !document.Part<FilledFields>().HasOldLook(annotation);
+  return isSeen ? look : MakeFieldLook(document, annotation);
+}
 
 bool IsLeftOutAsUnknown(QorObj annotation) {
   static constexpr std::string_view kKnown[] = {

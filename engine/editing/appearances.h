@@ -18,6 +18,10 @@ struct Appearance {
   Matrix place;  // what its own matrix leads to, to the page's space
 };
 
+// Its form, or a dictionary with one for each state. A field that lacks one, or whose form shows an older value, has
+// what is seen in its place, in the temporary document.
+QorObj ShownLook(Document& document, QorObj annotation);
+
 // Where the page has a form that shows the annotation, whatever its present state: what the form's own matrix leads to.
 Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form);
 

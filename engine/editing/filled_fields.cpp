@@ -31,12 +31,14 @@ bool HasText(QorObj field) {
 
 bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
 
-// Since the document was opened or saved, or the field came with its page.
+// Since the document was opened or saved, or the field came with its page. Without a look, one that was set as it was
+// is new, too.
 bool HasNewValue(QorObj field) {
   if (Document::Of(field).Part<CopiedLooks>().IsAsItCame(field)) return false;
+  bool const hasLook = !IsNull(GetEntry(GetEntry(field, Names::AP), Names::N));
   for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
     if (HasChanged(field, Names::V)) return true;
-    if (HasEntry(field, Names::V)) return false;
+    if (HasEntry(field, Names::V)) return !hasLook && HasChanged(field);
     field = GetEntry(field, Names::Parent);
   }
   return false;
@@ -110,8 +112,10 @@ void FilledFields::Add(Additions& additions) {
   std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
   Atom const rich = MakeAtom("RV");
   for (QorObj const field : store.ChangedObjects()) {
-    if (!IsDictionary(field) || !HasText(field) || !HasChanged(field, Names::V)) continue;
-    if (HasEntry(field, rich) && !HasChanged(field, rich)) richOnes.push_back(field);
+    if (!IsDictionary(field) || !HasText(field)) continue;
+    bool const hasChanged = HasChanged(field, Names::V);
+    if (!hasChanged && !HasEntry(field, Names::V)) continue;  // what it shows is another field's
+    if (hasChanged && HasEntry(field, rich) && !HasChanged(field, rich)) richOnes.push_back(field);
     ForEachWidget(field, [&](QorObj widget) {
       if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
       widgets.push_back(widget);

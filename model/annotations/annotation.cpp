@@ -242,7 +242,7 @@ bool CAnnotation::IsCurrentlyVisible(COptionalContentContext const& context) con
 // ---- Appearance -----------------------------------------------------------------------------------------------------
 
 std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
-  QorObj const form = Qor::GetByKey(Qor::GetByKey(Dictionary(), "AP"), "N");
+  QorObj const form = RARuziv::GetNormalAppearance(GetCoreAnnotation());
   if (Qor::TypeOf(form) != ObjectType::Stream) return nullptr;
   QorObj resources = Qor::GetByKey(form, "Resources");
   if (Qor::TypeOf(resources) == ObjectType::Null) resources = RARuziv::GetPageResources(GetPage().GetCorePage());

@@ -58,9 +58,9 @@ class CAnnotation {
               OptionalContentMembershipDict)
   /// Whether the layers that the context shows let it be seen.
   bool IsCurrentlyVisible(COptionalContentContext const& context) const;
-  /// How it looks; null when the document does not say, or for several states. Null removes it: do so when you have changed
-  /// the value of a form field, so that the new value is drawn. What a new form draws shows where it lies within `Rect`, in
-  /// the space of the page.
+  /// How it looks; null when the document does not say, or for several states. That of a form field shows its value, also
+  /// where the document has only that. Null removes it. What a new form draws shows where it lies within `Rect`, in the space
+  /// of the page. Others are fitted into it.
   PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
   /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null for kinds without a class of
   /// their own, and for what `new Annotation` made: get that from the page first. Null for a `Redaction`, too, which has its

@@ -177,6 +177,27 @@ TEST_F(Annotations, LookAsTheyDid) {
   EXPECT_EQ(link->GenerateAppearance()->GetContent()->GetNumElements(), 1);
 }
 
+// Fields show their value, whatever the document has for that. Nothing is stored.
+TEST_F(Annotations, FieldsLookAsTheyAreSeen) {
+  CPage page = Open({"<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/V(only a value)>>",
+                     "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/V(old)/AP<</N 8 0 R>>>>",
+                     "<</Subtype/Widget/Rect[0 0 90 20]/FT/Btn/AS/On/AP<</N<</On 8 0 R>>>>>>",
+                     "<</Subtype/Form/BBox[0 0 9 9]/Resources<<>>/Length 0>> stream\n\nendstream"});
+  auto const textOf = [&page](int32_t index) {
+    std::unique_ptr<CForm> const form = page.GetAnnotation(index)->GetNormalAppearance();
+    if (!form) return WString(u"none");
+    std::unique_ptr<CContent> const content = form->GetContent();
+    return content->GetNumElements() ? As<CText>(content->GetElement(0))->GetRun(0).GetText() : WString();
+  };
+  EXPECT_EQ(textOf(0), u"only a value");
+  EXPECT_EQ(textOf(1), u"");
+  EXPECT_EQ(textOf(2), u"none");  // but one for each state
+  QorObj const field = page.GetAnnotation(1)->Dictionary();
+  Qor::PutByKey(field, "V", Qor::NewString(Qor::GetStore(field), false, "new", 3));
+  EXPECT_EQ(textOf(1), u"new");
+  EXPECT_FALSE(Qor::HasKey(page.GetAnnotation(0)->Dictionary(), "AP"));
+}
+
 // Those of other programs have boxes of their own, which must not become the annotation's rectangle.
 TEST_F(Annotations, AppearancesStayWhatTheyAre) {
   CPage page = Open({"<</Subtype/Stamp/Rect[100 100 200 150]/AP<</N 6 0 R>>>>",

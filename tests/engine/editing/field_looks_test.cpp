@@ -53,6 +53,7 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
       {"/FT/Btn/Ff 32768/V/Off", ""},
       {"/FT/Btn/Ff 32768/AS/On", "●"},
       {"/FT/Btn/V/On/AP<</N<</On 6 0 R>>>>", "drawn"},
+      {"/FT/Btn/AS/On/AP<</N<</On<<>>>>>>", "✔"},  // which gives none
       {"/FT/Btn/Ff 32768/V/Other/AP<</N<</On 6 0 R>>>>", ""},
       {"/FT/Btn/Ff 65536/MK<</CA(Send)>>", "Send"},
       {"/FT/Tx/V(stream)/AP<</N 6 0 R>>", "drawn"},
@@ -164,6 +165,23 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   PutEntry(both, Names::V, NewString({}, "late"));
   RemoveEntry(store.Catalog(), Names::AcroForm);
   expect("drawn late late drawn");
+}
+
+TEST(FilledFields, WithoutALookGetOneForTheValueThatTheyHad) {
+  ThrowErrors const throws;
+  Folder const folder;
+  for (bool const isSet : {false, true}) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>", "<</FT/Tx/T(a)/V(value)/Kids[5 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 90 20]/Parent 4 0 R>>"}));
+    if (isSet) PutEntry(document.Object(4), Names::V, NewString({}, "value"));
+    std::string const path = folder / "copy.pdf";
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    QorObj const page = Document::Of(copy).Part<Pages>().At(0);
+    EXPECT_EQ(isSet, HasEntry(GetItem(GetEntry(page, Names::Annots), 0), Names::AP));
+  }
 }
 
 // Fonts tell nothing of what other documents of the thread show.

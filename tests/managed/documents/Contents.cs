@@ -233,16 +233,16 @@ static class Contents {
       };
       foreach (var copy in copies) {
         ErrorOf(copy);
-        Equal(null, field.NormalAppearance);
+        Equal(null, field.PDFDict["AP"]);
       }
       using (var saved = new Document(file)) {
         Equal(1, saved.Pages[0].GetAnnotation(0).NormalAppearance.Content.NumElements);
         Equal(null, saved.Pages[0].GetAnnotation(0).PDFDict["RV"]);  // viewers would go on showing it
       }
       Equal("old", ((PDFString)field.PDFDict["RV"]).Value);
-      Equal(false, other.Pages[0].GetAnnotation(0).NormalAppearance == null);
+      Equal(false, other.Pages[0].GetAnnotation(0).PDFDict["AP"] == null);
       document.Save(SaveFlags.Full, file);
-      Equal(false, field.NormalAppearance == null);
+      Equal(false, field.PDFDict["AP"] == null);
     }
     File.Delete(file);
   }

@@ -361,6 +361,55 @@ static class Programs {
     }
   }
 
+  // A text without a look, with an old one, and hidden; check boxes that share their looks; and a note.
+  static void FlattenAForm() {
+    const string drawn = "<</BBox[0 0 10 10]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier" +
+                         ">>>>>>/Length 29>> stream\nBT /F 5 Tf 1 1 Td ";
+    const string form =
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R]" +
+        ">>>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R" +
+        "/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R 9 0 R]>> endobj\n" +
+        "4 0 obj <</Subtype/Widget/FT/Tx/V(value)/Rect[0 150 90 170]>> endobj\n" +
+        "5 0 obj <</Subtype/Widget/FT/Tx/V(old)/Rect[0 100 90 120]/AP<</N 11 0 R>>>> endobj\n" +
+        "6 0 obj <</Subtype/Widget/FT/Tx/V(secret)/F 2/Rect[0 50 90 70]>> endobj\n" +
+        "7 0 obj <</Subtype/Widget/FT/Btn/AS/On/AP 10 0 R/Rect[100 150 120 170]>> endobj\n" +
+        "8 0 obj <</Subtype/Widget/FT/Btn/AS/Off/AP 10 0 R/Rect[100 100 120 120]>> endobj\n" +
+        "9 0 obj <</Subtype/Text/Contents(note)/Rect[0 0 20 20]>> endobj\n10 0 obj <</N<</On 12 0 R>>>> endobj\n" +
+        "11 0 obj " + drawn + "(old) Tj ET\nendstream endobj\n12 0 obj " + drawn + "(yes) Tj ET\nendstream endobj\n" +
+        "trailer <</Root 1 0 R>>";
+    using (var document = new Document(new MemoryStream(Encoding.ASCII.GetBytes(form)))) {
+      document.Pages[0].GetAnnotation(1).PDFDict["V"] = new PDFString("new", document, false, false);
+      foreach (var page in document.Pages) {
+        for (int i = 0; i < page.NumAnnotations; i++) {
+          var field = page.GetAnnotation(i);
+          if (field?.Subtype != "Widget") continue;
+          if ((field.PDFDict["AP"] as PDFDict)?["N"] is PDFDict states) {
+            var state = states[(field.PDFDict["AS"] as PDFName)?.Value ?? "Off"];
+            field.PDFDict["AP"] = new PDFDict(document, false) { ["N"] = state ?? states };
+          }
+          var look = field.NormalAppearance;
+          bool isHidden = (field.Flags & (AnnotationFlags.Hidden | AnnotationFlags.NoView)) != 0;
+          if (look != null && !look.BoundingBox.IsEmpty() && !isHidden) {
+            Rect from = look.BoundingBox, to = field.Rect;
+            look.Matrix = new Matrix(to.Width / from.Width, 0, 0, to.Height / from.Height, to.Left, to.Bottom)
+                .Translate(-from.Left, -from.Bottom).Concat(look.Matrix);
+            page.Content.AddElement(look);
+          }
+          page.RemoveAnnotation(i--);
+        }
+        page.UpdateContent();
+      }
+      document.Root["AcroForm"] = null;
+      document.Save(In("flat.pdf"));
+    }
+    using (var flat = new Document(In("flat.pdf"))) {
+      Equal("Text", string.Join(" ", flat.Pages[0].Annotations.Select(annotation => annotation.Subtype)));
+      var words = new WordFinder(flat).GetWordList(0);
+      Equal("value new yes", string.Join(" ", words.Select(word => word.Text)));
+      Equal(true, words[2].Quads[0].ToRect().Left > 100 && words[2].Quads[0].ToRect().Bottom > 150);
+    }
+  }
+
   // However much there was before.
   static void DocumentsAreClosedByTheCollector() {
     foreach (var document in Enumerable.Range(0, 400).Select(i => new Document()).ToArray()) document.Dispose();
@@ -392,6 +441,7 @@ static class Programs {
     Split();
     Protect();
     StampOnePage();
+    FlattenAForm();
     BookmarkAndAttach();
     SaveToAResponse();
     StreamsAreWrittenFromTheirPositionOn();

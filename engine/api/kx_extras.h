@@ -181,7 +181,7 @@ inline constexpr Slot<Table::KXExtras, 1004,
                                   PictureBytes* samples)>
     CreateImageOfPixels{};
 
-// JPEG, PNG and TIFF files: each of their pictures as an image in the store; a null one is that of the thread's
+// Picture files (kx_extras_pictures.h): each picture as an image in the store; a null one is that of the thread's
 // temporary document.
 inline constexpr Slot<Table::KXExtras, 1010, void(CoreFile file, QorDoc store, CoreFilePictureProc take, void* data)>
     ImportPictures{};

@@ -3,7 +3,7 @@
 #include <functional>
 #include <limits>
 
-#include "engine/api/kx_extras.h"
+#include "engine/api/kx_extras_pictures.h"
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
 #include "engine/base/names.h"
@@ -418,7 +418,14 @@ void FillWriteSlots() {
                             {stream, data, length, flags == 1}, store);
        });
   Fill(KXExtras::CreateImageOfPixels, CreateImageOfPixels);
+  Fill(KXExtras::GetPictureFileType, [](CoreFile file) { return TypeOfPictures(FileBytes(FileOf(file))); });
   Fill(KXExtras::ImportPictures, ImportPictures);
+  Fill(KXExtras::WritePictures,
+       [](CoreFile file, ImageType type, PictureFileOptions const* options, CorePictureProc next, void* data) {
+         Need(options), Need(next);
+         WriteFilePictures(
+             type, [=](Picture& picture) { return next(&picture, data) != 0; }, *options, FileOf(file));
+       });
   Fill(ZURIdidWrite::CreateImageFromObject,
        [](QorObj const* stream, DoubleMatrix const* matrix, CoreColorSpace, CoreColorSpecRecord const*) {
          Need(stream);

@@ -273,24 +273,112 @@ PlainPicture ReadPlain(FilePicture const& picture, int mostBits) {
   return plain;
 }
 
-// ---- Kinds ----------------------------------------------------------------------------------------------------------
+// ---- Formats --------------------------------------------------------------------------------------------------------
 
-void ReadFilePictures(FileBytes const& file, TakeFilePicture const& take) {
-  static constexpr struct {
-    std::string_view start;
-    FilePicture (*read)(FileBytes const& file);  // null: TIFF
-  } kKinds[] = {
-      {"\xFF\xD8", ReadJpegFile}, {"\x89PNG", ReadPngFile},   {{"II\x2A\0", 4}, nullptr}, {{"MM\0\x2A", 4}, nullptr},
-      {{"II\x2B\0", 4}, nullptr}, {{"MM\0\x2B", 4}, nullptr}, {"II\xBC", ReadJpegXrFile},
+std::function<std::unique_ptr<RowReader>()> RowsIn(PictureBytes samples, PictureShape const& shape) {
+  class Rows : public RowReader {
+   public:
+    Rows(std::shared_ptr<PictureBytes const> samples, PictureShape const& shape)
+        : RowReader(shape), samples_(std::move(samples)) {}
+    bool Next(uint8_t* row) override {
+      if (next_ == shape_.height) return false;
+      std::copy_n(&(*samples_)[next_++ * shape_.RowBytes()], shape_.RowBytes(), row);
+      return true;
+    }
+
+   private:
+    std::shared_ptr<PictureBytes const> const samples_;
+    uint32_t next_ = 0;
   };
+  return [kept = std::make_shared<PictureBytes const>(std::move(samples)), shape] {
+    return std::make_unique<Rows>(kept, shape);
+  };
+}
+
+void JoinAlpha(Picture& picture, bool isMixedIn) {
+  if (picture.bits < 8) ChangeBits(picture, 8);
+  size_t const colors = picture.components, bytes = picture.bits / 8;
+  std::vector<uint8_t> joined(picture.alpha.size() * (colors + 1) * bytes);
+  uint8_t const* from = picture.samples.data();
+  uint8_t* to = joined.data();
+  for (uint8_t const alpha : picture.alpha) {
+    for (size_t i = 0; i < colors; i++, from += bytes, to += bytes) {
+      uint32_t const level = bytes == 1 ? from[0] : uint32_t(from[0] << 8 | from[1]);
+      uint32_t const mixed = isMixedIn ? level * alpha / 255 : level;
+      if (bytes == 2) to[0] = uint8_t(mixed >> 8);
+      to[bytes - 1] = uint8_t(mixed);
+    }
+    to = std::fill_n(to, bytes, alpha);
+  }
+  picture.samples = std::move(joined);
+  picture.components++;
+}
+
+namespace {
+
+template <FilePicture (*read)(FileBytes const& file)>
+void ReadOne(FileBytes const& file, TakeFilePicture const& take) {
+  take(read(file));
+}
+
+class FileWriter : public Writer {
+ public:
+  explicit FileWriter(File& file) : file_(file) {}
+  void Write(std::string_view bytes) override {
+    file_.Write(place_, bytes.data(), bytes.size());
+    place_ += bytes.size();
+  }
+
+ private:
+  File& file_;
+  uint64_t place_ = 0;
+};
+
+template <void (*write)(Picture picture, PictureFileOptions const& options, Writer& target)>
+void WriteOne(NextPicture const& next, PictureFileOptions const& options, File& file) {
+  Picture picture;
+  next(picture);
+  FileWriter target(file);
+  write(std::move(picture), options, target);
+}
+
+struct Format {
+  ImageType type;
+  std::string_view start;
+  void (*read)(FileBytes const& file, TakeFilePicture const& take);
+  void (*write)(NextPicture const& next, PictureFileOptions const& options, File& file);
+} constexpr kFormats[] = {
+    {ImageType::TIFF, {"II\x2A\0", 4}, ReadTiffFile, WriteTiffFile},
+    {ImageType::TIFF, {"MM\0\x2A", 4}, ReadTiffFile, WriteTiffFile},
+    {ImageType::TIFF, {"II\x2B\0", 4}, ReadTiffFile, WriteTiffFile},
+    {ImageType::TIFF, {"MM\0\x2B", 4}, ReadTiffFile, WriteTiffFile},
+    {ImageType::JPEG, "\xFF\xD8\xFF", ReadOne<ReadJpegFile>, WriteOne<WriteJpegFile>},
+    {ImageType::PNG, "\x89PNG", ReadOne<ReadPngFile>, WriteOne<WritePngFile>},
+    {ImageType::GIF, "GIF8", ReadOne<ReadGifFile>, WriteOne<WriteGifFile>},
+    {ImageType::BMP, "BM", ReadOne<ReadBmpFile>, WriteOne<WriteBmpFile>},
+    {ImageType::Unknown, "II\xBC", ReadOne<ReadJpegXrFile>, nullptr},
+};
+
+Format const* FormatOf(FileBytes const& file) {
   char start[4];
   std::string_view const found(start, file.read(0, start, sizeof start));
-  for (auto const& kind : kKinds) {
-    if (found.substr(0, kind.start.size()) != kind.start) continue;
-    kind.read ? void(take(kind.read(file))) : ReadTiffFile(file, take);
-    return;
+  for (Format const& format : kFormats) {
+    if (found.substr(0, format.start.size()) == format.start) return &format;
   }
-  Fail(EngineError::CannotRead, "It is neither JPEG nor PNG, TIFF or HD Photo.");
+  return nullptr;
+}
+
+}  // namespace
+
+ImageType TypeOfPictures(FileBytes const& file) {
+  Format const* const format = FormatOf(file);
+  return format ? format->type : ImageType::Unknown;
+}
+
+void ReadFilePictures(FileBytes const& file, TakeFilePicture const& take) {
+  Format const* const format = FormatOf(file);
+  if (!format) Fail(EngineError::CannotRead, "It is no picture file of a known format.");
+  format->read(file, take);
 }
 
 FilePicture ReadFilePicture(FileBytes const& file) {
@@ -300,4 +388,11 @@ FilePicture ReadFilePicture(FileBytes const& file) {
     return false;
   });
   return first;
+}
+
+void WriteFilePictures(ImageType type, NextPicture const& next, PictureFileOptions const& options, File& file) {
+  for (Format const& format : kFormats) {
+    if (format.type == type && format.write) return format.write(next, options, file);
+  }
+  Fail(EngineError::BadArgument);
 }

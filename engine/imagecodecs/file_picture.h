@@ -1,6 +1,7 @@
-// Pictures as files have them that are no PDF: JPEG, PNG, TIFF and HD Photo.
+// Pictures as files have them that are no PDF. A table has all formats (file_picture.cpp).
 //
 //   ReadFilePictures(FileBytes(file), [&](FilePicture const& picture) { … return true; });
+//   WriteFilePictures(ImageType::TIFF, [&](Picture& picture) { … return isThereOne; }, {}, file);
 //
 // They read hostile data, as the filters of images do (image_codecs.h).
 #pragma once
@@ -11,7 +12,10 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/api/codes_images.h"
 #include "engine/api/large_pages.h"
+#include "engine/api/picture.h"
+#include "engine/base/error.h"
 #include "engine/base/file.h"
 #include "engine/imagecodecs/rows.h"
 
@@ -27,7 +31,7 @@ struct FileBytes {
 };
 
 struct FilePicture {
-  enum class Kind : uint8_t { Jpeg, Png, Tiff, HdPhoto } kind = Kind::Jpeg;
+  enum class Kind : uint8_t { Jpeg, Png, Tiff, HdPhoto, Bmp, Gif } kind = Kind::Jpeg;
   PictureShape shape = {};  // of its rows; opacity is the last component
   bool hasOpacity = false;
   bool isPremultiplied = false;       // the colors are mixed with black as far as they are transparent
@@ -74,12 +78,39 @@ struct PlainPicture {
 };
 PlainPicture ReadPlain(FilePicture const& picture, int mostBits = 16);
 
-// ---- For the kinds, each in a file of its own -----------------------------------------------------------------------
+// By its first bytes. Unknown for HD Photo, and for what is no picture.
+ImageType TypeOfPictures(FileBytes const& file);
 
+// Writes the pictures that `next` makes until it answers false. Only TIFF files have more than one. Raises BadArgument
+// for samples that the format cannot hold.
+using NextPicture = std::function<bool(Picture& picture)>;
+void WriteFilePictures(ImageType type, NextPicture const& next, PictureFileOptions const& options, File& file);
+
+// ---- For the formats, each in a file of its own ---------------------------------------------------------------------
+
+FilePicture ReadBmpFile(FileBytes const& file);
+FilePicture ReadGifFile(FileBytes const& file);
 FilePicture ReadJpegFile(FileBytes const& file);
 FilePicture ReadPngFile(FileBytes const& file);
 void ReadTiffFile(FileBytes const& file, TakeFilePicture const& take);
 FilePicture ReadJpegXrFile(FileBytes const& file);  // HD Photo
+
+void WriteBmpFile(Picture picture, PictureFileOptions const& options, Writer& target);
+void WriteGifFile(Picture picture, PictureFileOptions const& options, Writer& target);
+void WriteJpegFile(Picture picture, PictureFileOptions const& options, Writer& target);
+void WritePngFile(Picture picture, PictureFileOptions const& options, Writer& target);
+void WriteTiffFile(NextPicture const& next, PictureFileOptions const& options, File& file);
+
+// Makes the opacity the last component, of 8 bits at least. Where it is mixed in, the colors are darker by it.
+void JoinAlpha(Picture& picture, bool isMixedIn);
+
+// For what the file or the picture must have.
+inline void Require(bool isMet, char const* fault, EngineError error = EngineError::CannotRead) {
+  if (!isMet) Fail(error, fault);
+}
+
+// Of samples that are all unpacked.
+std::function<std::unique_ptr<RowReader>()> RowsIn(PictureBytes samples, PictureShape const& shape);
 
 // Raises unless that many bytes can hold the picture: a few may claim to be a huge one. Comes before memory is taken.
 void CheckSize(PictureShape const& shape, uint64_t bytesInFile);

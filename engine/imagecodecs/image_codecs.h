@@ -30,6 +30,13 @@ std::unique_ptr<RowReader> ReadJpeg(std::unique_ptr<Reader> data, JpegOptions co
 // Gray, RGB or CMYK, 8 bits; quality from 1 to 100.
 void WriteJpeg(RowReader& rows, int quality, Writer& target);
 
+// What files say besides the picture.
+struct JpegLabels {
+  double dpiAcross = 0, dpiDown = 0;  // 0: unknown
+  std::string exif, profile;          // a segment, and ICC; or empty
+};
+void WriteJpeg(RowReader& rows, int quality, JpegLabels const& labels, Writer& target);
+
 // How a JPEG picture is packed, for one that takes its place: what both show alike is the same to the last bit or two.
 struct JpegStyle {
   struct Component {

@@ -398,6 +398,21 @@ void WriteJpeg(RowReader& rows, int quality, Writer& target) {
   });
 }
 
+void WriteJpeg(RowReader& rows, int quality, JpegLabels const& labels, Writer& target) {
+  auto const bytes = [](std::string const& text) { return reinterpret_cast<JOCTET const*>(text.data()); };
+  Write(rows, target, [&](jpeg_compress_struct& info) {
+    if (labels.dpiAcross > 0) {
+      info.density_unit = 1;
+      info.X_density = UINT16(std::clamp(labels.dpiAcross + 0.5, 1., 65535.));
+      info.Y_density = UINT16(std::clamp(labels.dpiDown + 0.5, 1., 65535.));
+    }
+    jpeg_set_quality(&info, quality, TRUE);
+    jpeg_start_compress(&info, TRUE);
+    if (!labels.exif.empty()) jpeg_write_marker(&info, JPEG_APP0 + 1, bytes(labels.exif), unsigned(labels.exif.size()));
+    if (!labels.profile.empty()) jpeg_write_icc_profile(&info, bytes(labels.profile), unsigned(labels.profile.size()));
+  });
+}
+
 JpegStyle ReadJpegStyle(std::unique_ptr<Reader> data, int colorTransform) {
   Decompressor picture(std::move(data));
   picture.ReadHeader(true);

@@ -220,10 +220,6 @@ class Beginning : public Reader {
   uint64_t place_ = 0;
 };
 
-void Require(bool condition, char const* what) {
-  if (!condition) Fail(EngineError::CannotRead, what);
-}
-
 }  // namespace
 
 FilePicture ReadJpegFile(FileBytes const& file) {
@@ -296,4 +292,69 @@ size_t SizeOfJpeg(std::string_view data) {
     at += std::max(BigEndian(data, at, 2), 2U);
   }
   return 0;
+}
+
+// ---- Writing --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// For CMYK, which has no JFIF header to say it: a small TIFF file.
+std::string ExifOf(double horizontalResolution, double verticalResolution) {
+  enum : uint32_t { kShort = 3, kFraction = 5, kInch = 2, kEntries = 3, kEnd = 8 + 2 + 12 * kEntries + 4 };
+  std::string exif{'E', 'x', 'i', 'f', 0, 0, 'M', 'M', 0, 42, 0, 0, 0, 8, 0, kEntries};
+  auto const put = [&](uint32_t number, int bytes) {
+    while (bytes--) exif += char(number >> 8 * bytes);
+  };
+  auto const entry = [&](uint32_t tag, uint32_t type, uint32_t value) {
+    put(tag, 2), put(type, 2), put(1, 4), put(value, 4);
+  };
+  entry(282, kFraction, kEnd);
+  entry(283, kFraction, kEnd + 8);
+  entry(296, kShort, kInch << 16);
+  put(0, 4);
+  constexpr uint32_t kDivisor = 1000;
+  for (double const resolution : {horizontalResolution, verticalResolution}) {
+    put(uint32_t(std::clamp(resolution * kDivisor + 0.5, 1., 4e9)), 4), put(kDivisor, 4);
+  }
+  return exif;
+}
+
+class RowsOfPicture : public RowReader {
+ public:
+  explicit RowsOfPicture(Picture const& picture)
+      : RowReader({picture.width, picture.height, uint8_t(picture.components), uint8_t(picture.bits)}),
+        picture_(picture) {}
+  bool Next(uint8_t* row) override {
+    if (next_ == shape_.height) return false;
+    std::copy_n(picture_.Row(next_++), shape_.RowBytes(), row);
+    return true;
+  }
+
+ private:
+  Picture const& picture_;
+  uint32_t next_ = 0;
+};
+
+}  // namespace
+
+void WriteJpegFile(Picture picture, PictureFileOptions const& options, Writer& target) {
+  ExpandPalette(picture);
+  if (picture.bits == 4 && picture.components == 3) ChangeBits(picture, 8);
+  Require(picture.bits == 8, "JPEG output requires 8 bits per component", EngineError::BadArgument);
+  constexpr uint32_t kLongest = 65500;  // what libraries take
+  Require(picture.width <= kLongest && picture.height <= kLongest, "The image is too large for a JPEG file.",
+          EngineError::BadArgument);
+  PutOnPaper(picture);
+  if (picture.components == 4) InvertSamples(picture.samples);  // as all programs expect it
+
+  JpegLabels labels;
+  if (picture.horizontalResolution > 0 && picture.verticalResolution > 0) {
+    labels.dpiAcross = picture.horizontalResolution;
+    labels.dpiDown = picture.verticalResolution;
+    if (picture.components == 4) labels.exif = ExifOf(labels.dpiAcross, labels.dpiDown);
+  }
+  constexpr size_t kLongestProfile = 255 * 65519;
+  if (picture.profile.size() <= kLongestProfile) labels.profile = {picture.profile.begin(), picture.profile.end()};
+  RowsOfPicture rows(picture);
+  WriteJpeg(rows, int(options.jpegQuality), labels, target);
 }

@@ -1,15 +1,22 @@
 // PNG files: their data are packed as PDF knows it, but for opacity and interlaced rows. No library hands them out as
 // they are, which takes a fiftieth of the time.
+#include <png.h>
+
 #include <algorithm>
 #include <cmath>
+#include <csetjmp>
 #include <cstring>
 #include <utility>
 
+#include "engine/api/library_memory.h"
 #include "engine/base/error.h"
+#include "engine/base/kept_exception.h"
 #include "engine/codecs/codec.h"
 #include "engine/imagecodecs/file_picture.h"
 
 namespace {
+
+constexpr double kInchesPerMetre = 39.3701;
 
 [[noreturn]] void RefuseData() { Fail(EngineError::Damaged, "The image file is truncated."); }
 
@@ -161,7 +168,6 @@ void ReadChunk(std::string_view name, std::string_view chunk, FilePicture& pictu
   } else if (name == "tRNS") {
     ReadTransparency(chunk, picture);
   } else if (name == "pHYs" && Number(chunk, 0) && Number(chunk, 4)) {
-    constexpr double kInchesPerMetre = 39.3701;
     bool const isByMetre = Number(chunk, 8, 1) == 1;
     picture.dpiAcross = isByMetre ? Number(chunk, 0) / kInchesPerMetre : 0;
     picture.dpiDown = isByMetre ? Number(chunk, 4) / kInchesPerMetre : 0;
@@ -252,4 +258,136 @@ FilePicture ReadPngFile(FileBytes const& file) {
   if (found < size) RefuseData();
   if (found == withAnotherRow) *picture.state = PictureState::Damaged;
   return std::move(picture);
+}
+
+// ---- Writing --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Its errors jump back to Run, over frames that must have no destructors, and are thrown there. Those of our own
+// procedures, which it calls, come through it in the same way.
+class PngLibrary {
+ public:
+  PngLibrary() {
+    png = png_create_write_struct_2(
+        PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, png_const_charp) {}, nullptr,
+        [](png_structp, size_t size) { return MemoryWatch::Take(size); },
+        [](png_structp, void* block) { std::free(block); });
+    if (png) info = png_create_info_struct(png);
+    if (!info) {
+      png_destroy_write_struct(&png, nullptr);
+      throw std::bad_alloc();
+    }
+    png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
+  }
+  ~PngLibrary() { png_destroy_write_struct(&png, &info); }
+  PngLibrary(PngLibrary const&) = delete;
+  PngLibrary& operator=(PngLibrary const&) = delete;
+
+  template <class Step>
+  void Run(Step const& step) {
+    MemoryWatch const memory;
+    if (setjmp(recovery_)) {
+      kept_.ThrowOn();
+      memory.Check();
+      ::Fail(EngineError::BadArgument, message_);
+    }
+    step();
+  }
+
+  // For procedures that the library calls.
+  template <class Step>
+  static void Call(png_structp png, Step const& step) {
+    auto* const self = static_cast<PngLibrary*>(png_get_error_ptr(png));
+    if (!self->kept_.Run(step)) std::longjmp(self->recovery_, 1);
+  }
+
+  png_structp png = nullptr;
+  png_infop info = nullptr;
+
+ private:
+  static void Fail(png_structp png, png_const_charp message) {
+    auto* const self = static_cast<PngLibrary*>(png_get_error_ptr(png));
+    std::snprintf(self->message_, sizeof self->message_, "libpng: %s", message);
+    std::longjmp(self->recovery_, 1);
+  }
+
+  KeptException kept_;
+  std::jmp_buf recovery_;
+  char message_[200] = {};
+};
+
+// Each row as its differences from the one above, which suits pages: most of theirs are blank or repeat. Packed at
+// once, in a tenth of the time that the library takes.
+std::string PackRows(Picture const& picture) {
+  size_t const rowBytes = picture.RowBytes();
+  constexpr int kLevel = 3;
+  PictureBytes rows((rowBytes + 1) * picture.height);
+  std::vector<uint8_t> const blank(rowBytes);
+  uint8_t* to = rows.data();
+  uint8_t const* above = blank.data();
+  for (size_t y = 0; y < picture.height; y++, to += rowBytes) {
+    uint8_t const* const row = picture.Row(y);
+    *to++ = PNG_FILTER_VALUE_UP;
+    for (size_t i = 0; i < rowBytes; i++) to[i] = uint8_t(row[i] - above[i]);
+    above = row;
+  }
+  return Deflate({reinterpret_cast<char const*>(rows.data()), rows.size()}, kLevel);
+}
+
+}  // namespace
+
+void WritePngFile(Picture picture, PictureFileOptions const&, Writer& target) {
+  bool const hasAlpha = !picture.alpha.empty();
+  if (hasAlpha) ExpandPalette(picture);
+  if (hasAlpha) JoinAlpha(picture, false);
+  if (picture.components == 3 && picture.bits < 8) ChangeBits(picture, 8);
+  bool const isPalette = !picture.palette.empty(), isRgb = picture.components >= 3;
+  constexpr size_t kMostAtOnce = size_t{1} << 26;
+  constexpr int kLevel = 4;  // of the library's own packing
+  bool const isPacked = picture.RowBytes() * picture.height <= kMostAtOnce;
+  std::string const data = isPacked ? PackRows(picture) : "";
+
+  PngLibrary library;
+  library.Run([&] {
+    png_structp const png = library.png;
+    png_infop const info = library.info;
+    png_set_write_fn(
+        png, &target,
+        [](png_structp png, png_bytep bytes, size_t count) {
+          PngLibrary::Call(png, [&] {
+            static_cast<Writer*>(png_get_io_ptr(png))->Write({reinterpret_cast<char const*>(bytes), count});
+          });
+        },
+        [](png_structp) {});
+    int const type = (isPalette ? PNG_COLOR_TYPE_PALETTE
+                      : isRgb   ? PNG_COLOR_TYPE_RGB
+                                : PNG_COLOR_TYPE_GRAY) |
+                     (hasAlpha ? PNG_COLOR_MASK_ALPHA : 0);
+    png_set_IHDR(png, info, picture.width, picture.height, int(picture.bits), type, PNG_INTERLACE_NONE,
+                 PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    if (isPalette) {
+      png_set_PLTE(png, info, reinterpret_cast<png_colorp>(picture.palette.data()), int(picture.palette.size() / 3));
+    } else if (!picture.profile.empty()) {
+      png_set_benign_errors(png, true);  // goes without a profile that the library refuses
+      png_set_iCCP(png, info, picture.profileName.c_str(), PNG_COMPRESSION_TYPE_BASE, picture.profile.data(),
+                   uint32_t(picture.profile.size()));
+      png_set_benign_errors(png, false);
+    }
+    if (picture.horizontalResolution > 0 && picture.verticalResolution > 0) {
+      png_set_pHYs(png, info, uint32_t(picture.horizontalResolution * kInchesPerMetre),
+                   uint32_t(picture.verticalResolution * kInchesPerMetre), PNG_RESOLUTION_METER);
+    }
+    png_set_filter(png, PNG_FILTER_TYPE_BASE, PNG_FILTER_UP);
+    png_set_compression_level(png, kLevel);
+    png_write_info(png, info);
+    if (isPacked) {
+      png_write_chunk(png, reinterpret_cast<png_const_bytep>("IDAT"), reinterpret_cast<png_const_bytep>(data.data()),
+                      data.size());
+      png_write_chunk(png, reinterpret_cast<png_const_bytep>("IEND"), nullptr, 0);
+    } else {
+      for (size_t y = 0; y < picture.height; y++) png_write_row(png, std::as_const(picture).Row(y));
+      png_write_end(png, info);
+    }
+  });
 }

@@ -10,7 +10,7 @@
 
 #include "engine/api/late_library.h"
 #include "engine/api/library_memory.h"
-#include "engine/base/error.h"
+#include "engine/base/kept_exception.h"
 #include "engine/codecs/codec.h"
 #include "engine/imagecodecs/file_picture.h"
 #include "engine/imagecodecs/image_codecs.h"
@@ -44,16 +44,23 @@ LATE_FUNCTION(kTiff, TIFFReadRGBAImageOriented)
 LATE_FUNCTION(kTiff, TIFFReadRawStrip)
 LATE_FUNCTION(kTiff, TIFFRGBAImageOK)
 LATE_FUNCTION(kTiff, TIFFSetField)
+LATE_FUNCTION(kTiff, TIFFWriteBufferSetup)
+LATE_FUNCTION(kTiff, TIFFWriteDirectory)
+LATE_FUNCTION(kTiff, TIFFWriteEncodedStrip)
 
 }  // namespace lib
 
-constexpr char kCannotRead[] = "Error reading TIFF file";
+constexpr char kCannotRead[] = "Error reading TIFF file", kCannotWrite[] = "Cannot write Image to a TIF file.";
 
-// An open file at one of its pages. What it reads may fail for reasons of its own, which must not pass through the
-// library, and count afterwards.
+// An open file at one of its pages. What it reads and writes may fail for reasons of its own, which count once the
+// library has been left.
 class Tiff {
  public:
-  explicit Tiff(FileBytes const& file) : file_(file) {
+  explicit Tiff(FileBytes const& file) : Tiff(file, nullptr, "rm") {}
+  Tiff(File& target, char const* mode) : Tiff(FileBytes(target), &target, mode) {}
+
+ private:
+  Tiff(FileBytes file, File* target, char const* mode) : file_(std::move(file)), target_(target) {
     RequireMemory();  // the library leaves out what it has no place for, or falls over it
     TIFFErrorHandlerExtR const note = [](TIFF*, void* hasWarned, char const*, char const*, va_list) {
       *static_cast<bool*>(hasWarned) = true;
@@ -69,15 +76,15 @@ class Tiff {
     bool const isOpen = WorksWithMemory([&] {
       position_ = 0;
       tiff_.reset(lib::TIFFClientOpenExt(
-          "picture", "rm", this, Read, [](thandle_t, void*, tmsize_t) { return tmsize_t{-1}; }, Seek,
-          [](thandle_t) { return 0; }, [](thandle_t handle) { return toff_t{Of(handle).file_.size}; }, nullptr, nullptr,
-          options.get()));
+          "picture", mode, this, Read, Write, Seek, [](thandle_t) { return 0; },
+          [](thandle_t handle) { return toff_t{Of(handle).file_.size}; }, nullptr, nullptr, options.get()));
       ThrowOn();
       return tiff_ != nullptr;
     });
-    if (!isOpen) Fail(EngineError::CannotRead);
+    if (!isOpen) Fail(EngineError::CannotRead, target ? kCannotWrite : "");
   }
 
+ public:
   TIFF* Get() const { return tiff_.get(); }
   uint64_t Size() const { return file_.size; }
 
@@ -102,13 +109,19 @@ class Tiff {
     return isWhole;
   }
 
-  void ThrowOn() {
-    if (thrown_) std::rethrow_exception(std::exchange(thrown_, nullptr));
-  }
+  void ThrowOn() { kept_.ThrowOn(); }
   void Check(bool isGood, char const* what = kCannotRead) {
     if (isGood) return;
     ThrowOn();
     Fail(EngineError::Damaged, what);
+  }
+  template <class... Values>
+  void Set(uint32_t tag, Values... values) {
+    Check(lib::TIFFSetField(Get(), tag, values...), kCannotWrite);
+  }
+  void Finish() {  // writes what is left
+    tiff_.reset();
+    ThrowOn();
   }
   // Strips and tiles alike.
   void CheckPlace(uint32_t piece) {
@@ -121,14 +134,17 @@ class Tiff {
 
   static tmsize_t Read(thandle_t handle, void* buffer, tmsize_t size) {
     Tiff& tiff = Of(handle);
-    try {
-      size_t const count = tiff.file_.read(tiff.position_, buffer, size_t(size));
-      tiff.position_ += count;
-      return tmsize_t(count);
-    } catch (...) {
-      tiff.thrown_ = std::current_exception();
-      return -1;
-    }
+    size_t count = 0;
+    bool const isRead = tiff.kept_.Run([&] { count = tiff.file_.read(tiff.position_, buffer, size_t(size)); });
+    tiff.position_ += count;
+    return isRead ? tmsize_t(count) : -1;
+  }
+  static tmsize_t Write(thandle_t handle, void* bytes, tmsize_t size) {
+    Tiff& tiff = Of(handle);
+    if (!tiff.target_ || !tiff.kept_.Run([&] { tiff.target_->Write(tiff.position_, bytes, size_t(size)); })) return -1;
+    tiff.position_ += uint64_t(size);
+    tiff.file_.size = std::max(tiff.file_.size, tiff.position_);
+    return size;
   }
   static toff_t Seek(thandle_t handle, toff_t offset, int whence) {
     Tiff& tiff = Of(handle);
@@ -138,9 +154,10 @@ class Tiff {
   struct Close {
     void operator()(TIFF* tiff) const { lib::TIFFClose(tiff); }
   };
-  FileBytes const file_;
+  FileBytes file_;
+  File* const target_;  // null: it is only read
   uint64_t position_ = 0;
-  std::exception_ptr thrown_;
+  KeptException kept_;
   bool hasWarned_ = false;
   std::unique_ptr<TIFF, Close> tiff_;
 };
@@ -495,4 +512,182 @@ void ReadTiffFile(FileBytes const& file, TakeFilePicture const& take) {
     RequireMemory();
     tiff->Check(lib::TIFFReadDirectory(tiff->Get()));
   }
+}
+
+// ---- Writing --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// To one bit: 1 where the sample is above the limit of its place, which repeats every 8 pixels and rows.
+void MakeBilevel(Picture& picture, uint8_t const (&limits)[8][8]) {
+  std::vector<uint8_t> bits(picture.width);
+  size_t const rowBytes = (size_t{picture.width} + 7) / 8;
+  std::vector<uint8_t> packed(rowBytes * picture.height);
+  for (size_t y = 0; y < picture.height; y++) {
+    uint8_t const* const row = picture.Row(y);
+    uint8_t const* const limit = limits[y % 8];
+    for (size_t x = 0; x < picture.width; x++) bits[x] = row[x] > limit[x % 8];
+    PackSamples(bits.data(), picture.width, 1, &packed[y * rowBytes]);
+  }
+  picture.samples = std::move(packed);
+  picture.bits = 1;
+}
+
+// One below the thresholds of the screen.
+constexpr uint8_t kHalftone[8][8] = {
+    {6, 53, 192, 238, 230, 184, 76, 29},    {37, 99, 145, 207, 169, 138, 122, 91},
+    {161, 130, 114, 84, 45, 107, 153, 215}, {223, 176, 68, 22, 14, 60, 199, 246},
+    {230, 184, 76, 29, 6, 53, 192, 238},    {169, 138, 122, 91, 37, 99, 145, 207},
+    {45, 107, 153, 215, 161, 130, 114, 84}, {14, 60, 199, 246, 223, 176, 68, 22},
+};
+
+bool IsFax(ImageCompression compression) {
+  return compression == ImageCompression::CCITTG3 || compression == ImageCompression::CCITTG4;
+}
+
+void ReduceGray(Picture& picture, PictureFileOptions const& options) {
+  if (options.isHalftone) {
+    Require(picture.bits == 8, "Image is not gray.", EngineError::BadArgument);
+    MakeBilevel(picture, kHalftone);
+  } else if (IsFax(options.compression) && picture.bits != 1) {
+    ChangeBits(picture, 8);
+    uint8_t limits[8][8];
+    std::memset(limits, options.threshold, sizeof limits);
+    MakeBilevel(picture, limits);
+  }
+}
+
+void AddBigEndian(std::string& bytes, uint32_t number, int size) {
+  while (size--) bytes += char(number >> 8 * size);
+}
+
+std::string ResourceBlock(uint32_t number, std::string const& data) {
+  std::string block = "8BIM";
+  AddBigEndian(block, number, 2);
+  AddBigEndian(block, 0, 2);  // no name
+  AddBigEndian(block, uint32_t(data.size()), 4);
+  return block + data;
+}
+
+// What the inks besides cyan, magenta, yellow and black are called and look like.
+std::string ResourcesOf(std::vector<PictureInk> const& inks) {
+  std::string looks, names;
+  for (PictureInk const& ink : inks) {
+    if (ink.isProcess) continue;
+    constexpr uint32_t kCmyk = 2;
+    AddBigEndian(looks, kCmyk, 2);
+    for (double const amount : {ink.cyan, ink.magenta, ink.yellow, ink.black, ink.density}) {
+      AddBigEndian(looks, uint32_t(std::clamp(1 - amount, 0., 1.) * 65535), 2);
+    }
+    AddBigEndian(looks, 0x0200, 2);
+    std::string const name = ink.name.substr(0, 255);
+    names += char(name.size());
+    names += name;
+  }
+  if (names.size() % 2) names += '\0';
+  return ResourceBlock(1007, looks) + ResourceBlock(1006, names);
+}
+
+// Inks besides the four are stored with their highest value for none.
+void InvertSpotInks(Picture& picture) {
+  size_t const count = picture.inks.size();
+  if (count == 1) return;
+  if (picture.bits < 8) ChangeBits(picture, 8);
+  size_t const bytes = picture.bits / 8;
+  for (size_t i = 0; i < picture.samples.size(); i++) {
+    if (!picture.inks[i / bytes % count].isProcess) picture.samples[i] = uint8_t(~picture.samples[i]);
+  }
+}
+
+// 16 bits have the high byte first in pictures, and the machine's order in the library.
+void SwapBytes(std::vector<uint8_t>& samples) {
+  for (size_t i = 0; i + 1 < samples.size(); i += 2) std::swap(samples[i], samples[i + 1]);
+}
+
+void DescribeInks(Tiff& tiff, std::vector<PictureInk> const& inks) {
+  constexpr size_t kProcess = 4;
+  tiff.Set(TIFFTAG_PHOTOMETRIC, inks.size() > 1 ? PHOTOMETRIC_SEPARATED : PHOTOMETRIC_MINISWHITE);
+  std::string const resources = ResourcesOf(inks);
+  tiff.Set(TIFFTAG_PHOTOSHOP, uint32_t(resources.size()), resources.data());
+  bool const startsWithCmyk =
+      inks.size() >= kProcess &&
+      std::all_of(inks.begin(), inks.begin() + kProcess, [](PictureInk const& ink) { return ink.isProcess; });
+  if (inks.size() > 1 && !startsWithCmyk) {
+    tiff.Set(TIFFTAG_INKSET, INKSET_MULTIINK);
+  } else if (inks.size() > kProcess) {
+    std::vector<uint16_t> const kinds(inks.size() - kProcess, EXTRASAMPLE_UNSPECIFIED);
+    tiff.Set(TIFFTAG_EXTRASAMPLES, int(kinds.size()), kinds.data());
+  }
+}
+
+void DescribePalette(Tiff& tiff, std::vector<uint8_t> const& palette, uint32_t bits) {
+  size_t const count = size_t{1} << bits;
+  Require(palette.size() <= count * 3, "Invalid number of colors in the palette.", EngineError::BadArgument);
+  std::vector<uint16_t> levels[3];
+  for (size_t k = 0; k < 3; k++) {
+    levels[k].resize(count);
+    for (size_t i = 0; i * 3 < palette.size(); i++) levels[k][i] = uint16_t(palette[i * 3 + k] * 257);
+  }
+  tiff.Set(TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_PALETTE);
+  tiff.Set(TIFFTAG_COLORMAP, levels[0].data(), levels[1].data(), levels[2].data());
+}
+
+void DescribeColors(Tiff& tiff, Picture const& page, uint32_t colors, bool isWhiteLowest) {
+  tiff.Set(TIFFTAG_PHOTOMETRIC, colors == 3     ? PHOTOMETRIC_RGB
+                                : colors == 4   ? PHOTOMETRIC_SEPARATED
+                                : isWhiteLowest ? PHOTOMETRIC_MINISWHITE
+                                                : PHOTOMETRIC_MINISBLACK);
+  if (!page.profile.empty()) tiff.Set(TIFFTAG_ICCPROFILE, uint32_t(page.profile.size()), page.profile.data());
+  if (page.components > colors) {
+    uint16_t const kind = page.isAlphaMixedIn ? EXTRASAMPLE_ASSOCALPHA : EXTRASAMPLE_UNASSALPHA;
+    tiff.Set(TIFFTAG_EXTRASAMPLES, 1, &kind);
+  }
+}
+
+void WritePage(Tiff& tiff, Picture page, PictureFileOptions const& options) {
+  bool const isGray = page.components == 1 && page.palette.empty() && page.inks.empty();
+  if (isGray) ReduceGray(page, options);
+  if (page.components == 3 && page.bits < 8) ChangeBits(page, 8);
+  uint32_t const colors = page.components;
+  if (!page.alpha.empty()) JoinAlpha(page, page.isAlphaMixedIn);
+  if (!page.inks.empty()) InvertSpotInks(page);
+
+  RequireMemory();  // the library leaves out what it has no place for, or falls over it
+  tiff.Set(TIFFTAG_IMAGEWIDTH, page.width);
+  tiff.Set(TIFFTAG_IMAGELENGTH, page.height);
+  tiff.Set(TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+  tiff.Set(TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
+  tiff.Set(TIFFTAG_XRESOLUTION, page.horizontalResolution);
+  tiff.Set(TIFFTAG_YRESOLUTION, page.verticalResolution);
+  tiff.Set(TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
+  tiff.Set(TIFFTAG_BITSPERSAMPLE, page.bits);
+  tiff.Set(TIFFTAG_SAMPLESPERPIXEL, page.components);
+  tiff.Set(TIFFTAG_ROWSPERSTRIP, page.height);
+  tiff.Set(TIFFTAG_COMPRESSION, options.compression == ImageCompression::NONE      ? COMPRESSION_NONE
+                                : options.compression == ImageCompression::CCITTG3 ? COMPRESSION_CCITTFAX3
+                                : options.compression == ImageCompression::CCITTG4 ? COMPRESSION_CCITTFAX4
+                                                                                   : COMPRESSION_LZW);
+  if (!page.inks.empty()) {
+    DescribeInks(tiff, page.inks);
+  } else if (!page.palette.empty()) {
+    DescribePalette(tiff, page.palette, page.bits);
+  } else {
+    DescribeColors(tiff, page, colors, options.isWhiteLowest);
+  }
+  if (page.bits == 16) SwapBytes(page.samples);
+  constexpr tmsize_t kWrittenAtOnce = 1 << 16;  // else the library takes memory for a whole page
+  tiff.Check(lib::TIFFWriteBufferSetup(tiff.Get(), nullptr, kWrittenAtOnce), kCannotWrite);
+  auto const size = tmsize_t(page.samples.size());
+  tiff.Check(lib::TIFFWriteEncodedStrip(tiff.Get(), 0, page.samples.data(), size) >= 0, kCannotWrite);
+  tiff.Check(lib::TIFFWriteDirectory(tiff.Get()), kCannotWrite);
+}
+
+}  // namespace
+
+void WriteTiffFile(NextPicture const& next, PictureFileOptions const& options, File& file) {
+  Tiff tiff(file, options.byteOrder == TIFFByteOrder::LittleEndian ? "wl"
+                  : options.byteOrder == TIFFByteOrder::Machine    ? "w"
+                                                                   : "wb");
+  for (Picture page; next(page); page = {}) WritePage(tiff, std::move(page), options);
+  tiff.Finish();
 }

@@ -9,6 +9,7 @@
 #include "engine/color/profile_space.h"
 #include "engine/color/profiles.h"
 #include "engine/images/new_image.h"
+#include "engine/objects/arrays.h"
 
 namespace {
 
@@ -50,9 +51,31 @@ QorObj NewImage(QorDoc store, QorObj entries, PictureBytes samples, PictureShape
   return NewImage(store, entries, RowsOf(std::make_unique<ViewReader>(data), shape), encoding);
 }
 
+QorObj SpaceOfPalette(QorDoc store, std::string const& palette) {
+  if (palette.empty()) return ColorSpace::Device(3)->Object();
+  auto const highest = static_cast<int32_t>(palette.size() / 3 - 1);
+  return NewArray(
+      store, Indirect::Yes,
+      {NewName({}, Names::Indexed), NewName({}, Names::DeviceRGB), NewInteger({}, highest), NewString({}, palette)});
+}
+
+// Its samples as they are, indexes with their palette.
+QorObj NewUnchangedImage(QorDoc store, FilePicture const& picture) {
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::ColorSpace, SpaceOfPalette(store, picture.palette));
+  if (std::unique_ptr<RowReader> opacity = picture.OpacityRows()) {
+    QorObj const gray = NewFromText("<</ColorSpace/DeviceGray>>");
+    PutEntry(entries, Names::SMask, NewImage(store, gray, std::move(opacity), {Names::FlateDecode}));
+  }
+  return NewImage(store, entries, picture.ColorRows(), {Names::FlateDecode});
+}
+
 }  // namespace
 
 QorObj NewImage(QorDoc store, FilePicture const& picture) {
+  if (picture.kind == FilePicture::Kind::Bmp || picture.kind == FilePicture::Kind::Gif) {
+    return NewUnchangedImage(store, picture);
+  }
   int const mostBits = picture.kind == FilePicture::Kind::Png ? 8 : 16;
   bool const isPlain = picture.palette.empty() && picture.key.empty() && !picture.gamma && !picture.isLab &&
                        picture.shape.bits <= mostBits;

@@ -5,7 +5,6 @@
 #include "document/document.h"
 #include "framework/core_text.h"
 #include "image/export.h"
-#include "image/import.h"
 #include "image/picture_files.h"
 
 CImageCollection::CImageCollection(WString const& path, CDocument const* document) {
@@ -15,7 +14,7 @@ CImageCollection::CImageCollection(WString const& path, CDocument const* documen
   if (error != EngineError::None) throw QuilleryError(error, path);
   QorDoc const store = document ? RARuziv::GetObjectStore(document->GetCoreDocument()) : QorDoc();
   FailWith(EngineError::CannotRead, path, [&] {
-    Require(DetectImageType(PictureFile(core.Get())) != ImageType::Unknown, "Invalid Image file");
+    Require(KXExtras::GetPictureFileType(core.Get()) != ImageType::Unknown, "Invalid Image file");
     ImportPictures(core.Get(), store, [&](ImportedImage image) {
       images_.emplace_back(std::move(image));
       return true;
@@ -34,9 +33,7 @@ void CImageCollection::Save(WString const& path, ImageType type, CImageSaveParam
     Require(images_.size() == 1, "A multiple set of images can only be saved to an image type of TIFF.");
     return images_[0].Save(path, type, params);
   }
-  SavePicture(path, [&](PictureTarget& target) {
-    TiffWriter writer(target, params.TIFFByteOrder);
-    for (CImage const& image : images_) AddTiffPage(image.ForSaving(), params, writer);
-    writer.Close();
-  });
+  std::vector<ImageToSave> pages;
+  for (CImage const& image : images_) pages.push_back(image.ForSaving());
+  SaveImages(pages, path, type, params);
 }

@@ -147,5 +147,5 @@ void CImage::Save(WString const& path, ImageType type, CImageSaveParams const& p
   constexpr uint32_t kUsualQuality = 75;
   CImageSaveParams options = params;
   if (isJpeg && !options.GetJPEGQuality()) options.SetJPEGQuality(kUsualQuality);
-  WriteImageFile(ForSaving(), path, type, options);
+  SaveImages({ForSaving()}, path, type, options);
 }

@@ -11,6 +11,7 @@
 #include "engine/api/brio_support.h"
 #include "engine/api/large_pages.h"
 #include "framework/core_errors.h"
+#include "framework/core_text.h"
 #include "framework/library.h"
 #include "image/picture_files.h"
 #include "pdfobjects/stream.h"
@@ -89,15 +90,38 @@ std::vector<uint8_t> ProfileOf(CColorSpace const& space, uint32_t components) {
   return {bytes.begin(), bytes.end()};
 }
 
-std::vector<CInk> InksOf(CColorSpace const& space) {
-  std::vector<CInk> inks;
+// The description that the profile has for people, as far as PNG has letters for it.
+std::string NameOf(std::vector<uint8_t> const& profile) {
+  std::string name;
+  CoreHolder<BrioColorHFT::ReleaseProfile> opened;
+  CoreHolder<BrioColorHFT::ReleaseDescription> description;
+  if (BrioColorHFT::ProfileFromBytes(opened.Receive(), profile.data(), uint32_t(profile.size())) == EngineError::None &&
+      BrioColorHFT::GetDescription(opened.Get(), description.Receive()) == EngineError::None) {
+    char text[1023];
+    uint32_t length = 0;
+    BrioColorHFT::GetDescriptionText(description.Get(), text, &length, sizeof text);
+    name.assign(text, std::min<size_t>(length, 79));
+  }
+  if (name.empty()) return "Embedded Profile Forwarded by KXE";
+  for (char& letter : name) {
+    if (letter < 0x20 || letter > 0x7E) letter = '?';
+  }
+  return name;
+}
+
+PictureInk InkOf(CInk const& ink, WString const& name) {
+  return {WStringToString(name), ink.IsProcessColor, ink.Cyan, ink.Magenta, ink.Yellow, ink.Black, ink.Density};
+}
+
+std::vector<PictureInk> InksOf(CColorSpace const& space) {
   if (auto const* const one = dynamic_cast<CSeparationColorSpace const*>(&space)) {
-    inks = {one->GetInk()};
-    inks[0].ColorantName = one->GetSeparationName();
-  } else if (auto const* const several = dynamic_cast<CDeviceNColorSpace const*>(&space)) {
+    return {InkOf(one->GetInk(), one->GetSeparationName())};
+  }
+  std::vector<PictureInk> inks;
+  if (auto const* const several = dynamic_cast<CDeviceNColorSpace const*>(&space)) {
     for (WString const& name : several->GetNames()) {
-      inks.emplace_back().ColorantName = name;
-      inks.back().IsProcessColor = IsIn(name, {u"Cyan", u"Magenta", u"Yellow", u"Black"});
+      inks.push_back(InkOf({}, name));
+      inks.back().isProcess = IsIn(name, {u"Cyan", u"Magenta", u"Yellow", u"Black"});
     }
   }
   return inks;
@@ -199,70 +223,69 @@ CNamedColorSpace GetDeviceFamily(CColorSpace const& space) {
 
 namespace {
 
-Picture PictureToSave(ImageToSave const& image, CImageSaveParams const& options, PictureNeeds needs,
-                      char const* refusal) {
-  if (options.RaiseExceptionIfNotUsableColor) needs.refusal = refusal;
-  Picture picture = PictureOf(image.image, needs, image.orientation);
-  picture.horizontalResolution = image.horizontalResolution;
-  picture.verticalResolution = image.verticalResolution;
-  if (image.orientation >= 5) std::swap(picture.horizontalResolution, picture.verticalResolution);
-  if (options.ReverseGray) InvertSamples(picture.palette.empty() ? picture.samples : picture.palette);
-  return picture;
-}
+struct Format {
+  ImageType type;
+  char const* refusal;  // of colors
+  bool takesCmyk, takesProfileNames;
+} constexpr kFormats[] = {
+    {ImageType::TIFF, "Cannot write a TIFF file with this ColorSpace", true, false},
+    {ImageType::JPEG, "Cannot write a JPEG file with this ColorSpace", true, false},
+    {ImageType::BMP, "Cannot write a BMP file with this ColorSpace", false, false},
+    {ImageType::PNG, "Cannot write a PNG file with this ColorSpace", false, true},
+    {ImageType::GIF, "Cannot write a GIF file with this ColorSpace", false, false},
+};
 
-}  // namespace
-
-void WriteImageFile(ImageToSave const& image, WString const& path, ImageType type, CImageSaveParams const& options) {
-  PictureNeeds needs;
-  needs.takesAlpha = !options.DisableAlphaChannelGeneration;
-  std::function<void(PictureTarget&)> write;
-  Picture picture;
-  switch (type) {
-    case ImageType::TIFF:
-      write = [&](PictureTarget& target) {
-        TiffWriter writer(target, options.TIFFByteOrder);
-        AddTiffPage(image, options, writer);
-        writer.Close();
-      };
-      break;
-    case ImageType::JPEG:
-      needs.takesCmyk = true;
-      needs.readsRows = !options.ReverseGray;
-      picture = PictureToSave(image, options, needs, "Cannot write a JPEG file with this ColorSpace");
-      write = [&](PictureTarget& target) { WriteJpeg(std::move(picture), options.GetJPEGQuality(), target); };
-      break;
-    case ImageType::BMP:
-      picture = PictureToSave(image, options, needs, "Cannot write a BMP file with this ColorSpace");
-      write = [&](PictureTarget& target) { WriteBmp(std::move(picture), target); };
-      break;
-    case ImageType::PNG:
-      needs.readsRows = !options.ReverseGray;
-      picture = PictureToSave(image, options, needs, "Cannot write a PNG file with this ColorSpace");
-      write = [&](PictureTarget& target) { WritePng(std::move(picture), target); };
-      break;
-    case ImageType::GIF:
-      picture = PictureToSave(image, options, needs, "Cannot write a GIF file with this ColorSpace");
-      write = [&](PictureTarget& target) { WriteGif(std::move(picture), target); };
-      break;
-    default:
-      throw std::runtime_error("This is not an acceptable image type for saving to a file.");
-  }
-  SavePicture(path, write);
-}
-
-void AddTiffPage(ImageToSave const& image, CImageSaveParams const& options, TiffWriter& writer) {
-  PictureNeeds needs;
-  needs.takesCmyk = true;
-  needs.takesInks = options.WriteSeparationColorsToTIFF || !image.separations.empty();
-  needs.takesAlpha = !options.DisableAlphaChannelGeneration || options.TIFFCMYKAlpha;
-  Picture picture = PictureToSave(image, options, needs, "Cannot write a TIFF file with this ColorSpace");
-  if (!image.separations.empty()) picture.inks = image.separations;
+// What TIFF files say of the opacity depends on the colors.
+void FitOpacity(Picture& picture, CImageSaveParams const& options) {
   bool const isCmyk = picture.components == 4, isColored = picture.components == 3 || !picture.palette.empty();
   if (options.DisableAlphaChannelGeneration && !(isCmyk && options.TIFFCMYKAlpha)) picture.alpha.clear();
   if (isCmyk ? !options.TIFFCMYKAlpha : !isColored) PutOnPaper(picture, std::max(picture.bits, 8u));
   if (!picture.alpha.empty()) ExpandPalette(picture);
   picture.isAlphaMixedIn &= !isCmyk;
-  writer.AddPage(std::move(picture), options);
+}
+
+Picture PictureToSave(ImageToSave const& image, Format const& format, CImageSaveParams const& options) {
+  bool const isTiff = format.type == ImageType::TIFF;
+  PictureNeeds needs;
+  needs.takesCmyk = format.takesCmyk;
+  needs.takesInks = isTiff && (options.WriteSeparationColorsToTIFF || !image.separations.empty());
+  needs.takesAlpha = !options.DisableAlphaChannelGeneration || (isTiff && options.TIFFCMYKAlpha);
+  needs.readsRows = (format.type == ImageType::JPEG || format.type == ImageType::PNG) && !options.ReverseGray;
+  if (options.RaiseExceptionIfNotUsableColor) needs.refusal = format.refusal;
+  Picture picture = PictureOf(image.image, needs, image.orientation);
+  picture.horizontalResolution = image.horizontalResolution;
+  picture.verticalResolution = image.verticalResolution;
+  if (image.orientation >= 5) std::swap(picture.horizontalResolution, picture.verticalResolution);
+  if (options.ReverseGray) InvertSamples(picture.palette.empty() ? picture.samples : picture.palette);
+  if (format.takesProfileNames && !picture.profile.empty()) picture.profileName = NameOf(picture.profile);
+  if (!image.separations.empty()) picture.inks.clear();
+  for (CInk const& ink : image.separations) picture.inks.push_back(InkOf(ink, ink.ColorantName));
+  if (isTiff) FitOpacity(picture, options);
+  return picture;
+}
+
+}  // namespace
+
+void SaveImages(std::vector<ImageToSave> const& images, WString const& path, ImageType type,
+                CImageSaveParams const& options) {
+  PictureFileOptions file;
+  file.compression = options.Compression;
+  file.byteOrder = options.TIFFByteOrder;
+  file.isWhiteLowest = options.TIFFBlackIsOne;
+  file.isHalftone = options.HalftoneGrayImages;
+  file.threshold = options.MonochromeThreshold;
+  file.jpegQuality = options.GetJPEGQuality();
+  auto const* const format =
+      std::find_if(std::begin(kFormats), std::end(kFormats), [&](Format const& format) { return format.type == type; });
+  Require(format != std::end(kFormats), "This is not an acceptable image type for saving to a file.");
+  auto image = images.begin();
+  Picture first = PictureToSave(*image, *format, options);
+  SavePictures(path, type, file, [&](Picture& picture) {
+    if (image == images.end()) return false;
+    picture = image == images.begin() ? std::move(first) : PictureToSave(*image, *format, options);
+    image++;
+    return true;
+  });
 }
 
 // ---- Bitmaps --------------------------------------------------------------------------------------------------------

@@ -2,13 +2,14 @@
 //
 //   PictureNeeds needs;
 //   needs.takesCmyk = true;
-//   WriteJpeg(PictureOf(image, needs), 75, target);
+//   Picture const picture = PictureOf(image, needs);
 #pragma once
 
 #include <memory>
 
 #include "color/color_space.h"
-#include "image/picture.h"
+#include "color/ink.h"
+#include "engine/api/picture.h"
 #include "image/save_params.h"
 
 // What the receiver takes besides gray and RGB. All other colors are converted.
@@ -38,12 +39,10 @@ struct ImageToSave {
   std::vector<CInk> separations;                            // that its components are; else empty
 };
 
-// As a new file, which replaces another one when all is written. The parameters must fit the type.
-void WriteImageFile(ImageToSave const& image, WString const& path, ImageType type, CImageSaveParams const& options);
-
-// As one more page.
-class TiffWriter;
-void AddTiffPage(ImageToSave const& image, CImageSaveParams const& options, TiffWriter& writer);
+// As a new file, which replaces another one when all is written. The parameters must fit the type, and only TIFF files
+// have several pages.
+void SaveImages(std::vector<ImageToSave> const& images, WString const& path, ImageType type,
+                CImageSaveParams const& options);
 
 // Fills a bitmap as callers have them: rows from the top, `stride` bytes apart, colors as blue, green, red. Gray and
 // indexes have the bits of the image, which are 1, 4 or 8.

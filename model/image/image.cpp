@@ -9,7 +9,7 @@
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "image/export.h"
-#include "image/import.h"
+#include "image/picture_files.h"
 #include "image/save_params.h"
 #include "interop/streams.h"
 

@@ -1,117 +1,34 @@
-// Picture files on disk and in callers' streams.
+// Picture files, which the engine reads and writes.
 //
-//   if (DetectImageType(file) == ImageType::GIF) Show(ReadGif(file).picture);
+//   ImportPictures(file, store, [&](ImportedImage image) {
+//     images.push_back(std::move(image));
+//     return true;
+//   });
 //
-//   SavePicture(path, [&](PictureTarget& target) { WritePng(picture, target); });
+//   SavePictures(u"page.png", ImageType::PNG, {}, [&](Picture& picture) { … return isThereOne; });
 #pragma once
 
-#include <exception>
 #include <functional>
-#include <memory>
-#include <vector>
 
-#include "engine/api/brio_support.h"
-#include "engine/api/codes_images.h"
-#include "framework/scope_guard.h"
+#include "engine/api/kx_extras_pictures.h"
+#include "framework/core_reference.h"
 #include "framework/strings.h"
-#include "image/picture.h"
 
-struct CImageSaveParams;
-
-// ---- Access ---------------------------------------------------------------------------------------------------------
-
-// An open file of the engine that is read from anywhere. It stays its owner's.
-class PictureFile {
- public:
-  explicit PictureFile(CoreFile file) : file_(file), size_(uint64_t(BrioSupport::GetFileSize(file))) {}
-
-  uint64_t Size() const { return size_; }
-  // Bytes read: fewer than asked only where the file ends.
-  size_t Read(uint64_t position, void* buffer, size_t count) const;
-  // Raises when the file ends before.
-  std::vector<uint8_t> Bytes(uint64_t position, uint64_t count) const;
-
- private:
-  CoreFile file_;
-  uint64_t size_;
+struct ImportedImage {
+  CoreReference<CoreElement> image;
+  int orientation = 1;  // of its data, as in Exif: how they must be turned to stand upright
+  bool hadWarnings = false;
 };
 
-// A file that is being written.
-class PictureTarget {
- public:
-  explicit PictureTarget(CoreFile file) : file_(file) {}
+// One after the other, so that only one is in memory; false stops. Files other than TIFF have one. A null store is that
+// of the thread's temporary document. Raises for a file of no known type and for one that is damaged or truncated.
+void ImportPictures(CoreFile file, QorDoc store, std::function<bool(ImportedImage)> const& take);
 
-  // At the end, or wherever Seek has gone.
-  void Write(void const* bytes, size_t count);
-  size_t Read(void* buffer, size_t count);
-  void Seek(uint64_t position) { position_ = position; }
-  uint64_t Size() const { return size_; }
+// Into a new file, which takes its place when all is written: after a failure there is what was there before. Only TIFF
+// files have more than one; `next` answers false when there is no other. Raises for samples that the format cannot
+// hold, and QuilleryError with the path when no file can be made there.
+using NextPicture = std::function<bool(Picture& picture)>;
+void SavePictures(WString const& path, ImageType type, PictureFileOptions const& options, NextPicture const& next);
 
- private:
-  CoreFile file_;
-  uint64_t position_ = 0, size_ = 0;
-};
-
-// Writes a new file, which takes its place when all is written: after a failure there is what was there before. Raises
-// QuilleryError with the path when no file can be made there.
-void SavePicture(WString const& path, std::function<void(PictureTarget&)> const& write);
-
-// Exceptions cannot pass through a C library. Procedures that one calls keep them; who has called the library throws
-// them on.
-class KeptException {
- public:
-  template <class Step>
-  bool Run(Step&& step) noexcept {
-    try {
-      step();
-      return true;
-    } catch (...) {
-      exception_ = std::current_exception();
-      return false;
-    }
-  }
-  void ThrowOn() {
-    if (exception_) std::rethrow_exception(std::exchange(exception_, nullptr));
-  }
-
- private:
-  std::exception_ptr exception_;
-};
-
-// ---- Formats --------------------------------------------------------------------------------------------------------
-
-// By the first bytes; Unknown for what is none of them.
-ImageType DetectImageType(PictureFile const& file);
-
-// The engine reads all others (KXExtras::ImportPictures). Both raise for a damaged file.
-struct FoundPicture {
-  Picture picture;
-  bool isWhole = true;
-};
-FoundPicture ReadBmp(PictureFile const& file);
-FoundPicture ReadGif(PictureFile const& file);
-
-// Each format has a file of its own, the only one that knows the library behind it.
-[[noreturn]] void RefuseLibrary(std::string what);  // for a LateLibrary
-
-// They raise for samples that the format cannot hold.
-void WriteBmp(Picture picture, PictureTarget& target);
-void WriteGif(Picture picture, PictureTarget& target);
-void WriteJpeg(Picture picture, uint32_t quality, PictureTarget& target);
-void WritePng(Picture picture, PictureTarget& target);
-
-// One file of many pages.
-class TiffWriter {
- public:
-  TiffWriter(PictureTarget& target, TIFFByteOrder byteOrder);
-  ~TiffWriter();
-  TiffWriter(TiffWriter const&) = delete;
-  TiffWriter& operator=(TiffWriter const&) = delete;
-
-  void AddPage(Picture page, CImageSaveParams const& options);
-  void Close();  // writes what is left
-
- private:
-  struct Body;
-  std::unique_ptr<Body> body_;
-};
+// Into an open file that is empty.
+void WritePictures(CoreFile file, ImageType type, PictureFileOptions const& options, NextPicture const& next);

@@ -5,9 +5,7 @@
 #include "document/document.h"
 #include "framework/library.h"
 #include "image/export.h"
-#include "image/import.h"
 #include "image/picture_files.h"
-#include "image/save_params.h"
 #include "tests/model/support.h"
 
 namespace {
@@ -19,10 +17,10 @@ void WriteAgain(CoreElement image) {
   CoreFileHolder file;
   BrioSupport::OpenFile(BrioSupport::GetMemoryFileSystem(), nullptr,
                         FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive());
-  PictureTarget target(file.Get());
-  TiffWriter writer(target, TIFFByteOrder::BigEndian);
-  writer.AddPage(std::move(picture), {});
-  writer.Close();
+  WritePictures(file.Get(), ImageType::TIFF, {}, [&, isWritten = false](Picture& page) mutable {
+    std::swap(page, picture);
+    return !std::exchange(isWritten, true);
+  });
 }
 
 }  // namespace

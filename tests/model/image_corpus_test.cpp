@@ -14,7 +14,6 @@
 #include "framework/library.h"
 #include "image/export.h"
 #include "image/image.h"
-#include "image/picture_files.h"
 #include "tests/corpus.h"
 
 namespace {

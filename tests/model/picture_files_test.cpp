@@ -13,7 +13,6 @@
 #include "framework/library.h"
 #include "image/collection.h"
 #include "image/export.h"
-#include "image/import.h"
 #include "image/picture_files.h"
 #include "image/save_params.h"
 #include "page/page.h"
@@ -80,7 +79,7 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
       {"bmp-1-bit.bmp", "127x64 3x8"},
       {"bmp-4-bit-rle.bmp", "127x64 3x8"},
       {"bmp-16-bit-565.bmp", "127x64 3x8"},
-      {"bmp-32-bit-alpha.bmp", "127x64 3x8"},
+      {"bmp-32-bit-alpha.bmp", "127x64 3x8 alpha"},
       {"bmp-8-bit-top-down.bmp", "127x64 3x8"},
       {"gif-interlaced.gif", "64x64 1x8 palette256"},
       {"gif-animated-transparent.gif", "16x16 1x8 palette2 alpha"},
@@ -109,6 +108,12 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
   for (auto const& test : cases)
     EXPECT_EQ(Describe(ReadAll(BytesOf(test.file)).front()), test.description) << test.file;
   EXPECT_EQ(ReadAll(BytesOf("tiff-5-pages.tif")).size(), 5u);
+
+  // Without the palette in the place that it names for the samples.
+  std::string const bitmap = BytesOf("bmp-8-bit-top-down.bmp");
+  std::string forgetful = bitmap;
+  forgetful.replace(10, 2, {54, 0});
+  EXPECT_EQ(ReadAll(bitmap).front().GetData(), ReadAll(forgetful).front().GetData());
 }
 
 // White, a red and a blue, in the three ways in which such files count.
@@ -204,18 +209,20 @@ TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
 
 struct Format {
   char const* name;
-  void (*write)(Picture, PictureTarget&);
+  ImageType type;
 };
-constexpr Format kPng{"PNG", WritePng}, kBmp{"BMP", WriteBmp}, kGif{"GIF", WriteGif};
-constexpr Format kJpeg{"JPEG",
-                       [](Picture picture, PictureTarget& target) { WriteJpeg(std::move(picture), 95, target); }};
-constexpr Format kTiff{"TIFF", [](Picture picture, PictureTarget& target) {
-                         TiffWriter writer(target, TIFFByteOrder::LittleEndian);
-                         CImageSaveParams options;
-                         options.Compression = ImageCompression::NONE;  // others may be taken as they are
-                         writer.AddPage(std::move(picture), options);
-                         writer.Close();
-                       }};
+constexpr Format kPng{"PNG", ImageType::PNG}, kBmp{"BMP", ImageType::BMP}, kGif{"GIF", ImageType::GIF},
+    kJpeg{"JPEG", ImageType::JPEG}, kTiff{"TIFF", ImageType::TIFF};
+
+void Write(Picture const& picture, Format const& format, CoreFileHolder const& file) {
+  PictureFileOptions options;
+  options.compression = ImageCompression::NONE;  // others may be taken as they are
+  options.byteOrder = TIFFByteOrder::LittleEndian;
+  WritePictures(file.Get(), format.type, options, [&, isWritten = false](Picture& page) mutable {
+    if (!isWritten) page = picture;
+    return !std::exchange(isWritten, true);
+  });
+}
 
 void MakeMemoryFile(CoreFileHolder& file) {
   BrioSupport::OpenFile(BrioSupport::GetMemoryFileSystem(), nullptr,
@@ -232,9 +239,8 @@ TEST_F(PictureFiles, SayWhenThereIsNoRoomForThem) {
   for (Format const& format : {kPng, kBmp, kGif, kJpeg, kTiff}) {
     CoreFileHolder file;
     MakeMemoryFile(file);
-    PictureTarget target(file.Get());
     BrioSupport::SetMemoryLimit(70000);
-    EXPECT_NE("none", ErrorOf([&] { format.write(picture, target); })) << format.name;
+    EXPECT_NE("none", ErrorOf([&] { Write(picture, format, file); })) << format.name;
     BrioSupport::SetMemoryLimit(0);
   }
 }
@@ -249,8 +255,7 @@ TEST_F(PictureFiles, AreWholeOrSayThatMemoryIsShort) {
   Picture expected = picture;
   ExpandPalette(expected);
   auto const writeAndRead = [&](Format const& format, CoreFileHolder const& file) {
-    PictureTarget target(file.Get());
-    format.write(picture, target);
+    Write(picture, format, file);
     Picture read = ShownBy(ReadAll(file.Get()).front());
     ExpandPalette(read);
     if (read.samples != expected.samples) throw std::runtime_error("something is missing");
@@ -326,8 +331,7 @@ TEST_F(PictureFiles, KeepPictures) {
                    " colors " + std::to_string(test.colors));
       CoreFileHolder file;
       MakeMemoryFile(file);
-      PictureTarget target(file.Get());
-      format.write(picture, target);
+      Write(picture, format, file);
       Picture read = ShownBy(ReadAll(file.Get()).front()), expected = picture;
       ExpandPalette(expected);
       ExpandPalette(read);

@@ -4,17 +4,16 @@
 #include <array>
 #include <memory>
 #include <new>
-#include <stdexcept>
-#include <string>
 
 #include "engine/api/late_library.h"
-#include "image/picture_files.h"
+#include "engine/base/kept_exception.h"
+#include "engine/imagecodecs/file_picture.h"
 
 namespace {
 
 namespace lib {
 
-constexpr LateLibrary kGif{"libgif.so.7", "libgif7", "GIF files", RefuseLibrary};
+constexpr LateLibrary kGif{"libgif.so.7", "libgif7", "GIF files", Refuse};
 LATE_FUNCTION(kGif, EGifCloseFile)
 LATE_FUNCTION(kGif, EGifOpen)
 LATE_FUNCTION(kGif, EGifPutImageDesc)
@@ -39,15 +38,15 @@ struct FreeColors {
 // Goes through the parts of a file up to its first picture.
 class GifParts {
  public:
-  explicit GifParts(std::vector<uint8_t> const& data) : data_(data) {}
+  explicit GifParts(std::string_view data) : data_(data) {}
 
   uint8_t const* Take(size_t count) {
     Require(count <= data_.size() - at_, "The image file is truncated.");
     at_ += count;
-    return &data_[at_ - count];
+    return reinterpret_cast<uint8_t const*>(&data_[at_ - count]);
   }
 
-  void TakePalette(uint8_t flags, std::vector<uint8_t>& palette) {
+  void TakePalette(uint8_t flags, std::string& palette) {
     if (!(flags & 0x80)) return;
     size_t const size = size_t{3} << ((flags & 7) + 1);
     uint8_t const* const colors = Take(size);
@@ -55,12 +54,12 @@ class GifParts {
   }
 
   // As many as there are in a file that was cut.
-  std::vector<uint8_t> TakeBlocks(bool& isCut) {
-    std::vector<uint8_t> bytes;
+  std::string TakeBlocks(bool& isCut) {
+    std::string bytes;
     while (at_ < data_.size()) {
-      size_t const size = data_[at_++], there = std::min(size, data_.size() - at_);
+      size_t const size = uint8_t(data_[at_++]), there = std::min(size, data_.size() - at_);
       if (!size) return bytes;
-      bytes.insert(bytes.end(), data_.data() + at_, data_.data() + at_ + there);
+      bytes += data_.substr(at_, there);
       at_ += there;
     }
     isCut = true;
@@ -68,13 +67,13 @@ class GifParts {
   }
 
  private:
-  std::vector<uint8_t> const& data_;
+  std::string_view const data_;
   size_t at_ = 0;
 };
 
 // Unpacks the codes into so many indexes. False when they are too few or too many, or make no sense from some place on:
 // what is missing keeps the first color.
-bool UnpackCodes(std::vector<uint8_t> const& data, int firstBits, std::vector<uint8_t>& indexes) {
+bool UnpackCodes(std::string_view data, int firstBits, PictureBytes& indexes) {
   constexpr uint32_t kMostCodes = 4096, kNone = kMostCodes;
   struct Text {
     uint16_t before;  // its code without its last index
@@ -90,7 +89,7 @@ bool UnpackCodes(std::vector<uint8_t> const& data, int firstBits, std::vector<ui
   for (size_t at = 0;;) {
     for (; have < bits; have += 8) {
       if (at == data.size()) return done == indexes.size();
-      pending |= uint32_t{data[at++]} << have;
+      pending |= uint32_t{uint8_t(data[at++])} << have;
     }
     uint32_t const code = pending & ((1u << bits) - 1);
     pending >>= bits;
@@ -184,64 +183,65 @@ void ReduceColors(Picture& picture) {
 
 }  // namespace
 
-FoundPicture ReadGif(PictureFile const& file) {
-  std::vector<uint8_t> const data = file.Bytes(0, file.Size());
+FilePicture ReadGifFile(FileBytes const& file) {
+  std::string const data = file.Take(0, file.size);
   GifParts parts(data);
-  FoundPicture read;
-  Picture& picture = read.picture;
+  FilePicture picture;
+  picture.kind = FilePicture::Kind::Gif;
   parts.TakePalette(parts.Take(13)[10], picture.palette);
   int transparent = -1;
   bool isCut = false;
-  uint8_t kind = *parts.Take(1);
-  for (; kind == '!'; kind = *parts.Take(1)) {
+  uint8_t part = *parts.Take(1);
+  for (; part == '!'; part = *parts.Take(1)) {
     constexpr uint8_t kControl = 0xF9, kIsTransparent = 1;
     uint8_t const code = *parts.Take(1);
-    std::vector<uint8_t> const control = parts.TakeBlocks(isCut);
-    if (code == kControl && control.size() >= 4) transparent = control[0] & kIsTransparent ? control[3] : -1;
+    std::string const control = parts.TakeBlocks(isCut);
+    if (code == kControl && control.size() >= 4) transparent = control[0] & kIsTransparent ? uint8_t(control[3]) : -1;
   }
-  Require(kind == ',', "Invalid File - is not a GIF file.");
+  Require(part == ',', "Invalid File - is not a GIF file.");
   uint8_t const* const frame = parts.Take(9);
-  picture.width = uint32_t(frame[4] | frame[5] << 8);
-  picture.height = uint32_t(frame[6] | frame[7] << 8);
-  Require(picture.width >= 2 && picture.height >= 2, "This is not a valid GIF file");
-  CheckPictureSize(picture, data.size());
+  PictureShape& shape = picture.shape;
+  shape.width = uint32_t(frame[4] | frame[5] << 8);
+  shape.height = uint32_t(frame[6] | frame[7] << 8);
+  Require(shape.width >= 2 && shape.height >= 2, "This is not a valid GIF file");
+  CheckSize(shape, file.size);
   bool const isInterlaced = frame[8] & 0x40;
   parts.TakePalette(frame[8], picture.palette);
   int const bits = *parts.Take(1);
   Require(bits >= 1 && bits <= 8, "Invalid File - is not a GIF file.");
 
-  std::vector<uint8_t> const codes = parts.TakeBlocks(isCut);
-  MakeRoom(picture.samples, size_t{picture.width} * picture.height);
-  read.isWhole = UnpackCodes(codes, bits, picture.samples);
-  Require(read.isWhole || !isCut, "The image file is truncated.");
+  std::string const codes = parts.TakeBlocks(isCut);
+  PictureBytes indexes(size_t{shape.width} * shape.height);
+  bool const isWhole = UnpackCodes(codes, bits, indexes);
+  Require(isWhole || !isCut, "The image file is truncated.");
+  if (!isWhole) *picture.state = PictureState::Damaged;
   if (isInterlaced) {
-    std::vector<uint8_t> const rows = picture.samples;
+    PictureBytes const rows = indexes;
     uint8_t const* from = rows.data();
-    for (uint32_t const y : InterlacedRows(picture.height)) {
-      std::copy_n(from, picture.width, picture.Row(y));
-      from += picture.width;
+    for (uint32_t const y : InterlacedRows(shape.height)) {
+      std::copy_n(from, shape.width, &indexes[size_t{y} * shape.width]);
+      from += shape.width;
     }
   }
   // Colors that are missing are black.
-  size_t const used = *std::max_element(picture.samples.begin(), picture.samples.end()) + size_t{1};
+  size_t const used = *std::max_element(indexes.begin(), indexes.end()) + size_t{1};
   picture.palette.resize(std::max(picture.palette.size(), 3 * used));
-  if (transparent >= 0) {
-    for (uint8_t const index : picture.samples) picture.alpha.push_back(index == transparent ? 0 : 255);
-  }
-  return read;
+  if (transparent >= 0) picture.paletteOpacity = std::string(size_t(transparent), '\xFF') + '\0';
+  picture.rows = RowsIn(std::move(indexes), shape);
+  return picture;
 }
 
-void WriteGif(Picture picture, PictureTarget& target) {
+void WriteGifFile(Picture picture, PictureFileOptions const&, Writer& target) {
   if (!picture.palette.empty() || (picture.bits == 4 && picture.components == 3)) ChangeBits(picture, 8);
-  Require(picture.bits == 8, "GIF output requires 8 bits per component");
-  Require(picture.width <= UINT16_MAX && picture.height <= UINT16_MAX, "The image is too large for a GIF file.");
+  Require(picture.bits == 8, "GIF output requires 8 bits per component", EngineError::BadArgument);
+  Require(picture.width <= UINT16_MAX && picture.height <= UINT16_MAX, "The image is too large for a GIF file.",
+          EngineError::BadArgument);
   if (!WhitenHiddenColors(picture)) PutOnPaper(picture);
   if (picture.components == 3) ReduceColors(picture);
   if (picture.palette.empty()) {
     for (int gray = 0; gray < 256; gray++) picture.palette.insert(picture.palette.end(), 3, uint8_t(gray));
   }
 
-  constexpr char const* kRefusal = "Cannot create GIF file for which to write the image.";
   constexpr int kMostColors = 256;
   std::unique_ptr<ColorMapObject, FreeColors> const colors(lib::GifMakeMapObject(kMostColors, nullptr));
   if (!colors) throw std::bad_alloc();
@@ -251,14 +251,14 @@ void WriteGif(Picture picture, PictureTarget& target) {
   }
 
   struct Sink {
-    std::vector<uint8_t> bytes;  // the library writes them in small pieces
+    std::string bytes;  // the library writes them in small pieces
     KeptException kept;
   } sink;
   GifWriter gif(lib::EGifOpen(
       &sink,
       [](GifFileType* file, GifByteType const* bytes, int count) {
         Sink& sink = *static_cast<Sink*>(file->UserData);
-        return sink.kept.Run([&] { sink.bytes.insert(sink.bytes.end(), bytes, bytes + count); }) ? count : 0;
+        return sink.kept.Run([&] { sink.bytes.append(bytes, bytes + count); }) ? count : 0;
       },
       nullptr));
   if (!gif) throw std::bad_alloc();
@@ -272,6 +272,6 @@ void WriteGif(Picture picture, PictureTarget& target) {
   isGood = lib::EGifCloseFile(gif.release(), nullptr) == GIF_OK && isGood;
   sink.kept.ThrowOn();
   if (hasRunOut) throw std::bad_alloc();
-  Require(isGood, kRefusal);
-  target.Write(sink.bytes.data(), sink.bytes.size());
+  Require(isGood, "Cannot create GIF file for which to write the image.", EngineError::BadArgument);
+  target.Write(sink.bytes);
 }

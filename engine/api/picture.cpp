@@ -1,12 +1,6 @@
-#include "image/picture.h"
+#include "engine/api/picture.h"
 
 #include <algorithm>
-#include <cstring>
-#include <stdexcept>
-#include <string>
-
-#include "engine/api/large_pages.h"
-#include "engine/api/picture_size.h"
 
 namespace {
 
@@ -36,19 +30,6 @@ void Pack(uint8_t const* samples, size_t count, uint8_t* packed) {
 }
 
 }  // namespace
-
-void CheckPictureSize(Picture const& picture, uint64_t bytesInFile) {
-  double const bytes = double(picture.width) * picture.height * picture.components * picture.bits / 8;
-  std::string const fault = FaultOfPictureSize(picture.width, picture.height, bytes, bytesInFile);
-  if (!fault.empty()) throw std::runtime_error(fault);
-}
-
-void MakeRoom(std::vector<uint8_t>& bytes, size_t size) {
-  bytes.clear();
-  bytes.reserve(size);
-  ExpectWriting(bytes.data(), size);
-  bytes.resize(size);
-}
 
 void UnpackSamples(uint8_t const* packed, size_t count, uint32_t bits, uint8_t* samples) {
   if (bits == 1) return Unpack<1>(packed, count, samples);

@@ -1,4 +1,5 @@
-// A picture between a file and a document: what every reader of picture files makes, and every writer takes.
+// A picture on its way from a document into a file or to whoever looks at its pixels. Both libraries have it compiled
+// in.
 //
 // Samples stand as in image XObjects: from the top row on, components interleaved, rows filled up to whole bytes, 16
 // bits with the high byte first. 0 is black, and no ink.
@@ -6,9 +7,18 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <vector>
 
-#include "color/ink.h"
+enum class ImageCompression : int32_t;
+enum class TIFFByteOrder : int32_t;
+
+// What a component is where no device has it.
+struct PictureInk {
+  std::string name;  // UTF-8
+  bool isProcess = false;
+  double cyan = 0, magenta = 0, yellow = 0, black = 0, density = 0;  // of the full ink
+};
 
 struct Picture {
   uint32_t width = 0, height = 0;
@@ -20,7 +30,8 @@ struct Picture {
   std::vector<uint8_t> alpha;     // a byte for each pixel, 255 opaque; empty: all are
   bool isAlphaMixedIn = false;    // in files that can say so: colors are stored times their alpha
   std::vector<uint8_t> profile;   // ICC; empty: none
-  std::vector<CInk> inks;         // what the components are where no device has them
+  std::string profileName;        // in ASCII
+  std::vector<PictureInk> inks;   // what the components are where no device has them
   double horizontalResolution = 0, verticalResolution = 0;  // pixels per inch; 0: unknown
 
   size_t RowBytes() const { return (size_t{width} * components * bits + 7) / 8; }
@@ -28,12 +39,15 @@ struct Picture {
   uint8_t const* Row(size_t row) const { return (lent ? lent : samples.data()) + row * RowBytes(); }
 };
 
-// Raises unless that many bytes of a file can hold the picture: a few bytes may claim to be a huge one. Call it before
-// memory is taken.
-void CheckPictureSize(Picture const& picture, uint64_t bytesInFile);
-
-// That many bytes, all 0. Much memory comes at once, which takes less time than to write it page by page.
-void MakeRoom(std::vector<uint8_t>& bytes, size_t size);
+// How a picture file is written. Each format takes what concerns it.
+struct PictureFileOptions {
+  ImageCompression compression = {};
+  TIFFByteOrder byteOrder = {};
+  bool isWhiteLowest = false;  // a gray TIFF file says that 0 is white, whatever its samples are
+  bool isHalftone = false;     // gray becomes a pattern of black and white
+  uint8_t threshold = 128;     // gray up to this becomes black where only that and white can be packed
+  uint32_t jpegQuality = 75;
+};
 
 // One byte for each sample of at most 8 bits, and back.
 void UnpackSamples(uint8_t const* packed, size_t count, uint32_t bits, uint8_t* samples);

@@ -439,12 +439,9 @@ void Content::BecomeShape() {
 
 void Content::Add(PathOperator kind, Numbers numbers) {
   if (!run_.Wants(Sink::kPaths | Sink::kClips)) return;
+  // Lines that begin nowhere, as in damaged content, are seen by no reader.
+  if (path_.IsEmpty() && kind != PathOperator::MoveTo && kind != PathOperator::Rect) return;
   GoOnWithPath();
-  if (path_.IsEmpty()) {
-    // What does not begin with a point begins at its first one.
-    if (kind == PathOperator::ClosePath) return;
-    if (kind != PathOperator::MoveTo && kind != PathOperator::Rect) path_.MoveTo({numbers[0], numbers[1]});
-  }
   path_.operators.push_back(kind);
   path_.numbers.insert(path_.numbers.end(), numbers, numbers + NumbersOf(kind));
 }

@@ -87,8 +87,9 @@ TEST(Content, IsTakenAsReadersTakeIt) {
       // Several streams are one text, in which an operator may begin in one and end in the next.
       {{"q 1 g 1 2 3", "4 re f Q 0 0 1 1 re f"}, "path 2 [1 2 4 6] gray 1\npath 2 [0 0 1 1]\n"},
       {{"Q Q q q 1 2 3 4 re f"}, "path 2 [1 2 4 6]\n"},
-      // Too many operands: the last ones count. Too few: nothing happens. Unknown words are passed over.
-      {{"9 1 2 3 4 re f 3 4 re BX foo EX bar f 5 5 l 6 6 l S"}, "path 2 [1 2 4 6]\npath 1 [5 5 6 6]\n"},
+      // Too many operands: the last ones count. Too few: nothing happens. Unknown words are passed over, and so are
+      // lines that begin nowhere.
+      {{"9 1 2 3 4 re f 3 4 re BX foo EX bar f 5 5 l 6 6 l S"}, "path 2 [1 2 4 6]\n"},
       {{"0 0 5 5 re W n 1 1 9 9 re f"}, "path 2 [1 1 10 10] in [0 0 5 5]\n"},
       {{"BT /F 10 Tf 1 0 0 1 5 7 Tm (a) Tj [(b) -100 (\\143)] TJ T* ( ) Tj ET"},
        "text a@5,7\ntext b@10,7 c@16,7\ntext  @5,7\n"},

@@ -246,6 +246,7 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        50,
        "0,255,0"},
       {"the darkest print is black on a screen", "1 1 1 1 k 0 0 100 100 re f", {"<<>>"}, 50, 50, "0,0,0"},
+      {"a line that begins nowhere is not seen", "0 0 l 100 0 l 100 100 l 0 100 l f", {"<<>>"}, 50, 50, "255,255,255"},
       {"a line that is filled is seen", "0 1 0 rg 10 50.5 m 90 50.5 l f", {"<<>>"}, 50, 50, "0,255,0"},
       {"a hidden color does not show at the edge of what it leaves",
        "100 0 0 100 0 0 cm /I Do",

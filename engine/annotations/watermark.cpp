@@ -66,6 +66,7 @@ class Watermark {
   Document& document_;
   Tolerance const tolerance_;  // what is lost must not hide the rest
   CoreWatermarkRecord const& placement_;
+  int32_t const lastPage_;
   double const opacity_;
   Box box_;
   double unit_ = 1;
@@ -76,22 +77,20 @@ Watermark::Watermark(Document& document, CoreWatermarkRecord const& placement)
     : document_(document),
       tolerance_(document.Store(), Damage::Accept),
       placement_(placement),
+      lastPage_(EndOfRange(document.Part<Pages>(), placement.pages.last)),
       opacity_(std::clamp(placement.opacity, 0.f, 1.f)) {
   bool isGood = placement.scale > 0 && !std::isnan(placement.opacity);
   for (float const number : {placement.horizValue, placement.vertValue, placement.scale, placement.rotation}) {
     isGood = isGood && std::isfinite(number);
   }
   if (!isGood) Fail(EngineError::BadArgument, "a watermark needs finite numbers and a scale above 0");
-  Pages& pages = document.Part<Pages>();
-  int32_t const first = placement.pages.first, last = placement.pages.last;
-  if (first < 0 || first >= pages.Count() || last < first || (last >= pages.Count() && last != PagePosition::ToEnd)) {
-    Fail(EngineError::BadPage);
-  }
+  int32_t const first = placement.pages.first;
+  if (first < 0 || lastPage_ < first || lastPage_ >= document.Part<Pages>().Count()) Fail(EngineError::BadPage);
 }
 
 bool Watermark::IsMeant(int32_t page) const {
   CorePageRangeRecord const& range = placement_.pages;
-  if (page < range.first || page > range.last) return false;
+  if (page < range.first || page > lastPage_) return false;
   return range.pages == PageSpec::OddPages ? page % 2 == 0 : range.pages != PageSpec::EvenPages || page % 2 == 1;
 }
 

@@ -560,11 +560,14 @@ void Pages::Move(int32_t page, int32_t index) {
 
 // ---- Numbers of callers ---------------------------------------------------------------------------------------------
 
+int32_t EndOfRange(Pages& pages, int32_t last) {
+  if (last != PagePosition::Last && last != PagePosition::ToEnd && last != PagePosition::All) return last;
+  pages.Has(pages.Count() - 1);  // after which the count is right
+  return pages.Count() - 1;
+}
+
 int32_t IndexOfNumber(Pages& pages, int32_t number) {
-  if (number == PagePosition::Last) {
-    pages.Has(pages.Count() - 1);  // after which the count is right
-    number = pages.Count() - 1;
-  }
+  if (number == PagePosition::Last) number = EndOfRange(pages, number);
   if (number < 0 || number >= pages.Count()) Fail(EngineError::BadPage);
   return number;
 }

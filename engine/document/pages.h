@@ -134,3 +134,6 @@ int32_t IndexOfNumber(Pages& pages, int32_t number);
 int32_t IndexAfter(Pages& pages, int32_t after);
 // The latter, for a page that is moved or copied there: the tree is put in order, and `page` is the one's number then.
 int32_t IndexAfter(Pages& pages, int32_t after, int32_t& page);
+
+// The last page of a range, -1 without pages. Last, ToEnd and All mean the document's last one, all else means itself.
+int32_t EndOfRange(Pages& pages, int32_t last);

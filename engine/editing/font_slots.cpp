@@ -141,9 +141,9 @@ void FillDocumentFontSlots() {
   Fill(RARuziv::EnumFonts, [](CoreDoc doc, int32_t first, int32_t last, CoreFontProc procedure, void* data,
                               CoreProgressRecord const* monitor, void* monitorData) {
     if (!procedure) Fail(EngineError::BadArgument);
-    int32_t const end = Document::Of(doc).Part<Pages>().Count() - 1;
+    Pages& pages = Document::Of(doc).Part<Pages>();
     first = std::max(first, 0);
-    last = last == PagePosition::Last ? end : std::clamp(last, -1, end);
+    last = std::clamp(EndOfRange(pages, last), -1, pages.Count() - 1);
     Progress progress(monitor, monitorData, nullptr, nullptr, std::max(last - first + 1, 0));
     ResourceWalk search;
     search.take = [&](ResourceKind kind, QorObj object) {

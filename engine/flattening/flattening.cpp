@@ -450,6 +450,7 @@ void FillFlatteningSlots() {
        [](CoreDoc doc, int32_t first, int32_t last, int32_t* result, CoreFlattenPagesRecord const* options) {
          Document& document = Document::Of(doc);
          if (first == PagePosition::Last) first = IndexOfNumber(document.Part<Pages>(), first);
+         last = EndOfRange(document.Part<Pages>(), last);
          std::vector<QorObj> pages;
          for (int32_t page = first; page <= last; page++) pages.push_back(document.Part<Pages>().At(page));
          int const changed = pages.empty() ? 0 : FlattenTransparency(document, pages, SettingsOf(options));

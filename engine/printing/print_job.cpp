@@ -65,17 +65,17 @@ struct ChosenPage {
   uint16_t tray;
 };
 
-std::vector<ChosenPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord const& options, int32_t count) {
+std::vector<ChosenPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord const& options, Pages& all) {
   std::vector<CorePageRangeRecord> ranges(options.pageRanges, options.pageRanges + options.pageRangeCount);
   if (ranges.empty()) {
-    CorePageRangeRecord all;
-    all.first = job.startPage;
-    all.last = job.endPage ? job.endPage : PagePosition::ToEnd;
-    ranges.push_back(all);
+    CorePageRangeRecord range;
+    range.first = job.startPage;
+    range.last = job.endPage ? job.endPage : PagePosition::ToEnd;
+    ranges.push_back(range);
   }
   std::vector<ChosenPage> pages;
   for (CorePageRangeRecord const& range : ranges) {
-    int32_t const last = std::min(range.last, count - 1);
+    int32_t const last = std::min(EndOfRange(all, range.last), all.Count() - 1);
     if (range.first < 0 || range.first > last) Fail(EngineError::BadPage);
     for (int32_t page = range.first; page <= last; page++) {
       if (range.pages == PageSpec::OddPages && page % 2) continue;
@@ -146,7 +146,7 @@ class PrintJob {
   }
 
   void Run() {
-    std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>().Count());
+    std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>());
     if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
     usesTrays_ = std::any_of(chosen.begin(), chosen.end(), [](ChosenPage const& page) { return page.tray; });
     ProgramFile file({FontSettings(), isEps_, options_.optimizeForSpeed != 0, Title(), DeviceSetup(),

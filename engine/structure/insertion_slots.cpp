@@ -16,7 +16,7 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
                  void* monitorData) {
   Pages& pages = document.Part<Pages>();
   first = IndexOfNumber(pages, first);
-  last = IndexOfNumber(pages, last);
+  last = IndexOfNumber(pages, EndOfRange(pages, last));
   pages.PutInOrder({&first, &last});
   if (first > last) Fail(EngineError::BadPage);
   int32_t const count = last - first + 1;
@@ -41,8 +41,8 @@ void MovePage(Document& document, int32_t after, int32_t page) {
 // The source pages that a caller means.
 SourcePages FindSource(Document& source, int32_t first, int32_t count) {
   Pages& pages = source.Part<Pages>();
-  if (count == PagePosition::All) {
-    for (count = 0; pages.Has(first + count);) count++;
+  if (EndOfRange(pages, count) != count) {
+    for (count = 0; pages.Has(first + count);) count++;  // as many as there are, whatever the tree says
   }
   if (count < 0 || count > pages.Count() - first) Fail(EngineError::BadPage);
   return {source, first, count};

@@ -98,7 +98,9 @@ TEST_F(Fonts, OfDocumentsAreListedOnce) {
   std::vector<std::string> const all = {"LiberationSans TrueType WinAnsiEncoding 0 0",
                                         "Unheard-Of Type1 MacRomanEncoding 0 0", "Wide Type0 UniJIS-UTF16-V 1 0"};
   EXPECT_EQ(FontsOfPages(0, 5), all);
-  EXPECT_EQ(FontsOfPages(0, PagePosition::Last), all);
+  for (int const last : {PagePosition::Last, PagePosition::ToEnd, PagePosition::All}) {
+    EXPECT_EQ(FontsOfPages(0, last), all) << last;
+  }
   EXPECT_EQ(FontsOfPages(1, 0), std::vector<std::string>());
 }
 

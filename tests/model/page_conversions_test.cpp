@@ -7,6 +7,8 @@
 #include "page/page.h"
 #include "pdfobjects/stream.h"
 #include "services/conversion_params.h"
+#include "services/print_user_params.h"
+#include "services/watermark_params.h"
 #include "tests/model/support.h"
 
 namespace {
@@ -54,6 +56,27 @@ TEST(TransparencyFlattening, TakesItsSettingsAndCountsPages) {
   EXPECT_EQ(1, document.FlattenTransparency());
   EXPECT_FALSE(document.GetPage(0).HasTransparency(true));
   EXPECT_EQ(0, document.FlattenTransparency());
+}
+
+TEST(RangesOfPages, EndByAnyNameOfTheLastPage) {
+  CLibrary const library;
+  for (int const last : {PagePosition::Last, PagePosition::ToEnd, PagePosition::All}) {
+    SCOPED_TRACE(last);
+    Bytes file(PageWith("/Half gs 1 0 0 rg 0 0 9 9 re f"));
+    CDocument document(&file);
+    document.InsertPages(PagePosition::Last, document, 0, last, InsertFlags::None);
+    CWatermarkTextParams text;
+    text.Text = u"x";
+    CWatermarkParams placement;
+    placement.TargetRange = {0, last, PageSpec::AllPages};
+    document.Watermark(text, placement);
+    EXPECT_EQ(2, document.FlattenTransparency({}, 0, last));
+    CPrintUserParams print;
+    print.PrintParams.SetPageRanges({{1, last, PageSpec::AllPages}});
+    document.ExportAsPostScript(print, u"ranges.ps");
+    document.DeletePages(1, last);
+    EXPECT_EQ(1, document.GetNumPages());
+  }
 }
 
 }  // namespace

@@ -327,8 +327,9 @@ void Content::Do(std::string_view name) {
   } else if (newerParts_ <= 0) {
     MeetDamage("has an unknown operator in its content");
   }
-  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({name, info, operands_, state_, resources_, Here()});
   lastEnd_ = lexer_.Position();
+  char const next = lastEnd_ < text_.size() ? text_[lastEnd_] : '\0';
+  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({name, info, operands_, state_, resources_, Here(), next});
 }
 
 // Only the first of each content: what reads as garbage may go on for long.

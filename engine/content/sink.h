@@ -125,6 +125,7 @@ struct Operator {
   GraphicState const& state;
   Resources& resources;  // what names in it mean
   Range range;
+  char next;  // what stands right behind it; 0 at the end
 };
 
 class Sink {

@@ -232,7 +232,10 @@ void ColorFilter::TakeOperator(Operator const& op) {
   }
   bool const isFill = op.info.Does(OperatorInfo::kSetsFill);
   if (!isFill && !op.info.Does(OperatorInfo::kSetsStroke)) return OperatorFilter::TakeOperator(op);
-  if (!content.hasColors) return;
+  if (!content.hasColors) {
+    if (DropsUnused()) Drop(op.range);  // nobody sees it
+    return;
+  }
   // As paths need it; what needs another one gets that before it is painted.
   Color const& color = isFill ? op.state.fill : op.state.stroke;
   Color const changed = Convert(color, {ObjectAttrs::LineArt, op.state});

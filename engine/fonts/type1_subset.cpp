@@ -7,6 +7,7 @@
 
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/type1_cipher.h"
+#include "engine/syntax/characters.h"
 
 namespace {
 
@@ -93,7 +94,10 @@ int UnreadBytes(std::string_view plain) {
 
 bool HasEncryptedGlyphs(std::string_view program) {
   size_t const start = StartOfPrivate(program);
-  return start == program.npos || UnreadBytes(Decrypted(program.substr(start), Type1Cipher::kProgram)) >= 0;
+  if (start == program.npos) return true;
+  std::string_view const text = program.substr(start), first = text.substr(0, 4);
+  bool const areDigits = std::all_of(first.begin(), first.end(), [](char c) { return syntax::HexDigit(c) >= 0; });
+  return !areDigits && UnreadBytes(Decrypted(text, Type1Cipher::kProgram)) >= 0;
 }
 
 std::string CutType1(std::string_view program, std::set<std::string> names) {

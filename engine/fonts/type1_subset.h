@@ -9,5 +9,6 @@
 // Empty for one that is not written as nearly all are.
 std::string CutType1(std::string_view program, std::set<std::string> names);
 
-// Whether its glyphs are encrypted, as they ought to be: some readers know no others.
+// Whether its glyphs are encrypted, as they ought to be, and written as bytes, not as digits: some readers know no
+// others.
 bool HasEncryptedGlyphs(std::string_view program);

@@ -181,12 +181,17 @@ void ConformAnnotations(Document& document, Standard standard) {
     if (!CountItems(GetEntry(page, Names::Annots))) RemoveEntry(page, Names::Annots);
   }
   stamps.Apply();
-  // Tags may name some that no page has.
-  ForEachSaved(document, [&](QorObj container) {
-    QorObj const annotation = GetEntry(container, Names::Obj);
-    if (!IsDictionary(annotation)) return;
-    ConformAction(annotation, Names::A, standard);
-    for (Atom const key : {Names::AA, Names::PA}) RemoveEntry(annotation, key);
+  // There are more of them: tags, replies, destinations and fields lead to some that no page has, or to pages that the
+  // document has not.
+  ForEachSaved(document, [&](QorObj owner) {
+    if (IsDictionary(owner) && HasEntry(owner, Names::Rect) && HasEntry(owner, Names::Subtype)) {
+      ConformAction(owner, Names::A, standard);
+      for (Atom const key : {Names::AA, Names::PA}) RemoveEntry(owner, key);
+    }
+    EnumerateEntries(owner, [&](QorObj key, QorObj value) {
+      if (IsForbiddenAction(value, standard)) Put(owner, key, {});
+      return true;
+    });
   });
   QorObj const catalog = document.Store().Catalog(), form = GetEntry(catalog, Names::AcroForm);
   if (!IsDictionary(form)) return;

@@ -20,8 +20,7 @@ class DeviceColors : private Sink {
   explicit DeviceColors(Document& document) {
     // Their spaces stand in many places, but always by these names.
     ForEachSaved(document, [&](QorObj container) {
-      QorObj const entries = TypeOf(container) == ObjectType::Stream ? GetStreamDictionary(container) : container;
-      EnumerateEntries(entries, [&](QorObj, QorObj value) {
+      EnumerateEntries(container, [&](QorObj, QorObj value) {
         LookAtName(AtomText(GetName(value)));
         return true;
       });
@@ -163,6 +162,12 @@ void Define(Document& document, Atom device, Atom key, Profile const& profile) {
   ForEachSaved(document, [&](QorObj container) {
     QorObj const group = GetEntry(container, Names::Group);
     if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space->Object());
+    // Where not all look for what the resources define.
+    bool const hasAlternate = IsOneOf(GetName(GetItem(container, 0)), {"Separation", "DeviceN"});
+    if (hasAlternate && GetName(GetItem(container, 2)) == device) PutItem(container, 2, space->Object());
+    bool const isShading = HasEntry(container, Names::ShadingType);
+    if (isShading && GetName(GetEntry(container, Names::ColorSpace)) == device)
+      PutEntry(container, Names::ColorSpace, space->Object());
   });
   ForEachResources(document, [&](QorObj resources) {
     QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);

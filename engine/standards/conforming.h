@@ -21,6 +21,9 @@ void ConformResources(Document& document);
 // Actions, scripts, forms of other kinds, attachments, layers; what the catalog, pages and fields say.
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
 
+// The names of what check boxes and radio buttons can be, where they are longer than names may be.
+void ConformStateNames(Document& document);
+
 // Those that the standard forbids are drawn into their pages.
 void ConformAnnotations(Document& document, Standard standard);
 
@@ -32,6 +35,9 @@ void ConformValues(Document& document, Standard standard);
 
 // Unknown operators, operands that are misspelled, pictures that must say less when they stand in the content.
 void ConformContent(Document& document, Standard standard);
+
+// Content that saves more graphics states within each other than all readers can.
+void ConformSavedStates(Document& document);
 
 // How streams are packed, and what pictures, forms and graphics states say besides what they show.
 void ConformStreams(Document& document, Standard standard);
@@ -62,6 +68,7 @@ size_t ForEachSaved(Document& document, std::function<void(QorObj)> const& proce
 
 // The action under a key, with all that follow it, unless the standard allows them.
 void ConformAction(QorObj owner, Atom key, Standard standard);
+bool IsForbiddenAction(QorObj object, Standard standard);
 
 // Of the pages and of all content that they use. What had none of its own, since nothing paints with it, has some from
 // then on.
@@ -88,10 +95,28 @@ bool IsOddReal(double number, Standard standard);
 // As near to it as the standard allows. What has to be rounded for that stays as it is unless it may be.
 std::string SpellNumber(double number, Standard standard, bool mayRound);
 
+// Counts the graphics states that one content has saved at a time.
+class SavedStates {
+ public:
+  static constexpr int kMost = 28;
+
+  void Take(Operator const& op);  // of all contents, one after the other
+  int most = 0;
+
+ private:
+  size_t place_ = 0;
+  int now_ = 0;
+};
+
 bool IsOdd(syntax::Token const& operand, Standard standard);  // it must not be spelled so
 std::string FaultOf(InlineImage const& image);                // empty for a good one
 
 // ---- For several steps ----------------------------------------------------------------------------------------------
+
+// Into a dictionary or array, by the key that EnumerateEntries tells.
+inline void Put(QorObj container, QorObj key, QorObj value) {
+  IsArray(container) ? PutItem(container, GetInteger(key), value) : PutEntry(container, GetName(key), value);
+}
 
 inline bool IsOneOf(Atom name, std::initializer_list<std::string_view> names) {
   std::string_view const text = AtomText(name);

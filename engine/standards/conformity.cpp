@@ -20,13 +20,12 @@ class Inspection : private Sink {
     LookAtFonts();
     LookAtPages();
     RunAllContent(document_, *this);
-    if (mostStates_ > kMostStates) Add("Its content saves more than 28 graphics states within each other");
+    if (standard_.IsForArchives() && states_.most > SavedStates::kMost)
+      Add("Its content saves more than 28 graphics states within each other");
     return std::move(faults_);
   }
 
  private:
-  static constexpr int kMostStates = 28;
-
   void Add(std::string fault) { faults_.push_back(std::move(fault)); }
 
   // ---- Objects ------------------------------------------------------------------
@@ -34,8 +33,7 @@ class Inspection : private Sink {
   void LookAtObjects() {
     size_t const count = ForEachSaved(document_, [&](QorObj container) {
       LookAtContainer(container);
-      bool const isStream = TypeOf(container) == ObjectType::Stream;
-      EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj key, QorObj value) {
+      EnumerateEntries(container, [&](QorObj key, QorObj value) {
         if (!IsArray(container)) LookAtName(key);
         LookAtValue(value);
         return true;
@@ -63,8 +61,7 @@ class Inspection : private Sink {
     if (standard_.kind == Standard::A1) {
       constexpr int kMostEntries = 4095;
       int entries = 0;
-      EnumerateEntries(TypeOf(container) == ObjectType::Stream ? GetStreamDictionary(container) : container,
-                       [&](QorObj, QorObj) { return ++entries <= kMostEntries; });
+      EnumerateEntries(container, [&](QorObj, QorObj) { return ++entries <= kMostEntries; });
       if (entries > kMostEntries) Add("A dictionary is too long");
     }
     if (TypeOf(container) == ObjectType::Stream) {
@@ -80,10 +77,7 @@ class Inspection : private Sink {
       }
       return;
     }
-    bool const isAction = IsOneOf(GetName(GetEntry(container, Names::S)),
-                                  {"JavaScript", "Launch", "Sound", "Movie", "ResetForm", "ImportData", "Hide",
-                                   "SetOCGState", "Rendition", "Trans", "GoTo3DView"});
-    if (isAction && GetName(GetEntry(container, Names::Type)) != Names::Transparency) Add("It has a forbidden action");
+    if (IsForbiddenAction(container, standard_)) Add("It has a forbidden action");
   }
 
   void LookAtLength(size_t array) {
@@ -118,6 +112,7 @@ class Inspection : private Sink {
     for (int32_t i = 0; i < pages.Count(); i++) {
       QorObj const page = pages.At(i);
       std::string const name = "Page " + std::to_string(i + 1);
+      if (GetName(GetEntry(page, Names::Type)) != Names::Page) Add(name + " is something else, too");
       for (Atom const key : {Names::MediaBox, Names::CropBox}) {
         std::optional<Box> const box = ReadBox(pages.Attribute(page, key));
         if (box ? !IsSheet(*box) : key == Names::MediaBox) Add(name + " is too small or too large");
@@ -139,10 +134,7 @@ class Inspection : private Sink {
       Add("Its content has a " + (isNumber ? "number out of range: " + std::string(operand.text.substr(0, 40))
                                            : std::string("name or text that is too long")));
     }
-    if (op.range.begin < place_) states_ = 0;  // another content
-    place_ = op.range.begin;
-    if (op.info.Does(OperatorInfo::kSaves)) mostStates_ = std::max(mostStates_, ++states_);
-    if (op.info.Does(OperatorInfo::kRestores) && states_) states_--;
+    states_.Take(op);
   }
   void TakeRest(Range) override { Add("Its content ends with something that is no operator"); }
   void TakeImage(ShownImage const& image) override {
@@ -154,8 +146,7 @@ class Inspection : private Sink {
   Document& document_;
   Standard const standard_;
   std::vector<std::string> faults_;
-  size_t place_ = 0;
-  int states_ = 0, mostStates_ = 0;
+  SavedStates states_;
 };
 
 }  // namespace

@@ -81,6 +81,9 @@ bool IsOdd(Operator const& op, Standard standard) {
   return IsForeign(op) || IsLongList(op, standard);
 }
 
+// Which some judges take for a part of its name.
+bool MeetsComment(Operator const& op) { return op.next == '%'; }
+
 struct OddThings : Sink {
   explicit OddThings(Standard standard) : standard(standard) {}
 
@@ -89,7 +92,7 @@ struct OddThings : Sink {
 
   unsigned Wishes() const override { return kHidden | kOperators | kImages | kWhole; }
   bool BeginForm(PlacedForm const&) override { return false; }
-  void TakeOperator(Operator const& op) override { areThere = areThere || IsOdd(op, standard); }
+  void TakeOperator(Operator const& op) override { areThere = areThere || IsOdd(op, standard) || MeetsComment(op); }
   void TakeRest(Range) override { areThere = true; }
   void TakeImage(ShownImage const& image) override { areThere = areThere || IsOddImage(image); }
 };
@@ -103,7 +106,10 @@ class PlainContent : public OperatorFilter {
     if (!text && IsForeign(op)) text = "";  // it does nothing
     if (!text && IsOdd(op, standard_)) text = Respelled(op, standard_);
     if (text) Replace(op.range, std::move(*text));
+    if (MeetsComment(op)) Replace({op.range.end, op.range.end}, " ");
   }
+
+  void TakeCutPath(CutPath const&) override {}  // it can stay where it is; as a whole, it would have its old spelling
 
   // Others may find operators in it, such as behind the bracket of a string that never ends.
   void TakeRest(Range rest) override { Drop(rest); }

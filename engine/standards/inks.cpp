@@ -36,7 +36,10 @@ class Inks {
   // An ink looks the same everywhere. What files say of it often differs a little, since it comes from several
   // programs.
   static void Unify(QorObj known, QorObj other) {
-    if (!LookAlike(known, other)) throw CannotComply{"Two of its inks have the same name and different colors"};
+    // Registration marks are in every ink, whatever that looks like on a screen.
+    bool const isInk = !IsOneOf(GetName(GetItem(known, 1)), {"All", "None"});
+    if (isInk && !LookAlike(known, other))
+      throw CannotComply{"Two of its inks have the same name and different colors"};
     for (int32_t const item : {2, 3}) PutItem(other, item, GetItem(known, item));
   }
 
@@ -63,6 +66,9 @@ class Inks {
     if (CountItems(mixture) == 4) InsertItem(mixture, 4, NewDictionary(store));
     if (!IsDictionary(GetItem(mixture, 4))) PutItem(mixture, 4, NewDictionary(store));
     QorObj const attributes = GetItem(mixture, 4);
+    for (Atom const key : {Names::Process, Names::Subtype}) {  // which old readers do not know
+      if (standard_.IsOld()) RemoveEntry(attributes, key);
+    }
     QorObj const process = GetEntry(GetEntry(attributes, Names::Process), Names::Components);
     for (int32_t i = 0; i < CountItems(names); i++) {
       Atom const ink = GetName(GetItem(names, i));

@@ -1,8 +1,12 @@
+#include <algorithm>
+#include <set>
 #include <unordered_set>
 #include <utility>
 
 #include "engine/base/names.h"
+#include "engine/content/new_resources.h"
 #include "engine/content/resource_walk.h"
+#include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/standards/conforming.h"
@@ -36,9 +40,57 @@ bool HasContentWithoutResources(Document& document) {
   return hasSome;
 }
 
+// Takes each name that content uses and that its resources lack.
+template <class Procedure>
+void ForEachMissing(QorObj stream, QorObj resources, Procedure&& take) {
+  ContentSource source;
+  if (!Attempt([&] { source = ContentSource::OfStream(stream); })) return;
+  ForEachResourceName(source.text, [&](ResourceKind kind, std::string_view spelled) {
+    std::string const name = syntax::Lexer(spelled).Next().Bytes();
+    QorObj const category = GetEntry(resources, CategoryOf(kind));
+    if (!HasEntry(category, KeyIn(category, name))) take(kind, name);
+  });
+}
+
+// A form that has resources may use others that only its page has: some readers know no such name, others show them.
+void TakeFromPages(Document& document) {
+  Pages& pages = document.Part<Pages>();
+  QorDoc const store = document.Store().Handle();
+  std::set<std::pair<ResourceKind, std::string>> missing;
+  ResourceWalk search;
+  search.content = [&](QorObj stream, QorObj resources) {
+    ForEachMissing(stream, resources, [&](ResourceKind kind, std::string const& name) { missing.emplace(kind, name); });
+  };
+  search.Run(document, 0, pages.Count() - 1);
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    QorObj const around = pages.Attribute(pages.At(i), Names::Resources);
+    auto const find = [&](ResourceKind kind, std::string const& name) {
+      QorObj const category = GetEntry(around, CategoryOf(kind));
+      return GetEntry(category, KeyIn(category, name));
+    };
+    bool hasSome = std::any_of(missing.begin(), missing.end(),
+                               [&](auto const& one) { return !IsNull(find(one.first, one.second)); });
+    constexpr int kMostRounds = 10;  // what a form gets may be a form that lacks something
+    for (int round = 0; hasSome && round < kMostRounds; round++) {
+      hasSome = false;
+      search.content = [&](QorObj stream, QorObj resources) {
+        ForEachMissing(stream, resources, [&](ResourceKind kind, std::string const& name) {
+          QorObj const object = find(kind, name);
+          if (IsNull(object) || !IsDictionary(resources)) return;
+          QorObj const category = NeedDictionary(store, resources, CategoryOf(kind));
+          PutEntry(category, KeyIn(category, name), object);
+          hasSome = true;
+        });
+      };
+      search.Run(document, i, i);
+    }
+  }
+}
+
 }  // namespace
 
 void ConformResources(Document& document) {
+  TakeFromPages(document);
   if (!HasContentWithoutResources(document)) return;
   WithResources filter(document);
   filter.Rewrite(document.Part<Pages>().All());

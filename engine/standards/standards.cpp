@@ -22,10 +22,12 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     DocumentCopy copy(document);
     ConformResources(*copy);
     ConformStructure(*copy, standard, options);
+    if (standard.IsForArchives()) ConformStateNames(*copy);
     ConformAnnotations(*copy, standard);
     if (standard.IsOld()) RemoveTransparency(*copy, options);
     ConformValues(*copy, standard);
     ConformContent(*copy, standard);
+    ConformSavedStates(*copy);
     ConformStreams(*copy, standard);
     ConformProfiles(*copy, standard);
     ConformInks(*copy, standard);

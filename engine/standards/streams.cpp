@@ -136,6 +136,8 @@ void Repack(QorObj stream) {
 void ConformStream(QorObj stream, Standard standard) {
   if (HasEntry(stream, Names::F)) throw CannotComply{"It keeps data in other files"};
   RemoveEntries(stream, {"FFilter", "FDecodeParms"});  // of data in other files
+  // Those that held packed objects are none any more, and what names them means something else.
+  if (IsOneOf(GetName(GetEntry(stream, Names::Type)), {"ObjStm", "XRef"})) RemoveEntry(stream, Names::Type);
   NameFilters(stream);
   if (HasForeignFilter(stream) || IsDamaged(stream)) Repack(stream);
   Atom const kind = GetName(GetEntry(stream, Names::Subtype));

@@ -47,6 +47,7 @@ bool AreAllAllowed(QorObj first, Standard standard) {
 void ConformBookmarks(QorObj catalog, Standard standard) {
   std::unordered_set<uint64_t> seen;
   std::vector<QorObj> waiting{GetEntry(catalog, Names::Outlines)};
+  if (!IsGoodDictionary(waiting[0])) RemoveEntry(catalog, Names::Outlines);
   while (!waiting.empty()) {
     QorObj const item = waiting.back();
     waiting.pop_back();
@@ -85,12 +86,12 @@ void ConformAttachments(Document& document, Standard standard) {
   QorDoc const store = document.Store().Handle();
   std::vector<QorObj> found, empty;
   ForEachSaved(document, [&](QorObj dictionary) {
-    // So that the catalog can name the same one as an annotation does.
-    Atom const key = KeyIn(dictionary, "FS");
-    QorObj const attached = GetEntry(dictionary, key);
-    if (IsDictionary(attached) && !IsIndirect(attached)) {
-      PutEntry(dictionary, key, Copy(attached, store, Indirect::Yes));
-    }
+    // So that the catalog can name the same one as whatever describes it, such as an annotation or a name tree.
+    EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
+      bool const isWithin = IsDictionary(value) && !IsIndirect(value) && HasEntry(value, Names::EF);
+      if (isWithin) Put(dictionary, key, Copy(value, store, Indirect::Yes));
+      return true;
+    });
     Atom const related = KeyIn(dictionary, "AF");
     QorObj const files = GetEntry(dictionary, related);
     if (!IsArray(files)) return;
@@ -230,11 +231,10 @@ void RemovePrivateEntries(QorObj trailer) {
 }  // namespace
 
 void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure) {
-  bool const isStream = TypeOf(object) == ObjectType::Stream;
-  if (!isStream && !IsDictionary(object) && !IsArray(object)) return;
+  if (TypeOf(object) != ObjectType::Stream && !IsDictionary(object) && !IsArray(object)) return;
   procedure(object);
   // The parser has seen to it that they do not lie too deep in each other.
-  EnumerateEntries(isStream ? GetStreamDictionary(object) : object, [&](QorObj, QorObj value) {
+  EnumerateEntries(object, [&](QorObj, QorObj value) {
     if (!IsIndirect(value)) ForEachContainer(value, procedure);
     return true;
   });
@@ -249,14 +249,22 @@ size_t ForEachSaved(Document& document, std::function<void(QorObj)> const& proce
     if (!known.insert(next.value).second) continue;
     ForEachContainer(next, [&](QorObj container) {
       procedure(container);
-      bool const isStream = TypeOf(container) == ObjectType::Stream;
-      EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj, QorObj value) {
+      EnumerateEntries(container, [&](QorObj, QorObj value) {
         if (IsIndirect(value)) waiting.push_back(value);
         return true;
       });
     });
   }
   return known.size();
+}
+
+bool IsForbiddenAction(QorObj object, Standard standard) {
+  // One that only leads to a place does no harm. Tags tell their kind by the same key.
+  return IsDictionary(object) && !IsAllowed(object, standard) && !HasEntry(object, Names::P) &&
+         IsOneOf(GetName(GetEntry(object, Names::S)),
+                 {"JavaScript", "Launch", "URI", "SubmitForm", "GoToR", "GoToE", "Named", "Thread", "Sound", "Movie",
+                  "ResetForm", "ImportData", "Hide", "SetOCGState", "Rendition", "Trans", "GoTo3DView",
+                  "RichMediaExecute"});
 }
 
 void ConformAction(QorObj owner, Atom key, Standard standard) {
@@ -283,12 +291,12 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
 
   ConformAction(catalog, Names::OpenAction, standard);
   ConformBookmarks(catalog, standard);
-  for (char const* const key :
-       {"AA", "Requirements", "Perms", "NeedsRendering", "Extensions", "Legal", "DSS", "Version"}) {
+  for (char const* const key : {"AA", "Requirements", "Perms", "NeedsRendering", "Extensions", "Legal", "DSS",
+                                "Version", "DefaultGray", "DefaultRGB", "DefaultCMYK"}) {
     RemoveEntry(catalog, KeyIn(catalog, key));
   }
   QorObj const names = GetEntry(catalog, Names::Names);
-  for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions", "Templates"}) {
+  for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions", "Templates", "AP"}) {
     if (IsDictionary(names)) RemoveEntry(names, KeyIn(names, key));
   }
   // What print shops see and print is no choice of the document's.
@@ -319,10 +327,15 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
     }
     standard.IsForArchives() ? RemoveOddBoxes(page) : ConformBoxes(pages, page);
   }
-  ForEachResources(document, [](QorObj resources) {
+  ForEachResources(document, [&](QorObj resources) {
     QorObj const fonts = GetEntry(resources, Names::Font);
-    EnumerateEntries(IsDictionary(fonts) ? fonts : QorObj(), [](QorObj, QorObj font) {
-      if (IsDictionary(font)) PutEntry(font, Names::Type, NewName({}, Names::Font));
+    EnumerateEntries(IsDictionary(fonts) ? fonts : QorObj(), [&](QorObj name, QorObj font) {
+      if (!IsDictionary(font)) return true;
+      if (pages.IndexOf(font) >= 0) {  // which cannot say that it is both
+        font = Copy(font, document.Store().Handle(), Indirect::Yes);
+        PutEntry(fonts, GetName(name), font);
+      }
+      PutEntry(font, Names::Type, NewName({}, Names::Font));
       return true;
     });
   });

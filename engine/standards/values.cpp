@@ -29,10 +29,6 @@ bool HasOddSpelling(QorObj value) {
   return string.isHex && LacksDigit(string.Spelling());
 }
 
-void Put(QorObj container, QorObj key, QorObj value) {
-  IsArray(container) ? PutItem(container, GetInteger(key), value) : PutEntry(container, GetName(key), value);
-}
-
 // Of a dictionary or array.
 void RecodeValues(QorObj container) {
   EnumerateEntries(container, [&](QorObj key, QorObj value) {
@@ -78,8 +74,7 @@ std::string SpellNumber(double number, Standard standard, bool mayRound) {
 
 void ConformValues(Document& document, Standard standard) {
   ForEachSaved(document, [&](QorObj container) {
-    bool const isStream = TypeOf(container) == ObjectType::Stream;
-    EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj key, QorObj value) {
+    EnumerateEntries(container, [&](QorObj key, QorObj value) {
       if (IsIndirect(value)) return true;
       if (HasOddSpelling(value)) Put(container, key, NewString({}, GetString(value)));
       if (TypeOf(value) != ObjectType::Real) return true;
@@ -94,7 +89,7 @@ void ConformValues(Document& document, Standard standard) {
       Atom const family = GetName(GetItem(container, 0));
       if (family == Names::Separation) RecodeValues(container);
       if (family == Names::DeviceN) RecodeValues(GetItem(container, 1));
-    } else if (!isStream) {
+    } else if (IsDictionary(container)) {
       Atom const kind = GetName(GetEntry(container, Names::S));  // in the structure
       if (AsUtf8(kind) != kind) PutEntry(container, Names::S, NewName({}, AsUtf8(kind)));
       RecodeKeys(GetEntry(container, KeyIn(container, "Colorants")));

@@ -4,6 +4,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/document/pages.h"
 #include "engine/fonts/font.h"
+#include "engine/fonts/type1_subset.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
 #include "engine/standards/font_faults.h"
@@ -59,6 +60,13 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
       {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Square"},
       {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/GTS_PDFX", "/Annots["},
       {"/Subtype/Link", "/AcroForm<</Fields[]/XFA(x)>>", kArchive, "/AcroForm", "/XFA"},
+      // On a page that only a destination leads to.
+      {"/Subtype/Link",
+       "/Dests<</x[<</Type/Page/Annots[<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(a:b)>>>>]>>/Fit]>>",
+       {Standard::X4},
+       "/Fit",
+       "(a:b)"},
+      {"/Subtype/Link", "/Names<</AP<</Names[(x)6 0 R]>>>>", kArchive, "/Link", "(x)"},  // which no page shows
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.annotation + std::string(test.catalog));
@@ -133,13 +141,14 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
                     inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]",
                     layer = "/OCProperties<</OCGs[]/D<<";
-  std::string manyTexts;
+  std::string manyTexts, saves, restores, long_(200, 'x');
+  for (int i = 0; i < 40; i++) saves += "q ", restores += " Q";
   for (int i = 0; i < 5000; i++) manyTexts += "() 0 ";
   struct {
     std::string content, catalog;
     Standard standard;
     char const *has, *lacks;
-    char const* annotation = "";
+    std::string annotation = "";
   } const cases[] = {
       {"BX 1 unheard EX 5 w", "", kArchive, "5 w", "unheard"},
       {"99999999999 w", "", kArchive, "99999999999.0 w", "99999999999 w"},
@@ -153,6 +162,10 @@ TEST(Standards, MendWhatMeansTheSame) {
       {".01 0 0 .01 0 0 cm 1 0 0 1 40000.5 0 cm", "", {Standard::A1}, "40001 0 cm", "40000.5"},
       {"", "/PieceInfo[40000.5 -99999999999999999999]", {Standard::A1}, "[40001 -2147483647]", "40000.5"},
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
+      {"0 0 m 1 w 1.2.3 4 l S", "", kArchive, "0 0 m", "1.2.3"},
+      {"q%x\nQ", "", kArchive, "q %x", "q%x"},
+      {saves + "0 0 5 5 re f", "", kArchive, "0 0 5 5 re", "q q"},
+      {saves + "0 0 5 5 re f" + restores, "", kArchive, "0 0 5 5 re", "q q"},
       {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
       {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI /W"},
       {"BI /W 1 /H 1 /BPC 8 /CS /G /Foo 99999999999 ID a EI", "", kArchive, "/Image", "99999999999"},
@@ -166,13 +179,26 @@ TEST(Standards, MendWhatMeansTheSame) {
        "/Odd"},
       {"", "/PieceInfo[/ICCBased 7 0 R]", kArchive, "/N 3", "odd"},
       {"", "/PieceInfo[/CalCMYK<</WhitePoint[1 1 1]>>]", kArchive, "[/DeviceCMYK]", "/CalCMYK"},
+      {"", "/PieceInfo[[/Separation/All/DeviceCMYK" + tint + "[/Separation/All/DeviceGray 7 0 R]]", kArchive, "/All",
+       "/DeviceGray"},
+      {"",
+       "/PieceInfo[/DeviceN[/Spot]/DeviceCMYK" + tint.substr(0, tint.size() - 1) +
+           "<</Process<</ColorSpace[/CalGray<<>>]>>>>]",
+       {Standard::X1a},
+       "/Colorants",
+       "/CalGray"},
+      {"", "/DefaultRGB[/CalRGB<<>>]", {Standard::X1a}, "/GTS_PDFX", "/CalRGB"},
+      {"1 0 0 rg", "/PieceInfo[/Separation/Spot/DeviceCMYK" + tint, kArchive, "/ICCBased", "/Spot/DeviceCMYK"},
       {"BT /F 9 Tf [" + manyTexts + "] TJ ET", "", {Standard::A1}, "] TJ [", "nothing"},
       {"", layer + "/Name(A)>>/Configs[<</Name<FEFF0041>>>]>>", kArchive, "(Layers 1)", "nothing"},
       {"", "/ViewerPreferences<</ViewArea/TrimBox>>", {Standard::X4}, "/GTS_PDFX", "/ViewArea"},
       // Its color is one of screens for old readers, whatever the page is printed in.
       {"1 0 0 0 k 0 0 9 9 re f", "", {Standard::A1}, "/N 4", "/C[", "/Subtype/Square/C[1 0 0 0]/AP<</N 6 0 R>>"},
       {"", "", kArchive, "/Off", "/N<<>>", "/Subtype/Widget/FT/Btn/AP<</N<<>>>>"},
-      // The catalog lists the very file that the annotation has.
+      {"", "/AcroForm<</Fields[5 0 R]>>", kArchive, "/Opt[(xxx", "/xxx",
+       "/Subtype/Widget/T(a)/FT/Btn/V/" + long_ + "/AS/" + long_ + "/AP<</N<</Off 6 0 R/" + long_ + " 6 0 R>>>>"},
+      // The catalog lists the very file that the annotation or the tree has.
+      {"", "/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 7 0 R>>>>]>>>>", {Standard::A3}, "/AF[", "(a)<<"},
       {"", "", {Standard::A3}, "/AF[", "/FS<<", "/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>/AP<</N 6 0 R>>"},
       {"", "", {Standard::A3}, "/Form", "/FileAttachment", "/Subtype/FileAttachment/FS(a)/AP<</N 6 0 R>>"},
   };
@@ -194,6 +220,14 @@ TEST(Standards, MendWhatMeansTheSame) {
   for (Standard const standard : {kArchive, Standard{Standard::X4}}) {
     EXPECT_NE(Converted(bare, standard).find("/Subtype/Form"), std::string::npos);
   }
+  std::string const objects = "<</Type/ObjStm/Length 3>>stream\nodd\nendstream";
+  EXPECT_EQ(Converted(PdfWith("", "/PieceInfo 7 0 R", "", objects), {Standard::X1a}).find("/ObjStm"),
+            std::string::npos);
+  std::string const
+      form = "<</Subtype/Form/BBox[0 0 9 9]/Resources<</ProcSet[/PDF]>>/Length 8>>stream\n/Half gs\nendstream",
+      page = PdfWith("/Subtype/Square/AP<</N 7 0 R>>", "", "", form);
+  EXPECT_NE(Converted(page, kArchive).find("/ProcSet[/PDF]/ExtGState<</Half"),
+            std::string::npos);  // which only the page has
   std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
             std::string::npos);
@@ -270,6 +304,8 @@ TEST(Standards, LookIntoFonts) {
                                          Stream(program.substr(0, test.size)), Stream(test.set)}));
     EXPECT_EQ(test.fault, FaultOf(document.Object(2), {test.code}, {test.standard}));
   }
+  EXPECT_TRUE(HasEncryptedGlyphs("currentfile eexec\n\xD9\xD6\x6F\x63"));
+  EXPECT_FALSE(HasEncryptedGlyphs("currentfile eexec\nD9D66F63"));
 }
 
 // Wherever they are written.
@@ -281,12 +317,15 @@ TEST(Standards, EmbedTheFontsThatGlyphsAreMadeOf) {
   for (bool const isOfFont : {true, false}) {
     std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</Q" +
                              font + (isOfFont ? resources : "") + ">>>>>>>>";
-    std::string const text = Converted(
-        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", page,
-                 Stream("BT /Q 9 Tf (a) Tj ET"), Stream("0 0 d0 BT /F 9 Tf (a) Tj ET", isOfFont ? "" : resources)}),
-        {Standard::A2});
-    EXPECT_NE(text.find("+Times-Roman"), text.npos) << isOfFont;
-    EXPECT_EQ(text.find("/BaseFont/Times-Roman"), text.npos) << isOfFont;
+    // Whose colors mean nothing.
+    std::string const glyph = Stream("0 0 0 0 9 9 d1 1 0 0 rg BT /F 9 Tf (a) Tj ET", isOfFont ? "" : resources),
+                      pdf = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", page,
+                                     Stream("BT /Q 9 Tf (a) Tj ET"), glyph});
+    for (Standard const standard : {Standard{Standard::A2}, Standard{Standard::X1a}}) {
+      std::string const text = Converted(pdf, standard);
+      EXPECT_NE(text.find("+Times-Roman"), text.npos) << isOfFont;
+      EXPECT_EQ(text.find("/BaseFont/Times-Roman"), text.npos) << isOfFont;
+    }
   }
 }
 

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "engine/base/names.h"
@@ -15,8 +16,16 @@ namespace {
 using syntax::Token;
 using syntax::TokenKind;
 
+// Which does nothing then.
+bool LacksOperands(Operator const& op) {
+  auto const isNumber = [](Token const& operand) { return operand.kind == TokenKind::Number; };
+  bool const mayLackName = op.info.resource == ResourceKind::Pattern || op.info.resource == ResourceKind::Properties;
+  return std::count_if(op.operands.begin(), op.operands.end(), isNumber) < op.info.numbers ||
+         (op.info.resource && !mayLackName && !op.info.ResourceAmong(op.operands));
+}
+
 bool IsForeign(Operator const& op) {
-  return !op.info.IsKnown() ||
+  return !op.info.IsKnown() || LacksOperands(op) ||
          (op.name == "ri" && (op.operands.empty() || !IsRenderIntent(MakeAtom(op.operands.back().Bytes()))));
 }
 

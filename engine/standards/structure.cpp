@@ -315,6 +315,11 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
     PutEntry(page, Names::Type, NewName({}, Names::Page));
     RemoveEntry(page, Names::AA);
     for (char const* const key : {"PresSteps", "Thumb"}) RemoveEntry(page, KeyIn(page, key));
+    QorObj const contents = GetEntry(page, Names::Contents);
+    for (int32_t i = CountItems(contents); i-- > 0;) {
+      if (TypeOf(GetItem(contents, i)) != ObjectType::Stream)
+        RemoveItem(contents, i);  // over which not all readers pass
+    }
     if (!ReadBox(pages.Attribute(page, Names::MediaBox))) {  // which viewers show all the same
       PutEntry(page, Names::MediaBox, NewBox({}, VisibleBox(document, page)));
     }

@@ -73,6 +73,7 @@ std::string SpellNumber(double number, Standard standard, bool mayRound) {
 }
 
 void ConformValues(Document& document, Standard standard) {
+  RecodeKeys(document.Store().InfoDictionary());
   ForEachSaved(document, [&](QorObj container) {
     EnumerateEntries(container, [&](QorObj key, QorObj value) {
       if (IsIndirect(value)) return true;

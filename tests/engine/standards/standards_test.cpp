@@ -163,6 +163,7 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"", "/PieceInfo[40000.5 -99999999999999999999]", {Standard::A1}, "[40001 -2147483647]", "40000.5"},
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
       {"0 0 m 1 w 1.2.3 4 l S", "", kArchive, "0 0 m", "1.2.3"},
+      {"BT Tf 5 w ET", "", kArchive, "5 w", "Tf"},
       {"q%x\nQ", "", kArchive, "q %x", "q%x"},
       {saves + "0 0 5 5 re f", "", kArchive, "0 0 5 5 re", "q q"},
       {saves + "0 0 5 5 re f" + restores, "", kArchive, "0 0 5 5 re", "q q"},
@@ -220,6 +221,10 @@ TEST(Standards, MendWhatMeansTheSame) {
   for (Standard const standard : {kArchive, Standard{Standard::X4}}) {
     EXPECT_NE(Converted(bare, standard).find("/Subtype/Form"), std::string::npos);
   }
+  std::string odd = PdfWith("");
+  odd.replace(odd.find("/Contents"), 29, "/Contents[4 0 R 5 0 R]       ");
+  std::string const mended = Converted(odd, kArchive);
+  EXPECT_LT(mended.find(']', mended.find("/Contents[")), mended.find(' ', mended.find("/Contents[")));
   std::string const objects = "<</Type/ObjStm/Length 3>>stream\nodd\nendstream";
   EXPECT_EQ(Converted(PdfWith("", "/PieceInfo 7 0 R", "", objects), {Standard::X1a}).find("/ObjStm"),
             std::string::npos);

@@ -450,6 +450,15 @@ QorObj ImageElement::Dictionary() {
 
 QorObj ImageElement::Membership() const { return GetEntry(stream, Names::OC); }
 
+// Some files name the color space of a picture as inline images do.
+void ImageElement::BringResources(QorObj home) const {
+  Element::BringResources(home);
+  if (!stream || !named || !IsElsewhere(origin.Resources(), home)) return;
+  Atom const name = GetName(GetEntry(stream, Names::ColorSpace));
+  QorObj const own = GetEntry(GetEntry(named, Names::ColorSpace), name);
+  if (!IsNull(own)) PutEntry(stream, Names::ColorSpace, own);
+}
+
 void ImageElement::SetStream(QorObj newStream) {
   stream = newStream;
   entries.clear();

@@ -217,12 +217,13 @@ class ImageElement : public Element {
   QorObj Resources() const { return IsNull(resources) ? named.Get() : resources.Get(); }
   QorObj Membership() const override;
   void SetStream(QorObj newStream);
+  void BringResources(QorObj home) const override;
 
   LastingObject stream;             // null for an inline image
   std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded
   HeldObject inlineDictionary;      // made of these when somebody first asks for it
   HeldObject resources;             // where its color spaces by name are
-  LastingObject named;              // the same with no more than an inline image names; null: nothing
+  LastingObject named;              // the same with no more than the image names; null: nothing
   Ref<ColorSpace> space;            // that a caller has borrowed
 };
 

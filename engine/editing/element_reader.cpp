@@ -9,7 +9,7 @@
 
 namespace {
 
-// Resources with the color space that an inline image names; null when it names none of them.
+// Resources with the color space that an image names; null when it names none of them.
 QorObj SpaceNamedBy(QorObj dictionary, QorObj resources) {
   Atom const name =
       GetName(GetEntry(dictionary, HasEntry(dictionary, Names::ColorSpace) ? Names::ColorSpace : Names::CS));
@@ -79,8 +79,8 @@ class ElementReader : public Sink {
     if (image.inlineImage) {
       element->entries = image.inlineImage->entries;
       element->inlineData = image.inlineImage->data;
-      element->named = SpaceNamedBy(image.inlineImage->dictionary, image.resources);
     }
+    element->named = SpaceNamedBy(image.inlineImage ? image.inlineImage->dictionary : image.stream, image.resources);
     Add(element, image.given, image.range);
   }
 

@@ -464,11 +464,12 @@ TEST(Elements, KeepTheMeaningOfDeviceColors) {
   TestDocument const document(MakePdf({
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
-      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</DefaultGray[/CalGray<</WhitePoint[1 1 1]>>]>>"
-      "/Shading<</A 5 0 R>>/XObject<</I 6 0 R>>/Pattern<</P<</PatternType 2/Shading 5 0 R>>>>>>>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</DefaultGray[/CalGray<</WhitePoint[1 1 1]>>]"
+      "/N[/Indexed/DeviceGray 0<80>]>>/Shading<</A 5 0 R>>/XObject<</I 6 0 R>>/Pattern<</P<</PatternType 2/Shading 5 0 "
+      "R>>>>>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
-      "<</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/Indexed/DeviceGray 0<80>]/Length 1>>stream\n"
+      "<</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/N/Length 1>>stream\n"
       "0\nendstream",
   }));
   ThrowErrors const throws;

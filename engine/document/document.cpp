@@ -244,7 +244,7 @@ void Document::AskParts(Step step) {
 }
 
 void Document::Settle(Purpose purpose, SaveFlags flags) {
-  if (purpose != Purpose::Reading) CheckFileOnDisk();
+  if (purpose != Purpose::Reading && source_.place.DiskPath()) CheckFile();  // streams of callers may have closed
   AskParts([](DocumentPart& part) { part.Settle(Purpose::Reading, SaveFlags::None); });
   if (purpose == Purpose::Reading) return;
   AskParts([=](DocumentPart& part) { part.Settle(purpose, flags); });
@@ -410,7 +410,10 @@ void Document::CheckFile() const {
 }
 
 void Document::CheckFileOnDisk() const {
-  if (source_.place.DiskPath()) CheckFile();
+  if (!source_.place.DiskPath() || source_.isCopied || source_.file->StillHolds(source_.stamp)) return;
+  FileStamp touched = source_.stamp;
+  touched.modified = source_.file->Stamp().modified;
+  if (!source_.file->StillHolds(touched)) Fail(EngineError::FileChanged);
 }
 
 void Document::CheckPlace(File const& file) const {

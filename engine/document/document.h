@@ -172,8 +172,8 @@ class Document {
   void RenewStamp();
 
   // All of these raise FileChanged. The first two when somebody has written over the file: nobody knows then what the
-  // objects are that were not read yet. The second leaves streams of callers alone, which may have closed. The third
-  // when there is another file in its place, or anything has changed in it.
+  // objects are that were not read yet. The second, for reading, takes a new time alone for no change, and does not ask
+  // streams of callers, which may have closed. The third when another file is in its place, or anything has changed.
   void CheckFile() const;
   void CheckFileOnDisk() const;
   void CheckPlace(File const& file) const;

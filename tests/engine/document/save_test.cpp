@@ -186,7 +186,8 @@ TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
       EXPECT_FAILS(FileChanged, Save(document, {flags | SaveFlags::Copy, copy}));
       EXPECT_FAILS(FileChanged, DocumentCopy(Document::Of(document.doc)));
       Document& written = Document::Of(document.doc);
-      EXPECT_FAILS(FileChanged, FindWords(written, written.Part<Pages>().At(0), {}));
+      EXPECT_EQ(content == alike ? EngineError::None : EngineError::FileChanged,  // it may only have a new time
+                StatusOf([&] { FindWords(written, written.Part<Pages>().At(0), {}); }));
       TestDocument const other(RARuziv::CreateDocument());
       ThrowErrors const errors;
       EXPECT_FAILS(FileChanged, RARuziv::InsertPages(other, -1, document, 0, 1, InsertFlags::None, nullptr, nullptr,

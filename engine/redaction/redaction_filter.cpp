@@ -87,8 +87,15 @@ void RedactionFilter::EndContent() {
   hasLost_ = contents_.back().hasLost;
   hasRest_ = contents_.back().hasRest;
   Replace(contents_.back().setups.End());
-  for (auto const& [range, dashes] : contents_.back().dashes) {
-    if (DashUse const& use = dashes_[dashes]; use.isCut && !use.isLeft) Replace(range, "[] 0 d");
+  for (auto const& [range, dashes, state] : contents_.back().dashes) {
+    if (DashUse const& use = dashes_[dashes]; !use.isCut || use.isLeft) continue;
+    std::string text = "[] 0 d";
+    if (state) {
+      QorObj const rest = Copy(state, document_.Store().Handle(), Indirect::Yes);
+      RemoveEntry(rest, Names::D);
+      text = NameOf(ResourceKind::ExtGState, rest) + " gs\n" + text;
+    }
+    Replace(range, std::move(text));
   }
   if (contents_.size() == 1) AddOverlay();
   if (hasLost_) {
@@ -469,9 +476,15 @@ void RedactionFilter::TakeOperator(Operator const& op) {
     content.path.clipBefore = op.state.clip;
   }
   if (op.info.Does(Info::kClips)) content.path.clips = true;
-  if (op.name == "d" && op.state.line.dashes) {
+  QorObj state;
+  if (op.info.resource == ResourceKind::ExtGState) {
+    syntax::Token const* const name = op.info.ResourceAmong(op.operands);
+    if (name) state = op.resources.Find(ResourceKind::ExtGState, name->text);
+  }
+  if ((op.name == "d" || HasEntry(state, Names::D)) && op.state.line.dashes) {
     NoteLines(op.state, false, false);  // so that no other ones get their place in memory
-    content.dashes.emplace_back(op.range, op.state.line.dashes.get());
+    if (state) state = RewriteResource(ResourceKind::ExtGState, state, op.state);
+    content.dashes.push_back({op.range, op.state.line.dashes.get(), state});
   }
   if (op.info.Does(Info::kSaves)) content.saves++;
   if (op.info.Does(Info::kRestores) && content.saves-- == 0) {

@@ -48,6 +48,11 @@ class RedactionFilter : public OperatorFilter {
 
  private:
   using Dashes = std::vector<double>;
+  struct DashSetting {  // an operator that sets some
+    Range range;
+    Dashes const* dashes;
+    QorObj state;  // that has them, with others; null: the operator has
+  };
   struct Mark {
     Range range;
     Atom tag;
@@ -68,7 +73,7 @@ class RedactionFilter : public OperatorFilter {
     bool hasLost = false, hasRest = false;
     PathUnderWay path = {};
     SetupGap setups = {};
-    std::vector<std::pair<Range, Dashes const*>> dashes = {};  // that its operators set
+    std::vector<DashSetting> dashes = {};
 
     // The text object.
     bool hasClippingText = false, hasLostClippingText = false;

@@ -251,6 +251,8 @@ TEST(Redaction, ShortensLines) {
       {"10 10 70 70 re f", "q 0 0 m 90 0 l 90 90 l 0 90 l h 20 20 m 50 20 l 50 40 l 20 40 l h W* n 10 10 70 70 re f Q"},
       // Half a bar code, and dashes that another line shows.
       {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q 0 g 10 40 m 10 20 l 13 20 l 13 40 l h f Q"},
+      {"/B gs 20 w 10 30 m 40 30 l S", "/GS1 gs [] 0 d 20 w q 0 g 10 40 m 10 20 l 13 20 l 13 40 l h f Q",
+       "/Resources<</ExtGState<</B<</D[[3 9 1]0]/CA 1>>>>>>"},
       {"[3 9] 0 d 22 30 m 40 30 l S 22 70 m 40 70 l S", "[3 9] 0 d 22 70 m 40 70 l S"},
   };
   for (auto const& test : kCases) {

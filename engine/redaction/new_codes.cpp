@@ -86,6 +86,10 @@ std::optional<std::vector<NewCode>> NumberedAnew(Font const& font, std::vector<F
   return numbered;
 }
 
+bool IsString(syntax::Token const& operand) {
+  return operand.kind == syntax::TokenKind::HexString || operand.kind == syntax::TokenKind::LiteralString;
+}
+
 // All content with the new codes, beside the old one.
 class Recoding : public Sink {
  public:
@@ -171,6 +175,11 @@ class Recoding : public Sink {
   }
 
   void TakeOperator(Operator const& op) override {
+    if (!op.info.IsKnown() && op.state.text.font) {
+      // Other readers may take damaged content for text that this one does not see.
+      bool const hasText = std::any_of(op.operands.begin(), op.operands.end(), IsString);
+      if (hasText) unclear_.insert(op.state.text.font->Dictionary().value);
+    }
     if (!op.info.Does(OperatorInfo::kShowsText)) return;
     if (!op.state.text.font) {
       if (!isPage_) heirs_.insert(source_->owner.value);
@@ -183,8 +192,8 @@ class Recoding : public Sink {
     bool const isUnsure = !HasEntry(source_->owner, Names::Resources) || glyphs_.count(source_->owner.value);
     if (!isPage_ && isUnsure) unclear_.insert(font);
     for (syntax::Token const& operand : op.operands) {
+      if (!IsString(operand)) continue;
       bool const isHex = operand.kind == syntax::TokenKind::HexString;
-      if (!isHex && operand.kind != syntax::TokenKind::LiteralString) continue;
       std::string const old = operand.Bytes();
       std::optional<std::string> const now = Recode(found->second, old);
       if (!now) unclear_.insert(font);

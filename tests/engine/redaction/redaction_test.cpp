@@ -962,6 +962,19 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
   }
 }
 
+// Where content is damaged, they may show what is no text here.
+TEST(Redaction, LeavesTextReadableToOtherReaders) {
+  TestDocument const document(Numbered(Numbering::Simple, FontPlace::OfItsOwn));
+  ThrowErrors const throws;
+  Document& opened = Document::Of(document);
+  QorDoc const store = opened.Store().Handle();
+  QorObj const first = opened.Part<Pages>().At(0), second = opened.Part<Pages>().At(1);
+  PutEntry(second, Names::Resources, Copy(GetEntry(first, Names::Resources), store, Indirect::Yes));
+  PutEntry(second, Names::Contents, NewFlateStream(store, "BT /K 6 Tf [<0203> lects <04>] TJ ET"));
+  RARuziv::ApplyRedactions(document, nullptr);
+  EXPECT_FALSE(IsAlphabetical(document));  // the codes are the old ones
+}
+
 // Widths and names tell, too, and no other font takes the place of one that cannot be read.
 TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
   constexpr char kWidths[] = "[722 0 667 0 0 0 0 0 0 0 0 0 0 0 0 722 667 611]";

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <exception>
 #include <new>
 #include <stdexcept>
 
@@ -81,6 +82,9 @@ ThreadPart* AddPart(int number, std::unique_ptr<ThreadPart> part) {
 void StartThread(StartOptions options) {
   static bool const isWarm = (TouchHeapAhead(), true);
   static_cast<void>(isWarm);
+  // A thread's first exception takes memory, without which the system would end the process.
+  int const volatile exceptions = std::uncaught_exceptions();
+  static_cast<void>(exceptions);
   EndThread();
   if (!state) {
     auto made = std::make_unique<ThreadState>();

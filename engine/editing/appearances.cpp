@@ -61,9 +61,11 @@ Matrix Upright(QorObj annotation, int rotation) {
 
 QorObj ShownLook(Document& document, QorObj annotation) {
   QorObj const look = GetEntry(GetEntry(annotation, Names::AP), Names::N);
-  auto const isNoForm = [](QorObj, QorObj form) { return TypeOf(form) != ObjectType::Stream; };
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget) return look;
+  // Without a box, nobody can tell where it goes.
+  auto const isForm = [](QorObj form) { return TypeOf(form) == ObjectType::Stream && HasEntry(form, Names::BBox); };
   bool const isGiven =
-      TypeOf(look) == ObjectType::Stream || (IsDictionary(look) && !EnumerateEntries(look, isNoForm));  // of states
+      isForm(look) || (IsDictionary(look) && !EnumerateEntries(look, [&](QorObj, QorObj one) { return !isForm(one); }));
   bool const isSeen = isGiven && !document.Part<FilledFields>().HasOldLook(annotation);
   return isSeen ? look : MakeFieldLook(document, annotation);
 }

@@ -20,36 +20,81 @@ FeatureLevels const kFreeText{
 
 constexpr char16_t kOtherFont[] = u"Helvetica";  // where the machine lacks the one that a file names
 
-// The first text that has letters, also within marked content, as forms have it.
-std::unique_ptr<CTextRun> FindRun(CContent const& content, int level = 0) {
+struct FoundText {
+  std::unique_ptr<CTextRun> run;
+  CMatrix place;  // of the form that it lies in, if that is another one
+};
+
+// The first text that has letters, also within marked content and other forms, as looks have it.
+FoundText FindText(CContent const& content, int level = 0) {
   constexpr int kMostLevels = 10;
-  for (int32_t i = 0; i < content.GetNumElements(); i++) {
+  FoundText found;
+  for (int32_t i = 0; i < content.GetNumElements() && !found.run && level < kMostLevels; i++) {
     std::unique_ptr<CElement> element = content.GetElement(i);
-    std::unique_ptr<CTextRun> run;
-    if (auto const* const container = dynamic_cast<CContainer const*>(element.get());
-        container && level < kMostLevels) {
-      run = FindRun(*container->GetContent(), level + 1);
+    if (auto const* const container = dynamic_cast<CContainer const*>(element.get())) {
+      found = FindText(*container->GetContent(), level + 1);
+    } else if (auto const* const form = dynamic_cast<CForm const*>(element.get())) {
+      found = FindText(*form->GetContent(), level + 1);
+      found.place = CMatrix::Multiply(found.place, form->GetMatrix());
     } else if (auto const text = As<CText>(std::move(element)); text && text->GetNumberOfRuns()) {
-      run = std::make_unique<CTextRun>(text->GetRun(0));
+      found.run = std::make_unique<CTextRun>(text->GetRun(0));
     }
-    if (run) return run;
   }
-  return nullptr;
+  return found;
 }
 
-// As it is seen on the page: the matrices count, and how the form is fitted into the annotation.
-double SizeOf(CTextRun const& run, CForm const& form, CRect const& rect) {
-  std::vector<CPoint> const corners = ReadPoints(Qor::GetByKey(form.GetStream().GetQorObj(), "BBox"));
-  if (corners.size() < 2) return run.GetTextState().GetFontSize();
+// From the foot of its letters as far up as its size, as it is seen on the page: the matrices count, and how the form
+// is fitted into the annotation.
+CPoint HeightOf(FoundText const& text, CForm const& form, CRect const& rect) {
   CMatrix const matrix = form.GetMatrix();
+  CPoint const up = CPoint(0, text.run->GetTextState().GetFontSize())
+                        .DistanceTransform(text.run->GetMatrix())
+                        .DistanceTransform(text.place)
+                        .DistanceTransform(matrix);
+  std::vector<CPoint> const corners = ReadPoints(Qor::GetByKey(form.GetStream().GetQorObj(), "BBox"));
+  if (corners.size() < 2) return up;
   CRect const box = CRect(corners[0].H, corners[0].V, corners[1].H, corners[1].V).Transform(matrix);
   auto const scale = [](double wanted, double size) {
     constexpr double kRounded = 0.05;  // as the numbers of files are
     return size > 0 && wanted > 0 && std::abs(wanted - size) > kRounded ? wanted / size : 1;
   };
-  CPoint const up =
-      CPoint(0, run.GetTextState().GetFontSize()).DistanceTransform(run.GetMatrix()).DistanceTransform(matrix);
-  return std::hypot(up.H * scale(rect.GetWidth(), box.GetWidth()), up.V * scale(rect.GetHeight(), box.GetHeight()));
+  return {up.H * scale(rect.GetWidth(), box.GetWidth()), up.V * scale(rect.GetHeight(), box.GetHeight())};
+}
+
+// Some programs say that they fill the box with the color of the text, but do not.
+bool HidesText(CColor const& background, CColor const& text) {
+  constexpr double kSame = 0.02;
+  auto const partsOf = [](CColor const& color) {
+    std::vector<double> const parts = color.GetValue();
+    return parts.size() == 1 ? std::vector<double>(3, parts[0]) : parts;
+  };
+  std::vector<double> const one = partsOf(background), other = partsOf(text);
+  return std::equal(one.begin(), one.end(), other.begin(), other.end(),
+                    [](double a, double b) { return std::abs(a - b) < kSame; });
+}
+
+// What is typed right onto the page has no border unless it says so.
+bool LacksBorder(QorObj annotation) {
+  QorObj const intent = Qor::GetByKey(annotation, "IT");
+  if (Qor::TypeOf(intent) != ObjectType::Name || Qor::HasKey(annotation, "BS") || Qor::HasKey(annotation, "Border")) {
+    return false;
+  }
+  Atom const name = Qor::GetNameAtom(intent);
+  return name == Core::MakeAtom("FreeTextTypewriter") || name == Core::MakeAtom("FreeTextTypeWriter");
+}
+
+// From a box at the origin, as text sees it that is turned so often to the left, to the box on the page.
+CMatrix Turned(int quarterTurns, CRect const& box) {
+  switch (quarterTurns) {
+    case 1:
+      return {0, 1, -1, 0, box.URx, box.LLy};
+    case 2:
+      return {-1, 0, 0, -1, box.URx, box.URy};
+    case 3:
+      return {0, -1, 1, 0, box.LLx, box.URy};
+    default:
+      return {1, 0, 0, 1, box.LLx, box.LLy};
+  }
 }
 
 // The rectangle without what the annotation keeps free around its text, such as for the line of a callout.
@@ -103,8 +148,14 @@ CFreeTextAnnotation::TextLook& CFreeTextAnnotation::Look() const {
 CFreeTextAnnotation::TextLook CFreeTextAnnotation::ReadLook() const {
   TextLook look;
   if (std::unique_ptr<CForm> const form = GetNormalAppearance()) {
-    if (auto const run = FindRun(*form->GetContent())) {
-      return {run->GetFont().GetName(), SizeOf(*run, *form, GetRect()), run->GetGraphicState()->GetFillColor()};
+    if (FoundText const text = FindText(*form->GetContent()); text.run) {
+      constexpr double kQuarterTurn = 1.5707963267949;
+      CPoint const height = HeightOf(text, *form, GetRect());
+      look.face = text.run->GetFont().GetName();
+      look.size = std::hypot(height.H, height.V);
+      look.color = text.run->GetGraphicState()->GetFillColor();
+      look.quarterTurns = static_cast<int>(std::lround(std::atan2(-height.H, height.V) / kQuarterTurn)) & 3;
+      return look;
     }
   }
   CoreDefaultAppearanceRecord record;
@@ -142,17 +193,19 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   std::optional<Appearance> appearance = Appearance::Of(*this);
   if (!appearance) return nullptr;
   CRect const box = TextBoxOf(*this);
+  if (LacksBorder(Dictionary())) appearance->State().SetWidth(0);
   double const line = appearance->LineWidth();
   appearance->State().SetStrokeColor(CColor(0, 0, 0));
   AddCallout(*this, *appearance);
   CPath background;
   background.AddRect({box.LLx + line, box.LLy + line}, box.GetWidth() - 2 * line, box.GetHeight() - 2 * line);
-  appearance->Add(background, PaintOp::Fill);
+  TextLook const& look = Look();
+  std::unique_ptr<CColor> const color = FindInteriorColor();
+  if (!color || !HidesText(*color, look.color)) appearance->Add(background, PaintOp::Fill);
   appearance->AddBorder(box, PaintOp::Stroke);
 
   WString const contents = GetContents();
   if (contents.empty()) return appearance->MakeForm();
-  TextLook const& look = Look();
   if (look.face.empty()) throw BadInput("A font name must be specified");
   CGraphicState colors;
   colors.SetFillColor(look.color);
@@ -160,10 +213,12 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   CoreGraphicStateRecord const state = colors.GetPDEGraphicState();
 
   double const inset = appearance->HasLine() ? line + 0.5 : 0;
+  double width = std::max(box.GetWidth() - 2 * inset, 0.0), height = std::max(box.GetHeight() - 2 * inset, 0.0);
+  if (look.quarterTurns % 2) std::swap(width, height);
   CoreTextBoxRecord place;
-  place.left = box.LLx + inset;
-  place.top = box.URy - inset;
-  place.width = std::max(box.GetWidth() - 2 * inset, 0.0);
+  place.left = 0;
+  place.top = height;
+  place.width = width + 0.1;  // boxes that are made for their text are as wide as that, but for rounding
   place.fontSize = look.size;
   place.align = GetQuadding();
   place.state = &state;
@@ -175,7 +230,10 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   if (!text.Get()) {
     throw Coded<BadInput>(EngineError::FontMissing, "The specified font could not be found.", look.face);
   }
-  appearance->Add(CText(std::move(text)));
+  CText drawn(std::move(text));
+  CRect const inner(box.LLx + inset, box.LLy + inset, box.URx - inset, box.URy - inset);
+  drawn.SetMatrix(CMatrix::Multiply(drawn.GetMatrix(), Turned(look.quarterTurns, inner)));
+  appearance->Add(drawn);
   // There, all of them share a font.
   return appearance->MakeForm(FindDocument(RARuziv::GetPageDocument(GetPage().GetCorePage())).get());
 }

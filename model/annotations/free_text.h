@@ -41,6 +41,7 @@ class CFreeTextAnnotation : public BorderedAnnotation {
     double size = 12;
     CColor color{0, 0, 0};
     bool isFaceWanted = false;  // a caller has set it
+    int quarterTurns = 0;       // to the left
   };
   class Implementation;
   TextLook& Look() const;

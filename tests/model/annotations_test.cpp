@@ -268,22 +268,30 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
   EXPECT_TRUE(page.GetAnnotation(0)->GenerateAppearance());
 }
 
-TEST_F(Annotations, FreeTextHasTheSizeThatIsSeen) {
+TEST_F(Annotations, FreeTextHasTheSizeAndDirectionThatAreSeen) {
   struct {
     char const *form, *text;
+    double upwards;  // how far it runs so
   } const kLooks[] = {
-      {"/BBox[0 0 80 40]", "/F 12 Tf"},
-      {"/BBox[0 0 80 40]", "/F 1 Tf 12 0 0 12 5 5 Tm"},
-      {"/BBox[0 0 20 10]", "/F 3 Tf"},
-      {"/BBox[0 0 40 80]/Matrix[0 1 -1 0 40 0]", "/F 12 Tf"},
+      {"/BBox[0 0 80 40]", "BT /F 12 Tf (a) Tj ET", 0},
+      {"/BBox[0 0 80 40]", "BT /F 1 Tf 12 0 0 12 5 5 Tm (a) Tj ET", 0},
+      {"/BBox[0 0 80 40]", "q 2 0 0 2 0 0 cm /X Do Q", 0},
+      {"/BBox[0 0 20 10]", "BT /F 3 Tf (a) Tj ET", 0},
+      {"/BBox[0 0 40 80]/Matrix[0 1 -1 0 40 0]", "BT /F 12 Tf (a) Tj ET", 1},
+      {"/BBox[0 0 80 40]", "BT /F 12 Tf 0 -1 1 0 5 30 Tm (a) Tj ET", -1},
   };
-  for (auto const& [form, text] : kLooks) {
+  for (auto const& [form, text, upwards] : kLooks) {
+    std::string const font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
     CPage const page =
-        Open({"<</Subtype/FreeText/Rect[10 10 90 50]/DA(0 g /Helv 9 Tf)/AP<</N 6 0 R>>>>",
-              "<</Subtype/Form" + std::string(form) +
-                  "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>>> stream\nBT " + text +
-                  " (a) Tj ET\nendstream"});
-    EXPECT_DOUBLE_EQ(dynamic_cast<CFreeTextAnnotation&>(*page.GetAnnotation(0)).GetFontSize(), 12) << form << text;
+        Open({"<</Subtype/FreeText/Rect[10 10 90 50]/DA(0 g /Helv 9 Tf)/Contents(a)/AP<</N 6 0 R>>>>",
+              "<</Subtype/Form" + std::string(form) + "/Resources<<" + font + "/XObject<</X 7 0 R>>>>>> stream\n" +
+                  text + "\nendstream",
+              "<</Subtype/Form/BBox[0 0 40 20]/Resources<<" + font + ">>>> stream\nBT /F 6 Tf (a) Tj ET\nendstream"});
+    auto const found = page.GetAnnotation(0);
+    EXPECT_DOUBLE_EQ(dynamic_cast<CFreeTextAnnotation&>(*found).GetFontSize(), 12) << form << text;
+    std::unique_ptr<CContent> const content = found->GenerateAppearance()->GetContent();
+    CMatrix const place = As<CText>(content->GetElement(content->GetNumElements() - 1))->GetRun(0).GetMatrix();
+    EXPECT_NEAR(place.B, upwards, 1e-6) << form << text;
   }
 }
 
@@ -298,9 +306,12 @@ TEST_F(Annotations, FreeTextKeepsOffItsBorderAndHasItsCallout) {
       {"/BS<</W 3>>", 103.5, 686.3, 3},
       {"/BS<</W 1>>/RD[50 10 0 0]/CL[100 500 120 600 150 600]/LE/OpenArrow", 151.5, 678.3, 5},
       {"/RD[150 0 150 0]", 101.5, 688.3, 3},  // which leaves no room
+      {"/IT/FreeTextTypewriter", 100, 689.8, 2},
+      {"/IT/FreeTextTypewriter/BS<</W 1>>", 101.5, 688.3, 3},
+      {"/BS<</W 0>>/DA(1 1 0 rg /Helvetica 12 Tf)", 100, 689.8, 1},  // it would hide the text
   };
   for (auto const& row : kCases) {
-    CPage const page = Open({"<</Subtype/FreeText/Rect[100 500 300 700]/C[1 1 0]/DA(0 g /Helvetica 12 Tf)/Contents(a)" +
+    CPage const page = Open({"<</Subtype/FreeText/Rect[100 500 300 700]/C[1 1 0]/Contents(a)/DA(0 g /Helvetica 12 Tf)" +
                              std::string(row.entries) + ">>"});
     std::unique_ptr<CContent> const content = page.GetAnnotation(0)->GenerateAppearance()->GetContent();
     EXPECT_EQ(content->GetNumElements(), row.drawn) << row.entries;

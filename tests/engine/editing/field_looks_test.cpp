@@ -57,16 +57,18 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
       {"/FT/Btn/Ff 32768/V/Other/AP<</N<</On 6 0 R>>>>", ""},
       {"/FT/Btn/Ff 65536/MK<</CA(Send)>>", "Send"},
       {"/FT/Tx/V(stream)/AP<</N 6 0 R>>", "drawn"},
+      {"/FT/Tx/V(no box)/AP<</N 7 0 R>>", "no box"},
       {"/FT/Tx/V(flat)/Rect[0 0 0 0]", ""},
       {"/FT/Sig/V<<>>", ""},
       {"/V(no field)", ""},
   };
   for (auto const& one : cases) {
     std::string const entries = one.entries, rect = entries.find("/Rect") == entries.npos ? "/Rect[0 0 100 50]" : "";
-    TestDocument const document(MakePdf(
-        {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>>",
-         "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
-         "<</Subtype/Widget" + rect + entries + ">>", "<</FT/Tx/V(inherited)>>", kDrawn}));
+    TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>>",
+                                         "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
+                                         "<</Subtype/Widget" + rect + entries + ">>", "<</FT/Tx/V(inherited)>>", kDrawn,
+                                         "<</Subtype/Form/Length 0>>stream\n\nendstream"}));
     Document& opened = Document::Of(document);
     uint64_t const changes = opened.ChangeCount();
     EXPECT_EQ(one.words, WordsOf(opened)) << one.entries;

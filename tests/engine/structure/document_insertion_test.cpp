@@ -786,6 +786,21 @@ TEST_F(PageCopies, WithinOneDocument) {
   EXPECT_TRUE(Qor::AreEqual(Page(document, 2), At(first, "Annots/4/A/D/0")));
   EXPECT_TRUE(Qor::AreEqual(first, At(first, "Annots/0/P")));
   EXPECT_EQ(5, Qor::CountItems(At(Form(document), "Fields")));
+
+  // What names something of its own page names that of the copy.
+  TestDocument const notes(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]/Own[5 0 R]>>",
+      "<</Type/Annot/Subtype/Text/Contents(question)>>",
+      "<</Type/Annot/Subtype/Text/Contents(reply)/IRT 4 0 R/Own[4 0 R]>>",
+  }));
+  Insert(notes, 0, notes, 0, 1);
+  QorObj const copy = Page(notes, 1);
+  for (char const* const path : {"Annots/1/IRT", "Annots/1/Own/0"}) {
+    EXPECT_TRUE(Qor::AreEqual(At(copy, "Annots/0"), At(copy, path))) << path;
+  }
+  EXPECT_TRUE(Qor::AreEqual(At(copy, "Annots/1"), At(copy, "Own/0")));
 }
 
 TEST_F(PageCopies, WithoutAnnotationsHaveNoFields) {

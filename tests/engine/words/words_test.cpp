@@ -120,6 +120,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"words in the order of their places", Show("60 0 Td (three) Tj -60 0 Td (one) Tj 24 0 Td (two) Tj"),
        "one two three"},
       {"a raised sign", Show("(m) Tj /F 6 Tf 4 Ts (2) Tj"), "m2"},
+      {"a raised sign before a word", Show("/F 6 Tf 4 Ts (1) Tj 0 Ts /F 10 Tf (Note) Tj 60 0 Td (it) Tj"), "1Note it"},
       {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
       {"a hyphen at the end of a line", Show("(a remark-) Tj 0 -12 Td (able word) Tj"), "a remarkable word"},
       {"a hyphen that belongs to the word", Show("(Jean-) Tj 0 -12 Td (Paul) Tj"), "Jean-Paul"},

@@ -94,11 +94,12 @@ class Copying {
     for (auto const& [owner, links] : mended_) CopyLinks(owner.original, links, owner.copy);
   }
 
-  // What came before them gets their fields, too, and so outlives replaced ones.
+  // Fields that came before them get kids, too, and so outlive replaced ones. So do those that damaged files leave out.
   void JoinFields() {
     for (CopiedField const& field : Fields()) {
       QorObj const parent = GetEntry(field.to, Names::Parent);
-      if (joined_.count(parent.value)) Append(NeedArray(store_, parent, Names::Kids), field.to);
+      if (above_.count(parent.value) && !listed_.count(field.to.value))
+        Append(NeedArray(store_, parent, Names::Kids), field.to);
     }
   }
 
@@ -251,10 +252,11 @@ class Copying {
       for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
         if (QorObj const copy = isInSet_ ? copies_->FindInSet(parent) : QorObj()) {
           Map(parent, copy);
-          joined_.insert(copy.value);
+          above_.insert(copy.value);
           break;
         }
         parents_.push_back({parent, NewDictionary(store_, Indirect::Yes)});
+        above_.insert(parents_.back().to.value);
         Map(parent, parents_.back().to);
         parent = GetEntry(parent, Names::Parent);
       }
@@ -433,7 +435,8 @@ class Copying {
     PutEntry(to, Names::Parent, Mapped(GetEntry(from, Names::Parent)));
     QorObj const kids = GetEntry(from, Names::Kids), newKids = NewArray(store_);
     for (int32_t i = 0; i < CountItems(kids); i++) {
-      if (QorObj const kid = Mapped(GetItem(kids, i))) Append(newKids, kid);
+      QorObj const kid = Mapped(GetItem(kids, i));
+      if (kid && listed_.insert(kid.value).second) Append(newKids, kid);
     }
     PutEntry(to, Names::Kids, newKids);
   }
@@ -462,7 +465,8 @@ class Copying {
   std::vector<NewPage> pages_;
   std::vector<NewAnnotation> annotations_;
   std::vector<CopiedField> parents_;     // fields above widgets
-  std::unordered_set<uint64_t> joined_;  // those that were copied before and get new kids
+  std::unordered_set<uint64_t> above_;   // the same, and those that were copied before
+  std::unordered_set<uint64_t> listed_;  // fields that they have among their kids
   int32_t firstNumber_ = 0;              // of the pages, in the source
   std::vector<TagCopies::Element> tags_;
   std::unordered_map<std::string, std::string> tagIds_;

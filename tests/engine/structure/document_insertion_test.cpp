@@ -847,6 +847,10 @@ TEST_F(PageCopies, MalformedLinksAndFieldsComeAlong) {
   EXPECT_TRUE(Qor::AreEqual(Page(target, 1), At(first, "Annots/2/Dest/0")));
   EXPECT_EQ("(address)", TextAt(first, "Annots/1/Parent/T"));
   EXPECT_EQ(2, Qor::CountItems(At(first, "Annots/1/Parent/Kids")));
+
+  Qor::RemoveByKey(source.Object(7), "Kids");
+  Insert(target, -1, source, 0, 2);
+  EXPECT_EQ(2, Qor::CountItems(At(Page(target, 0), "Annots/1/Parent/Kids")));
 }
 
 // They are met when the document has changed already.

@@ -35,6 +35,22 @@ void GiveResources(QorObj guest, QorObj around) {
   PutEntry(guest, Names::Resources, NeededResources(guest, around));
 }
 
+// What device colors mean on a page holds in its forms, too, but for those that say it themselves. Elsewhere, all do.
+void GiveMeanings(QorObj form, DefaultSpaces const& meanings) {
+  std::pair<Atom, Ref<ColorSpace>> const all[] = {
+      {Names::DefaultGray, meanings.gray}, {Names::DefaultRGB, meanings.rgb}, {Names::DefaultCMYK, meanings.cmyk}};
+  for (auto const& [key, space] : all) {
+    QorObj resources = GetEntry(form, Names::Resources), spaces = GetEntry(resources, Names::ColorSpace);
+    if (!space || !IsDictionary(resources) || HasEntry(spaces, key)) continue;
+    // Others may share them.
+    resources = Copy(resources, GetStore(form), Indirect::No);
+    spaces = IsDictionary(spaces) ? Copy(spaces, GetStore(form), Indirect::No) : NewDictionary({});
+    PutEntry(spaces, key, space->Object());
+    PutEntry(resources, Names::ColorSpace, spaces);
+    PutEntry(form, Names::Resources, resources);
+  }
+}
+
 bool IsElsewhere(QorObj resources, QorObj home) { return resources && resources != home; }
 
 }  // namespace
@@ -498,6 +514,7 @@ QorObj FormElement::Membership() const { return GetEntry(stream, Names::OC); }
 void FormElement::BringResources(QorObj home) const {
   Element::BringResources(home);
   if (IsElsewhere(resources, home)) GiveResources(stream, resources);
+  if (state->defaults && IsElsewhere(origin.Resources(), home)) GiveMeanings(stream, *state->defaults);
 }
 
 // ---- Containers -----------------------------------------------------------------------------------------------------

@@ -250,6 +250,7 @@ Ref<ElementList> LiveContent::OfForm(FormElement const& form) {
   if (!form.state->stroke.Pattern()) around.stroke = form.state->stroke;
   around.line = form.state->line;
   around.text = form.state->text;
+  around.defaults = form.state->defaults;
   return HoldForm(form.stream, form.resources, around);
 }
 

@@ -460,29 +460,32 @@ TEST(Elements, BringTheColorSpacesOfInlineImages) {
 
 // Where their page says what these mean, and their new place does not.
 TEST(Elements, KeepTheMeaningOfDeviceColors) {
-  std::string const content = "/A sh 1 g /I Do BI /W 1 /H 1 /BPC 8 /CS /G ID \1 EI /Pattern cs /P scn 0 0 1 1 re f";
+  std::string const content =
+      "/A sh 1 g /I Do BI /W 1 /H 1 /BPC 8 /CS /G ID \1 EI /F Do /Pattern cs /P scn 0 0 1 1 re f";
   TestDocument const document(MakePdf({
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</DefaultGray[/CalGray<</WhitePoint[1 1 1]>>]"
-      "/N[/Indexed/DeviceGray 0<80>]>>/Shading<</A 5 0 R>>/XObject<</I 6 0 R>>/Pattern<</P<</PatternType 2/Shading 5 0 "
+      "/N[/Indexed/DeviceGray 0<80>]>>/Shading<</A 5 0 R>>/XObject<</I 6 0 R/F 7 0 R>>/Pattern<</P<</PatternType "
+      "2/Shading 5 0 "
       "R>>>>>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
       "<</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/N/Length 1>>stream\n"
       "0\nendstream",
+      "<</Subtype/Form/BBox[0 0 9 9]/Resources<<>>/Length 2>>stream\n\nendstream",
   }));
   ThrowErrors const throws;
   CorePage const page = RARuziv::AcquirePage(document, 0);
   CoreContent const elements = PagePDEContent::AcquireContent(page, 0), others = CreateContent();
-  for (int32_t const i : {0, 1, 2, 3, 1}) InsertElement(others, ContentPosition::Last, GetElement(elements, i));
+  for (int32_t const i : {0, 1, 2, 4, 1, 3}) InsertElement(others, ContentPosition::Last, GetElement(elements, i));
   CoreContentRecord const info;
   QorObj form, resources;
   CreateFormObject(others, info.kind, &info, sizeof info, RARuziv::GetObjectStore(document), nullptr, &form,
                    &resources);
   EXPECT_EQ(ContentSource::OfStream(form).text,
             "q\n/Sh1 sh\nQ\nq\n/CS1 cs 1 scn\n/X1 Do\nQ\nq\n/CS1 cs 1 scn\n/X2 Do\nQ\n"
-            "q\n/Pattern cs /P1 scn\n0 0 1 1 re\nf\nQ\nq\n/CS1 cs 1 scn\n/X1 Do\nQ\n");
+            "q\n/Pattern cs /P1 scn\n0 0 1 1 re\nf\nQ\nq\n/CS1 cs 1 scn\n/X1 Do\nQ\nq\n/CS1 cs 1 scn\n/X3 Do\nQ\n");
   auto const familyIn = [](QorObj object) { return GetName(GetItem(GetEntry(object, Names::ColorSpace), 0)); };
   QorObj const pictures = GetEntry(resources, Names::XObject);
   EXPECT_EQ(familyIn(GetEntry(GetEntry(resources, Names::Shading), Name("Sh1"))), Names::CalGray);
@@ -491,6 +494,8 @@ TEST(Elements, KeepTheMeaningOfDeviceColors) {
   EXPECT_EQ(familyIn(GetEntry(pictures, Name("X2"))), Names::CalGray);
   EXPECT_EQ(familyIn(GetEntry(GetEntry(GetEntry(resources, Names::Pattern), Name("P1")), Names::Shading)),
             Names::CalGray);
+  EXPECT_TRUE(
+      HasEntry(GetEntry(GetEntry(document.Object(7), Names::Resources), Names::ColorSpace), Names::DefaultGray));
   Release(others);
   PagePDEContent::ReleaseContent(page, elements);
   RARuziv::ReleasePage(page);

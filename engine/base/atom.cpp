@@ -136,10 +136,10 @@ class Numbers {
     if (--range->alive || !IsFull(*range)) return;
     std::lock_guard<std::mutex> lock(mutex_);
     group->ranges[range->number % kGroup] = nullptr;
-    unusedRanges_.push_back(range);
+    unusedRanges_.kept.push_back(range);
     if (--group->used) return;
     groups_[range->number / kGroup] = nullptr;
-    unusedGroups_.push_back(group);
+    unusedGroups_.kept.push_back(group);
   }
 
   enum class Life { Short, ForEver };  // apart, so that few atoms do not keep much memory
@@ -152,10 +152,10 @@ class Numbers {
       uint32_t const number = next;
       next = (next + 1) % kRanges;
       std::atomic<Group*>& group = groups_[number / kGroup];
-      if (!group) group = Take(unusedGroups_);
+      if (!group) group = unusedGroups_.Take();
       std::atomic<Range*>& place = group.load()->ranges[number % kGroup];
       if (place) continue;  // some of them still live
-      Range* const range = Take(unusedRanges_);
+      Range* const range = unusedRanges_.Take();
       range->number.store(number, std::memory_order_release);
       range->given = 0;
       group.load()->used++;
@@ -172,18 +172,28 @@ class Numbers {
     std::atomic<Range*> ranges[kGroup] = {};
   };
 
+  // Has room for all that were made: giving one back takes no memory.
   template <class Kind>
-  static Kind* Take(std::vector<Kind*>& unused) {
-    if (unused.empty()) return new Kind;
-    Kind* const taken = unused.back();
-    unused.pop_back();
-    return taken;
-  }
+  struct Unused {
+    Kind* Take() {
+      if (!kept.empty()) {
+        Kind* const taken = kept.back();
+        kept.pop_back();
+        return taken;
+      }
+      if (made == kept.capacity()) kept.reserve(2 * made + 16);
+      Kind* const fresh = new Kind;
+      made++;
+      return fresh;
+    }
+    std::vector<Kind*> kept;
+    size_t made = 0;
+  };
 
   std::atomic<Group*>* const groups_;
   std::mutex mutex_;  // guards the rest, and changes of ranges and groups
-  std::vector<Range*> unusedRanges_;
-  std::vector<Group*> unusedGroups_;
+  Unused<Range> unusedRanges_;
+  Unused<Group> unusedGroups_;
   // The first lap ends soon, so that every process knows how to begin another one.
   uint32_t nextForEver_ = 0, nextShort_ = kGroups * kGroup - 4096;
 };

@@ -2,12 +2,14 @@
 
 #include <malloc.h>
 
+#include <memory>
 #include <string>
 #include <thread>
 #include <unordered_set>
 #include <vector>
 
 #include "tests/engine/support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -81,6 +83,15 @@ TEST(Atoms, OfDocumentsAreSharedByThreads) {
     });
   }
   for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Atoms, GoWithoutTakingMemory) {
+  auto holder = std::make_unique<AtomHolder>();
+  for (int i = 0; i < 1000; i++) holder->Make("of a closed document " + std::to_string(i));
+  FailingMemory memory;
+  memory.Next();
+  memory.During([&] { holder.reset(); });
+  EXPECT_FALSE(memory.HasFailed());
 }
 
 }  // namespace

@@ -249,11 +249,18 @@ std::u16string FieldLook::TextOfChoice(std::u16string const& value) const {
 
 void FieldLook::AddList() {
   if (!(setting_.size > 0)) setting_.size = 12;
+  constexpr int32_t kMostChosen = 10000;
   std::vector<std::u16string> chosen;
   QorObj const value = Entry(Names::V);
-  if (!IsArray(value)) chosen.push_back(ReadText(value));
-  for (int32_t i = 0; i < std::min(CountItems(value), 10000); i++) chosen.push_back(ReadText(GetItem(value, i)));
+  if (!IsNull(value) && !IsArray(value)) chosen.push_back(ReadText(value));
+  for (int32_t i = 0; i < std::min(CountItems(value), kMostChosen); i++) chosen.push_back(ReadText(GetItem(value, i)));
   std::vector<Choice> const choices = Choices();
+  // Some programs tell their places alone.
+  QorObj const places = IsNull(value) ? Entry(MakeAtom("I")) : QorObj();
+  for (int32_t i = 0; i < std::min(CountItems(places), kMostChosen); i++) {
+    auto const place = static_cast<size_t>(GetInteger(GetItem(places, i)));
+    if (place < choices.size()) chosen.push_back(choices[place].value);
+  }
   double const height = Lettering::kLineHeight * setting_.size;
   Box line = inner_;
   for (size_t i = std::max(GetInteger(Entry(Names::TI)), 0); i < choices.size(); i++) {

@@ -76,22 +76,25 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
   }
 }
 
-TEST(FieldLooks, HaveTheBordersThatTheyAskFor) {
+TEST(FieldLooks, HaveTheBordersAndChoicesThatTheyAskFor) {
   struct {
     char const* entries;
-    int x, y;  // from the lower left of the field, which is 60 wide and 40 high
-    bool isRed;
+    int x, y;   // from the lower left of the field, which is 60 wide and 40 high
+    int green;  // of the color there
   } const cases[] = {
-      {"/FT/Tx/BS<</W 4>>", 30, 2, true},
-      {"/FT/Tx/BS<</W 4>>", 30, 20, false},
-      {"/FT/Tx/BS<</W 4/S/U>>", 30, 2, true},
-      {"/FT/Tx/BS<</W 4/S/U>>", 30, 38, false},
-      {"/FT/Tx/BS<</W 4/S/D/D[10]>>", 7, 2, true},
-      {"/FT/Tx/BS<</W 4/S/D/D[10]>>", 17, 2, false},
-      {"/FT/Btn/Ff 32768/BS<</W 4>>", 2, 2, false},
-      {"/FT/Btn/Ff 32768/BS<</W 4>>", 30, 2, true},
-      {"/FT/Tx/Ff 16777216/MaxLen 3/BS<</W 4>>", 20, 20, true},
-      {"/FT/Tx/Ff 16777216/MaxLen 3/BS<</W 4>>", 30, 20, false},
+      {"/FT/Tx/BS<</W 4>>", 30, 2, 0},
+      {"/FT/Tx/BS<</W 4>>", 30, 20, 255},
+      {"/FT/Tx/BS<</W 4/S/U>>", 30, 2, 0},
+      {"/FT/Tx/BS<</W 4/S/U>>", 30, 38, 255},
+      {"/FT/Tx/BS<</W 4/S/D/D[10]>>", 7, 2, 0},
+      {"/FT/Tx/BS<</W 4/S/D/D[10]>>", 17, 2, 255},
+      {"/FT/Btn/Ff 32768/BS<</W 4>>", 2, 2, 255},
+      {"/FT/Btn/Ff 32768/BS<</W 4>>", 30, 2, 0},
+      {"/FT/Tx/Ff 16777216/MaxLen 3/BS<</W 4>>", 20, 20, 0},
+      {"/FT/Tx/Ff 16777216/MaxLen 3/BS<</W 4>>", 30, 20, 255},
+      {"/FT/Ch/Opt[(a)(b)]/DA(/Helv 10 Tf)/V(b)", 50, 20, 193},
+      {"/FT/Ch/Opt[(a)(b)]/DA(/Helv 10 Tf)/I[1]", 50, 20, 193},
+      {"/FT/Ch/Opt[(a)()]/DA(/Helv 10 Tf)", 50, 20, 255},
   };
   for (auto const& test : cases) {
     TestDocument const document(
@@ -104,7 +107,7 @@ TEST(FieldLooks, HaveTheBordersThatTheyAskFor) {
     drawing.bitmap = {PageBitmap::Rgb, 60, 40, 60 * 3, pixels.data(), {}};
     drawing.matrix = {1, 0, 0, -1, 0, 40};
     DrawPage(Document::Of(document), Document::Of(document).Part<Pages>().At(0), drawing);
-    EXPECT_EQ(test.isRed ? 0 : 255, pixels[((39 - test.y) * 60 + test.x) * 3 + 1]) << test.entries << test.x;
+    EXPECT_EQ(test.green, pixels[((39 - test.y) * 60 + test.x) * 3 + 1]) << test.entries << test.x;
   }
 }
 

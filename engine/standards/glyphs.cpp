@@ -10,6 +10,12 @@
 
 namespace {
 
+// Old readers know no large fractions.
+double Rounded(double number) {
+  constexpr double kLargestFraction = 32767, kFine = 1e4;
+  return std::abs(number) > kLargestFraction ? std::round(number) : std::round(number * kFine) / kFine;
+}
+
 // A glyph's procedure, which begins by saying how wide it is, and how large if it has no colors of its own.
 struct Procedure {
   double width = 0;
@@ -36,7 +42,7 @@ struct Procedure {
   std::string Spell(Matrix const& matrix) const {
     auto const spell = [](std::initializer_list<double> numbers) {
       std::string text;
-      for (double const number : numbers) text += FormatReal(std::round(number * 1e4) / 1e4) + ' ';
+      for (double const number : numbers) text += FormatReal(Rounded(number)) + ' ';
       return text;
     };
     std::string text = spell({width, 0});
@@ -87,16 +93,17 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   }
   std::vector<double> widths;
   for (uint32_t code = 0; code < 256; code++) {
-    widths.push_back(std::round(font->WidthOf({code, code, 1}) * 1e6) / 1e3);
+    widths.push_back(Rounded(font->WidthOf({code, code, 1}) * 1000));
   }
-  std::optional<Box> const box = ReadBox(GetEntry(dictionary, Names::FontBBox));
+  Box const box = ReadBox(GetEntry(dictionary, Names::FontBBox)).value_or(Box{0, 0, 0, 0}).Transformed(matrix);
   QorObj const encoding = NewDictionary({});
   PutEntry(encoding, Names::Type, NewName({}, Names::Encoding));
   PutEntry(encoding, Names::Differences, differences);
   PutEntry(dictionary, Names::Encoding, encoding);
   PutEntry(dictionary, Names::CharProcs, procedures);
   PutEntry(dictionary, Names::FontMatrix, NewFromText("[.001 0 0 .001 0 0]"));
-  PutEntry(dictionary, Names::FontBBox, NewBox({}, box.value_or(Box{0, 0, 0, 0}).Transformed(matrix)));
+  PutEntry(dictionary, Names::FontBBox,
+           NewBox({}, {Rounded(box.left), Rounded(box.bottom), Rounded(box.right), Rounded(box.top)}));
   PutEntry(dictionary, Names::FirstChar, NewInteger({}, 0));
   PutEntry(dictionary, Names::LastChar, NewInteger({}, 255));
   PutEntry(dictionary, Names::Widths, NewNumbers({}, widths));

@@ -317,8 +317,8 @@ TEST(Standards, LookIntoFonts) {
 TEST(Standards, EmbedTheFontsThatGlyphsAreMadeOf) {
   std::string const resources = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>>>",
                     font =
-                        "<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 97/LastChar 97"
-                        "/Widths[0]/Encoding<</Differences[97/a]>>/CharProcs<</a 5 0 R>>";
+                        "<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97"
+                        "/Widths[66.199997]/Encoding<</Differences[97/a]>>/CharProcs<</a 5 0 R>>";
   for (bool const isOfFont : {true, false}) {
     std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</Q" +
                              font + (isOfFont ? resources : "") + ">>>>>>>>";
@@ -326,7 +326,7 @@ TEST(Standards, EmbedTheFontsThatGlyphsAreMadeOf) {
     std::string const glyph = Stream("0 0 0 0 9 9 d1 1 0 0 rg BT /F 9 Tf (a) Tj ET", isOfFont ? "" : resources),
                       pdf = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", page,
                                      Stream("BT /Q 9 Tf (a) Tj ET"), glyph});
-    for (Standard const standard : {Standard{Standard::A2}, Standard{Standard::X1a}}) {
+    for (Standard const standard : {Standard{Standard::A2}, Standard{Standard::A1}, Standard{Standard::X1a}}) {
       std::string const text = Converted(pdf, standard);
       EXPECT_NE(text.find("+Times-Roman"), text.npos) << isOfFont;
       EXPECT_EQ(text.find("/BaseFont/Times-Roman"), text.npos) << isOfFont;

@@ -122,5 +122,9 @@ SeenRows RowsWithOpacity(Image const& image) {
   if (!rows.opacity || rows.opacity->Shape().components != 1) return {std::move(rows.colors), nullptr};
   PictureShape const colors = rows.colors->Shape(), opacity = rows.opacity->Shape();
   uint32_t const width = std::max(colors.width, opacity.width), height = std::max(colors.height, opacity.height);
+  // A small picture may come with a mask whose size nobody expects.
+  constexpr uint64_t kMostSamples = 1 << 30;
+  bool const isLarger = width > colors.width || height > colors.height;
+  if (isLarger && uint64_t{width} * height * colors.components > kMostSamples) Fail(EngineError::MemoryLimit);
   return {Enlarge(std::move(rows.colors), width, height), Enlarge(std::move(rows.opacity), width, height)};
 }

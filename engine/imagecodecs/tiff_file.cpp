@@ -168,13 +168,23 @@ struct Layout {
     shape.height = tiff.Take<uint32_t>(TIFFTAG_IMAGELENGTH, 0);
     samples = tiff.Take<uint16_t>(TIFFTAG_SAMPLESPERPIXEL, 1);
     bits = tiff.Take<uint16_t>(TIFFTAG_BITSPERSAMPLE, 1);
-    kind = tiff.Take<uint16_t>(TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
     compression = tiff.Take<uint16_t>(TIFFTAG_COMPRESSION, COMPRESSION_NONE);
     isInPlanes = tiff.Take<uint16_t>(TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG) == PLANARCONFIG_SEPARATE;
     orientation = tiff.Take<uint16_t>(TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
     uint16_t count = 0, *kinds = nullptr;
     lib::TIFFGetFieldDefaulted(tiff.Get(), uint32_t{TIFFTAG_EXTRASAMPLES}, &count, &kinds);
     extra.assign(kinds, kinds + count);
+    if (!lib::TIFFGetField(tiff.Get(), uint32_t{TIFFTAG_PHOTOMETRIC}, &kind)) GuessKind();
+  }
+
+  // For files that do not say what their colors are, so that the library takes all samples but one for extra ones.
+  void GuessKind() {
+    extra.erase(std::remove(extra.begin(), extra.end(), EXTRASAMPLE_UNSPECIFIED), extra.end());
+    size_t const colors = samples - std::min<size_t>(extra.size(), samples);
+    kind = colors == 3   ? PHOTOMETRIC_RGB
+           : colors == 4 ? PHOTOMETRIC_SEPARATED
+           : bits == 1   ? PHOTOMETRIC_MINISWHITE
+                         : PHOTOMETRIC_MINISBLACK;
   }
 
   bool IsGray() const { return kind == PHOTOMETRIC_MINISWHITE || kind == PHOTOMETRIC_MINISBLACK; }
@@ -405,6 +415,8 @@ void TakePalette(Tiff& tiff, int bits, FilePicture& picture) {
   }
 }
 
+void NoteOddity(FilePicture& picture) { *picture.state = std::max(*picture.state, PictureState::Odd); }
+
 // Which components are colors, and behind them the first that is said to be, or can only be, the opacity.
 std::vector<int> PickedComponents(Layout const& layout, int colors, FilePicture& picture) {
   std::vector<int> picked;
@@ -414,7 +426,7 @@ std::vector<int> PickedComponents(Layout const& layout, int colors, FilePicture&
     picked.push_back(colors + static_cast<int>(i));
     picture.hasOpacity = true;
     picture.isPremultiplied = layout.extra[i] == EXTRASAMPLE_ASSOCALPHA;
-    if (layout.extra[i] == EXTRASAMPLE_UNSPECIFIED) *picture.state = PictureState::Odd;
+    if (layout.extra[i] == EXTRASAMPLE_UNSPECIFIED) NoteOddity(picture);
     break;
   }
   return picked;
@@ -440,8 +452,10 @@ bool TakeSamples(std::shared_ptr<Tiff> const& tiff, Layout& layout, FilePicture&
   bool const isSmall = layout.bits == 1 || layout.bits == 2 || layout.bits == 4;
   bool const isKnownDepth = (isSmall && !layout.IsLab() && (!hasPalette || layout.samples == 1)) || layout.bits == 8 ||
                             (layout.bits == 16 && !hasPalette);
-  tiff->Check(isKnownDepth && tiff->Take<uint16_t>(TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT) != SAMPLEFORMAT_IEEEFP,
-              "libtiff: Unsupported bit depth(TIFFTAG_BITSPERSAMPLE).");
+  uint16_t const format = tiff->Take<uint16_t>(TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT);
+  tiff->Check(isKnownDepth && format != SAMPLEFORMAT_IEEEFP, "libtiff: Unsupported bit depth(TIFFTAG_BITSPERSAMPLE).");
+  // Signed samples are so in some files, and in others only by name.
+  if (format == SAMPLEFORMAT_INT && !layout.IsLab()) NoteOddity(picture);
 
   layout.shape.components = static_cast<uint8_t>(layout.samples);
   layout.shape.bits = static_cast<uint8_t>(layout.bits);

@@ -116,8 +116,8 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
   EXPECT_EQ(ReadAll(bitmap).front().GetData(), ReadAll(forgetful).front().GetData());
 }
 
-// White, a red and a blue, in the three ways in which such files count.
-TEST_F(PictureFiles, OfLabAreReadInTheirColors) {
+// White, a red and a blue: in the three ways in which files count Lab, and in one that does not say what it is.
+TEST_F(PictureFiles, AreReadInTheirColors) {
   struct {
     int photometric, bits;
     std::string samples;
@@ -125,6 +125,7 @@ TEST_F(PictureFiles, OfLabAreReadInTheirColors) {
       {8, 8, {char(255), 0, 0, char(138), 81, 70, 75, 68, char(-112)}},
       {8, 16, {char(255), char(255), 0, 0, 0, 0, char(138), 0, 81, 0, 70, 0, 75, 0, 68, 0, char(-112), 0}},
       {9, 8, {char(255), char(128), char(128), char(138), char(209), char(198), 75, char(196), 16}},
+      {0, 8, {char(255), char(255), char(255), char(255), 0, 0, 0, 0, char(255)}},
   };
   for (auto const& test : cases) {
     std::string file("MM\0*\0\0\0\x8\0\x9", 10);
@@ -135,7 +136,8 @@ TEST_F(PictureFiles, OfLabAreReadInTheirColors) {
     auto const entry = [&](int tag, int value) { put(tag, 2), put(kLong, 2), put(1, 4), put(value, 4); };
     entry(256, 3), entry(257, 1);
     put(258, 2), put(kShort, 2), put(3, 4), put(kEnd, 4);
-    entry(259, 1), entry(262, test.photometric), entry(273, kEnd + 6), entry(277, 3), entry(278, 1);
+    entry(259, 1), entry(test.photometric ? 262 : 263, test.photometric), entry(273, kEnd + 6), entry(277, 3),
+        entry(278, 1);
     entry(279, int(test.samples.size()));
     put(0, 4);
     for (int i = 0; i < 3; i++) put(test.bits, 2);

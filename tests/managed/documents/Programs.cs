@@ -367,8 +367,11 @@ static class Programs {
                          ">>>>>>/Length 29>> stream\nBT /F 5 Tf 1 1 Td ";
     const string form =
         "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R]" +
-        ">>>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R" +
-        "/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R 9 0 R]>> endobj\n" +
+        ">>/OCProperties<</OCGs[13 0 R]/D<</OFF[13 0 R]>>>>>> endobj\n" +
+        "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R" +
+        "/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 14 0 R]>> endobj\n" +
+        "13 0 obj <</Type/OCG/Name(off)>> endobj\n" +
+        "14 0 obj <</Subtype/Widget/FT/Tx/V(layered)/OC 13 0 R/Rect[0 20 90 40]>> endobj\n" +
         "4 0 obj <</Subtype/Widget/FT/Tx/V(value)/Rect[0 150 90 170]>> endobj\n" +
         "5 0 obj <</Subtype/Widget/FT/Tx/V(old)/Rect[0 100 90 120]/AP<</N 11 0 R>>>> endobj\n" +
         "6 0 obj <</Subtype/Widget/FT/Tx/V(secret)/F 2/Rect[0 50 90 70]>> endobj\n" +
@@ -388,7 +391,8 @@ static class Programs {
             field.PDFDict["AP"] = new PDFDict(document, false) { ["N"] = state ?? states };
           }
           var look = field.NormalAppearance;
-          bool isHidden = (field.Flags & (AnnotationFlags.Hidden | AnnotationFlags.NoView)) != 0;
+          bool isHidden = (field.Flags & (AnnotationFlags.Hidden | AnnotationFlags.NoView)) != 0 ||
+                          !field.IsCurrentlyVisible(document.OptionalContentContext);
           if (look != null && !look.BoundingBox.IsEmpty() && !isHidden) {
             Rect from = look.BoundingBox, to = field.Rect;
             look.Matrix = new Matrix(to.Width / from.Width, 0, 0, to.Height / from.Height, to.Left, to.Bottom)

@@ -69,6 +69,15 @@ void PutOwnMap(QorObj font, QorObj descendant, std::vector<FontCode> const& code
   if (!areSame) PutEntry(font, Names::ToUnicode, NewToUnicode(GetStore(font), texts));
 }
 
+// Some programs are said to lie in an OpenType file and do not.
+void NameKind(QorObj program, bool isComposite) {
+  if (!IsOneOf(GetName(GetEntry(program, Names::Subtype)), {"OpenType"})) return;
+  constexpr char kBareVersion = 1;
+  char first = 0;
+  Attempt([&] { OpenStream(program, StreamMode::Decoded)->Read(&first, 1); });
+  if (first == kBareVersion) PutEntry(program, Names::Subtype, NewName({}, isComposite ? "CIDFontType0C" : "Type1C"));
+}
+
 // What readers need not guess then.
 void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
   QorObj const descendant = DescendantOf(font);
@@ -87,9 +96,10 @@ void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard
   }
   // Others may need maps that not all readers have, or that are for fonts of another language.
   if (!IsNull(descendant) && !HasPlainCodes(font, codes)) PutOwnMap(font, descendant, codes);
+  QorObj const descriptor = GetEntry(IsNull(descendant) ? font : descendant, Names::FontDescriptor);
+  NameKind(GetEntry(descriptor, Names::FontFile3), !IsNull(descendant));
   // Lists of the glyphs in a program, which are often wrong, and which nobody needs any more.
   if (standard.IsOld()) return;
-  QorObj const descriptor = GetEntry(IsNull(descendant) ? font : descendant, Names::FontDescriptor);
   RemoveEntry(descriptor, Names::CharSet);
   RemoveEntry(descriptor, Names::CIDSet);
 }

@@ -8,6 +8,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/codecs/codec.h"
+#include "engine/imagecodecs/exif.h"
 #include "engine/imagecodecs/file_picture.h"
 #include "engine/imagecodecs/image_codecs.h"
 
@@ -130,42 +131,6 @@ std::string JoinProfile(std::vector<std::string> const& parts) {
   return profile;
 }
 
-// The first directory of Exif data, which are a small TIFF file.
-class Exif {
- public:
-  explicit Exif(std::string_view data) : data_(data), isBigEndian_(!data.empty() && data[0] == 'M') {
-    if (Number(2, 2) != 42) data_ = {};
-  }
-
-  // Whole or a fraction; 0 without one.
-  double Value(uint32_t tag) const {
-    enum : uint32_t { kShort = 3, kLong = 4, kFraction = 5 };
-    size_t const start = Number(4, 4), count = Number(start, 2);
-    for (size_t i = 0; i < count; i++) {
-      size_t const entry = start + 2 + 12 * i;
-      if (entry + 12 > data_.size()) return 0;
-      if (Number(entry, 2) != tag) continue;
-      uint32_t const type = Number(entry + 2, 2);
-      if (type == kShort || type == kLong) return Number(entry + 8, type == kShort ? 2 : 4);
-      size_t const at = Number(entry + 8, 4);
-      double const divisor = type == kFraction ? Number(at + 4, 4) : 0;
-      return divisor ? Number(at, 4) / divisor : 0;
-    }
-    return 0;
-  }
-
- private:
-  uint32_t Number(size_t at, size_t size) const {  // 0 outside the data
-    if (at + size > data_.size()) return 0;
-    uint32_t number = 0;
-    for (size_t i = 0; i < size; i++) number = number << 8 | uint8_t(data_[at + (isBigEndian_ ? i : size - 1 - i)]);
-    return number;
-  }
-
-  std::string_view data_;
-  bool const isBigEndian_;
-};
-
 // ---- Resolution -----------------------------------------------------------------------------------------------------
 
 struct Resolution {
@@ -243,7 +208,7 @@ FilePicture ReadJpegFile(FileBytes const& file) {
   if (isNamedRgb && transform < 0 && segments.jfif.empty()) picture.parameters = "<</ColorTransform 0>>";
 
   Exif const exif(segments.exif);
-  picture.orientation = int(exif.Value(274));
+  picture.orientation = exif.Orientation();
   Resolution resolution = ResolutionOfJfif(segments.jfif);
   if (!resolution) resolution = ResolutionOfResources(segments.resources);
   if (!resolution) resolution = ResolutionOfExif(exif);

@@ -12,6 +12,7 @@
 #include "engine/base/error.h"
 #include "engine/base/kept_exception.h"
 #include "engine/codecs/codec.h"
+#include "engine/imagecodecs/exif.h"
 #include "engine/imagecodecs/file_picture.h"
 
 namespace {
@@ -176,6 +177,8 @@ void ReadChunk(std::string_view name, std::string_view chunk, FilePicture& pictu
     constexpr double kOfScreens = 1 / 2.2, kUnseen = 0.05;
     double const gamma = Number(chunk, 0) / 1e5;
     if (gamma > 0 && std::abs(gamma / kOfScreens - 1) >= kUnseen) picture.gamma = gamma;
+  } else if (name == "eXIf") {
+    picture.orientation = Exif(chunk).Orientation();
   } else if (name == "iCCP") {
     constexpr size_t kMostProfile = 1 << 24;
     size_t const packed = std::min(chunk.find('\0') + 2, chunk.size());  // behind a name and the method

@@ -378,6 +378,14 @@ TEST_F(PictureFiles, StandUprightInTheirSize) {
     CImage const image(StringToWString(CORPUS "/" + std::string(test.file)));
     EXPECT_EQ(image.GetMatrix().ToString(), test.matrix.ToString()) << test.file;
   }
+
+  std::string photo = BytesOf("png-rgb-8-bit.png");
+  constexpr char kTurned[] =
+      "\0\0\0\x1A"
+      "eXIfMM\0\x2A\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0\0\0\0\0";
+  constexpr size_t kBehindHeader = 33;
+  photo.insert(kBehindHeader, kTurned, sizeof kTurned - 1);
+  EXPECT_EQ(ReadAll(photo).front().GetMatrix().ToString(), CMatrix(0, -32, 32, 0, 0, 32).ToString());
 }
 
 TEST_F(PictureFiles, ReachDocumentsWithPaletteAndMask) {

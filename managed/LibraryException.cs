@@ -3,7 +3,8 @@ using System;
 namespace Kestrion.Vxkl {
 
 /// <summary>What the library reports: a file that cannot be read or written, a damaged document, something that is not
-/// supported. Arguments that could never work throw an <see cref="ArgumentException"/>, as everywhere.</summary>
+/// supported, or an argument that cannot work, with the code <see cref="EngineError.BadArgument"/>. Null where something is
+/// needed throws an <see cref="ArgumentNullException"/>.</summary>
 public class LibraryException : ApplicationException {
   internal LibraryException(string message, EngineError code = EngineError.None) : base(message) { Code = code; }
 

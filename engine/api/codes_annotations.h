@@ -62,10 +62,10 @@ enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
 };
 
 enum class LinkHighlightMode : int32_t {  // How a link looks while it is clicked.
-  None = 0,                               // as before
-  Invert = 1,                             // its colors are reversed
-  Outline = 2,                            // its border is reversed
-  Push = 3,                               // as if pressed into the page
+  None = 0,     // not at all; also read when the file does not say, and viewers then show `Invert`
+  Invert = 1,   // its colors are reversed
+  Outline = 2,  // its border is reversed
+  Push = 3,     // as if pressed into the page
 };
 
 enum class TextAlign : int16_t {  // Where lines of text stand.

@@ -70,7 +70,7 @@ enum class CloneFlags : uint32_t {  // What a copy of an element takes along.
 // The element of a `Content` after which another one goes. `Text.AddRun` and `Clip.AddElement` insert before the index.
 namespace ContentPosition {
 inline constexpr int32_t First = -1;         // before all others; `Text.AddRun` and `Clip.AddElement` refuse it
-inline constexpr int32_t Last = 0x7FFFFFFE;  // behind all others; `Content.AddElement` refuses it: leave the index out
+inline constexpr int32_t Last = 0x7FFFFFFE;  // after all others; `Content.AddElement` refuses it: leave the index out
 }  // namespace ContentPosition
 
 // How colors mix with what is beneath them.

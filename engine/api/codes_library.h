@@ -14,7 +14,7 @@ enum class TempStore : int32_t {
 // Where errors are logged.
 enum class LogOutputFlags : uint32_t {
   None = 0,        // nowhere
-  Console = 0x2,   // to the standard output; the default
+  Console = 0x2,   // to the standard output
   File = 0x4,      // to the log file
   EventLog = 0x8,  // to the log of the system (syslog)
 };

@@ -568,7 +568,11 @@ int32_t EndOfRange(Pages& pages, int32_t last) {
 
 int32_t IndexOfNumber(Pages& pages, int32_t number) {
   if (number == PagePosition::Last) number = EndOfRange(pages, number);
-  if (number < 0 || number >= pages.Count()) Fail(EngineError::BadPage);
+  int32_t const count = pages.Count();
+  if (!count) Fail(EngineError::BadPage, "the document has no pages: PagePosition.BeforeFirst makes the first one");
+  if (number < 0 || number >= count) {
+    Fail(EngineError::BadPage, "pages are counted from 0, and the last one is " + std::to_string(count - 1));
+  }
   return number;
 }
 

@@ -196,7 +196,7 @@ std::unique_ptr<CColor> CAnnotation::GetInteriorColor() const {
 
 void CAnnotation::SetInteriorColor(CColor const* color) {
   if (color && color->GetSpace()->GetNameAtom() != Core::MakeAtom("DeviceRGB")) {
-    throw std::runtime_error("Invalid annotation color (only RGB colors are allowed)");
+    throw Refusal("Invalid annotation color (only RGB colors are allowed)");
   }
   WriteInteriorColor(color);
 }
@@ -221,8 +221,8 @@ double CAnnotation::GetOpacity() const {
 }
 
 void CAnnotation::SetOpacity(double opacity) {
-  if (!(opacity >= 0 && opacity <= 1)) throw std::runtime_error("Invalid opacity value.");
-  if (!IsMarkupAnnotation()) throw std::runtime_error("Invalid annotation type.");
+  if (!(opacity >= 0 && opacity <= 1)) throw Refusal("Invalid opacity value.");
+  if (!IsMarkupAnnotation()) throw Refusal("Invalid annotation type.");
   Qor::PutByKey(Dictionary(), "CA", Qor::NewDouble(Qor::GetStore(Dictionary()), false, opacity));
 }
 
@@ -292,7 +292,7 @@ double CAnnotation::GetAnnotationFeatureLevel() const {
 void CAnnotation::SetAnnotationFeatureLevel(double level) {
   QorObj const annotation = Dictionary();
   if (FeatureLevels const* const own = OwnLevels()) {
-    if (level < own->lowest) throw std::runtime_error(own->refusal);
+    if (level < own->lowest) throw Refusal(own->refusal);
     RemoveAbove(*own, level, annotation);
   }
   RemoveAbove(kEveryKind, level, annotation);

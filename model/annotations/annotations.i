@@ -27,6 +27,7 @@
   PROPERTY(std::vector<double>, DashPattern)
 %enddef
 
+LIMITED_TEXT(Subtype, subtype)
 /// A note, mark or link on a page. Everything is read from the document and written to it at once. How it looks is a
 /// form, `NormalAppearance`, which changes only when you set it.
 EXPORT(Annotation)
@@ -187,10 +188,12 @@ class CLinkAnnotation : public CAnnotation {
   CLinkAnnotation(CPage& page, CRect const& rect);
   CLinkAnnotation(CPage& page, CRect const& rect, int32_t index);
   ~CLinkAnnotation();
-  /// What it does; null for nothing, and to remove it. Setting it removes the destination.
+  /// What happens on a click; null when the link has a `Destination` instead, or does nothing. Setting it removes the
+  /// destination.
   PROPERTY_OF(std::unique_ptr<CAction>, CAction *, Action)
-  /// Where it leads; null for nowhere, and to remove it. Setting it stores a copy and removes the action. Throws when the
-  /// document names a place that it does not have.
+  /// The place that the link leads to; null when it has an `Action` instead, also one that goes to a place, or leads
+  /// nowhere. Setting it stores a copy and removes the action. Throws when the document names a place that it does not
+  /// have.
   PROPERTY_OF(std::unique_ptr<CViewDestination>, CViewDestination *, Destination)
   /// How it looks while the mouse is down.
   PROPERTY(LinkHighlightMode, Highlight)
@@ -309,7 +312,7 @@ class CRedaction : public CAnnotation {
   PROPERTY(bool, FillNormal)
   /// What is written over each area once it is redacted.
   PROPERTY(WString, OverlayText)
-  /// The color of `OverlayText`.
+  /// The color of `OverlayText`; white at first, which shows only while `FillRedacted` is set.
   PROPERTY(CColor, TextColor)
   /// The name of the font of `OverlayText`. Setting it takes the place of `OverlayFont`. Throws when the machine does
   /// not have it.

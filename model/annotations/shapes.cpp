@@ -21,7 +21,7 @@ FeatureLevels const kInk{{}, 1.3, kTooOld};
 
 std::vector<CPoint> const& CheckVertices(char const* subtype, std::vector<CPoint> const& vertices) {
   if (vertices.size() < 2) {
-    throw std::runtime_error(std::string("Cannot create a ") + subtype + "Annotation with less than 2 vertices.");
+    throw Refusal(std::string("Cannot create a ") + subtype + "Annotation with less than 2 vertices.");
   }
   return vertices;
 }

@@ -113,7 +113,7 @@ int32_t CountComponents(CPDFStream const& profile) {
   for (auto const& family : kIccFamilies) {
     if (signature == FourCharacters(family.signature)) return family.componentCount;
   }
-  throw std::runtime_error("ICC profile has color space with unsupported components amount");
+  throw Refusal("ICC profile has color space with unsupported components amount");
 }
 
 // What a space builds on: its base or its alternate. The null object when there is none.

@@ -106,8 +106,8 @@ boost::intrusive_ptr<CColorImpl> MakeImplementation(CColorSpace const* space, st
     for (size_t i = 0; i < values.size(); i++) {
       double const low = limits[2 * i], high = limits[2 * i + 1];
       if (values[i] >= low && values[i] <= high) continue;
-      throw std::runtime_error("color value " + std::to_string(i) + " out of range (" + OneDecimal(low) + " - " +
-                               OneDecimal(high) + ")");
+      throw Refusal("color value " + std::to_string(i) + " out of range (" + OneDecimal(low) + " - " +
+                    OneDecimal(high) + ")");
     }
     std::copy(components.begin(), components.end(), record.components);
   }
@@ -210,7 +210,7 @@ CoreColorValueRecord CColor::GetCoreColorValue() const {
   Atom const family = ZURIdidRead::GetFamily(color.space);
   auto const device = FindDeviceSpace(family);
   if (device == std::end(kDeviceSpaces)) {
-    throw std::runtime_error(std::string(Core::GetAtomText(family)) + " color space can't be used here");
+    throw Refusal(std::string(Core::GetAtomText(family)) + " color space can't be used here");
   }
   CoreColorValueRecord value;
   value.family = ColorFamily(device - kDeviceSpaces);

@@ -111,6 +111,7 @@ class CColorSpace {
   CColorSpace();
 };
 
+LIMITED_TEXT(ColorSpace, name)
 /// Colors of a device, such as DeviceCMYK. Any thread may use it.
 EXPORT(NamedColorSpace)
 class CNamedColorSpace : public CColorSpace {
@@ -130,6 +131,7 @@ class CNamedColorSpace : public CColorSpace {
   static CNamedColorSpace MakeDeviceRGBA();
   EQUALITY(CNamedColorSpace, Name.GetHashCode())
 };
+%clear WString name, WString const& name;
 
 %define WHITE_AND_BLACK_POINT
   /// X, Y and Z of the lightest color; Y is 1.
@@ -254,7 +256,7 @@ class CDeviceNColorSpace : public CColorSpace {
   READ_ONLY(CPDFDict, Attributes)
 };
 
-/// A printing ink that a page uses. Change what is said of it, and hand it to whatever takes inks.
+/// A printing ink, as `Page.ListInks` returns them. Change what is said of it, and hand it to whatever takes inks.
 EXPORT(Ink)
 struct CInk {
   ~CInk();

@@ -51,9 +51,7 @@ class CNamedColorSpaceImpl : public CColorSpaceImpl {
   WString const name_;
 };
 
-[[noreturn]] void Refuse(WString const& name) {
-  throw std::runtime_error("No support for color space: " + WStringToString(name));
-}
+[[noreturn]] void Refuse(WString const& name) { throw Refusal("No support for color space: " + WStringToString(name)); }
 
 }  // namespace
 

@@ -22,8 +22,8 @@ void CheckSize(std::vector<double> const& numbers, char const* key, int32_t coun
                int32_t forEach) {
   int64_t const size = int64_t(count) * forEach;
   if (int64_t(numbers.size()) == size) return;
-  throw std::runtime_error("For this function of " + std::to_string(count) + " " + ofWhat + ", there must be " +
-                           std::to_string(size) + " elements in the " + key);
+  throw Refusal("For this function of " + std::to_string(count) + " " + ofWhat + ", there must be " +
+                std::to_string(size) + " elements in the " + key);
 }
 
 void CheckLimits(std::vector<double> const& limits, char const* message) {
@@ -78,7 +78,7 @@ QorObj FunctionsToQorObj(QorDoc store, FunctionVector const& functions) {
 QorObj CFunction::GetQorObj() const {
   auto const used = implementation_.operator->();
   if (!used->Name()) return used->Object();
-  throw std::runtime_error("Named function " + WStringToString(*used->Name()) + " not permitted in this context");
+  throw Refusal("Named function " + WStringToString(*used->Name()) + " not permitted in this context");
 }
 
 QorObj CFunction::Parameters() const {
@@ -106,13 +106,13 @@ int32_t CFunction::GetNOutputs() const {
         return implementation_->OutputCount;
     }
   }
-  throw std::runtime_error("A function may not contain itself");
+  throw Refusal("A function may not contain itself");
 }
 
 std::vector<double> CFunction::Apply(std::vector<double> const& inputs) const {
   int32_t const count = GetNInputs();
   if (inputs.size() != size_t(count)) {
-    throw std::runtime_error("function requires " + std::to_string(count) + " arguments");
+    throw Refusal("function requires " + std::to_string(count) + " arguments");
   }
   std::vector<float> const floats(inputs.begin(), inputs.end());
   float outputs[kMostOutputs] = {};

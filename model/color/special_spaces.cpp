@@ -112,7 +112,7 @@ WString TintOfProcessInk(WString const& ink) {
       program += found ? u"0 " : u"0 exch ";
     }
   }
-  if (!found) throw std::runtime_error("There is no process color named " + WStringToString(ink));
+  if (!found) throw Refusal("There is no process color named " + WStringToString(ink));
   return program + u"}";
 }
 

@@ -137,13 +137,13 @@ class CGraphicState {
   /// The color of lines.
   PROPERTY(CColor, StrokeColor)
   /// How wide lines are, in the element's own space. 0 is the thinnest that can be seen.
-  PROPERTY(double, Width)
+  LIMITED(NotNegative, PROPERTY, double, Width)
   /// How lines end.
-  PROPERTY(LineCap, LineCap)
+  LIMITED(Style, PROPERTY, LineCap, LineCap)
   /// How lines meet.
-  PROPERTY(LineJoin, LineJoin)
+  LIMITED(Style, PROPERTY, LineJoin, LineJoin)
   /// Where lines meet in a spike longer than this many line widths, it is cut off.
-  PROPERTY(double, MiterLimit)
+  LIMITED(Positive, PROPERTY, double, MiterLimit)
   /// Where in the pattern a line starts, then the lengths of up to 11 dashes and gaps in turn. With no length the line is
   /// solid.
   PROPERTY(std::vector<double>, DashPattern)
@@ -168,7 +168,8 @@ EXPORT(Element)
 class CElement {
  public:
   virtual ~CElement();
-  /// Around what it paints, in the space of the content. Turned inside out when that is nothing.
+  /// The box around the element, in the space of the content; that of a path also while nothing paints it. When there is
+  /// nothing, `Right` is less than `Left`.
   READ_ONLY(CRect, BoundingBox)
   /// The area outside of which it is not painted; null for no limit.
   PROPERTY_OF(std::unique_ptr<CClip>, CClip const *, Clip)
@@ -229,7 +230,7 @@ class CPath : public CElement {
   ~CPath();
   /// Starts a new line.
   void MoveTo(CPoint point);
-  /// Adds a straight line.
+  /// Adds a straight line from the current point. Without a `MoveTo` before it, the path starts at this point.
   void AddLine(CPoint point);
   /// Adds a Bézier curve with two control points and its end.
   void AddCurve(CPoint point1, CPoint point2, CPoint point3);
@@ -296,7 +297,7 @@ class CContent {
   /// gets; all three may be null. `flags` change nothing.
   void AddPage(int32_t index, CDocument& document, CPage& page, CMatrix *matrix, std::vector<WString> *names,
                int32_t flags, CRect *box);
-  /// Around all elements. Turned inside out when there is nothing to see.
+  /// The box around all elements. When there is nothing, `Right` is less than `Left`.
   READ_ONLY(CRect, BoundingBox)
   /// Drops what the context hides and makes the rest plain content. True when that is done.
   bool FlattenOptionalContent(COptionalContentContext context);

@@ -87,7 +87,10 @@ CoreFontRecord ReadInfo(CoreDocFont font) {
 // ---- Behind it ------------------------------------------------------------------------------------------------------
 
 CFontImpl::CFontImpl(Container const& library, boost::intrusive_ptr<CPDFontImpl> documentFont)
-    : Disposable(library), documentFont_(std::move(documentFont)), info_(ReadInfo(documentFont_->Get())) {}
+    : Disposable(library),
+      isFromDoc_(true),
+      documentFont_(std::move(documentFont)),
+      info_(ReadInfo(documentFont_->Get())) {}
 
 void CFontImpl::Release() {
   systemFont_ = {};

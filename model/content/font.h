@@ -35,11 +35,12 @@ class CFontImpl : public Disposable {
  public:
   CFontImpl(Container const& library, CoreReference<CoreSystemFont> systemFont, FontCreateFlags flags)
       : Disposable(library), flags_(flags), systemFont_(std::move(systemFont)) {}
-  CFontImpl(Container const& library, CoreReference<CoreFont> font) : Disposable(library), font_(std::move(font)) {}
+  CFontImpl(Container const& library, CoreReference<CoreFont> font)
+      : Disposable(library), isFromDoc_(true), font_(std::move(font)) {}
   CFontImpl(Container const& library, boost::intrusive_ptr<CPDFontImpl> documentFont);
 
   CoreFontRecord const& Info();
-  bool IsFromDoc() const { return font_ && !systemFont_; }
+  bool IsFromDoc() const { return isFromDoc_; }
 
   CoreFont Font();
   CoreFont FontForUnicode();
@@ -56,6 +57,7 @@ class CFontImpl : public Disposable {
   CoreReference<CoreFont> MakeComposite();
 
   FontCreateFlags const flags_ = FontCreateFlags::None;
+  bool const isFromDoc_ = false;
   boost::intrusive_ptr<CPDFontImpl> documentFont_;  // null for others
   CoreReference<CoreSystemFont> systemFont_;
   CoreReference<CoreFont> font_, fontForUnicode_, fontForEmbedding_;

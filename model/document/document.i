@@ -19,6 +19,8 @@
 %}
 %typemap(csin, pre="    var text_$csinput = Native.GivenText($csinput);",
          post="      Native.FreeText(text_$csinput);") Password const * "text_$csinput"
+%typemap(csin, pre="    var text_$csinput = Native.GivenText(Limits.Passwords(ownerPassword, userPassword));",
+         post="      Native.FreeText(text_$csinput);") Password const *ownerPassword "text_$csinput"
 %typemap(in) Password const * (std::optional<Password> password) %{
   if ($input) $1 = &password.emplace(ViewOfBstr($input));
 %}
@@ -51,6 +53,7 @@
   }
 %}
 
+%typemap(csin) SaveFlags "Limits.Flags($csinput)"
 /// A PDF document. It belongs to the thread that opened it, and so does all that is obtained from it, which ends with
 /// it. Dispose of it to close its file.
 EXPORT(Document)
@@ -107,7 +110,7 @@ class CDocument {
   void Save(SaveFlags flags);
   /// Saves it to its own file. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
-  %typemap(csin) SaveFlags "(int)($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
+  %typemap(csin) SaveFlags "Limits.Flags($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
   /// Writes a copy to a stream, from the position of the stream on: a whole new file, which breaks signatures. Only
   /// with `SaveFlags.CloseAfterSave` and without Full, it is the old file with the changes behind it, and they stay
   /// valid. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
@@ -116,7 +119,7 @@ class CDocument {
   /// with `SaveFlags.CloseAfterSave` and without Full, it is the old file with the changes behind it, and they stay
   /// valid.
   void Save(SaveFlags flags, CDotNetStreamFile *target);
-  %typemap(csin) SaveFlags "(int)$csinput"
+  %typemap(csin) SaveFlags "Limits.Flags($csinput)"
   /// Closes it and its file. Whatever was obtained from it ends, but for elements of its content, which can go on to
   /// other documents: for their pictures, its file may stay open. Changes that were not saved are lost.
   void Close();
@@ -148,10 +151,13 @@ class CDocument {
   bool PermRequest(Password const& password, PermOperation operation);
   /// Whether an operation is permitted.
   bool PermRequest(PermOperation operation);
-  /// What people may do who open it with the user password; 0 when it is not protected.
+  /// What people may do who open the document with the user's password; 0 when it is not protected. These members ask for
+  /// it: `Page.Content`, pictures of pages, printing, new attachments and copies of links. Words, redaction and changes of
+  /// pages do not.
   READ_ONLY(Permissions, PermissionFlags)
-  /// Protects it, from the next save on. The user's password only opens it, with these permissions; the owner's gives
-  /// all rights. Without one for the user (null) anybody opens it; one for the user alone counts as both.
+  /// Protects the document, from the next save on. The user's password only opens it, with these permissions; the owner's
+  /// gives all rights. Without one for the user (null) anybody opens it; one for the user alone counts as both. Throws
+  /// without any password.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword);
   /// Protects it by a certain kind of encryption.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type);
@@ -176,7 +182,7 @@ class CDocument {
   CALLERS_STATE(SuppressErrors)
   /// A mark for your own use.
   CALLERS_STATE(IsEmbedded)
-  /// Whether the file is linearized and nothing has been added since.
+  /// Whether the file is linearized and nothing has been added since. Setting it changes this answer only, not the file.
   CALLERS_STATE(IsOptimized)
   /// Whether there are changes that were not saved.
   STATE(IsModified)
@@ -198,7 +204,7 @@ class CDocument {
   /// The 1 of PDF 1.7.
   READ_ONLY(int16_t, MajorVersion)
   /// The 7 of PDF 1.7. A new one is written by the next save.
-  PROPERTY(int16_t, MinorVersion)
+  LIMITED(Digit, PROPERTY, int16_t, MinorVersion)
   /// Such as "1.7".
   READ_ONLY(WString, VersionString)
   /// The file that it came from or was last saved to; null when there is none.
@@ -222,7 +228,8 @@ class CDocument {
   void SetInfo(WString const& key, WString const& value);
   /// All that it says of itself, as an object of the file.
   READ_ONLY(CPDFDict, InfoDict)
-  /// All that it says of itself, as XML. Throws when you set what is no XMP.
+  /// The XMP metadata as XML; empty when the file has none. `Title` and the like are stored apart from it. Throws when you
+  /// set a text that is not XML.
   PROPERTY(WString, XMPMetadata)
   /// A property of its XMP metadata, such as "xmpMM:History[0]/stEvt:when"; empty when there is none.
   WString GetXMPMetadataProperty(WString const& namespaceURI, WString const& path) const;

@@ -75,8 +75,8 @@ void CDocument::EmbedFonts(std::vector<CFont> const& fonts, EmbedFlags flags, CP
   for (CFont const& font : fonts) {
     CoreDocFont const own = font.GetPDFont();
     if (!own || Qor::GetStore(RARuziv::GetFontObject(own)) != store) {
-      throw std::runtime_error("Font " + WStringToString(font.GetName()) + " at position " +
-                               std::to_string(list.size()) + " was not obtained from this Document.");
+      throw Refusal("Font " + WStringToString(font.GetName()) + " at position " + std::to_string(list.size()) +
+                    " was not obtained from this Document.");
     }
     list.push_back(own);
   }

@@ -41,10 +41,10 @@ class Authorization {
            [&] { *document.Receive() = open(Core::MakeCallback(nullptr, reinterpret_cast<CoreProc>(Ask)), this); });
     if (error_ != EngineError::None) throw QuilleryError(error_, title);
     if (status_ == PermStatus::UnknownObject) {
-      throw std::runtime_error(place + "Target object unknown for the permisson request.");
+      throw Refusal(place + "Target object unknown for the permisson request.");
     }
     if (status_ == PermStatus::UnknownOperation) {
-      throw std::runtime_error(place + "Target operation unknown for the permission request.");
+      throw Refusal(place + "Target operation unknown for the permission request.");
     }
     if (!document) {
       throw Coded<std::runtime_error>(EngineError::WrongPassword,

@@ -34,7 +34,7 @@ void CDocument::Secure(Permissions permissions, Password const* ownerPassword, P
   CoreDoc const document = GetCoreDocument();
   CheckSecurityMayChange(document);
   if (type != EncryptionType::Current && type != EncryptionType::Aes256R5 && type != EncryptionType::Aes256R6) {
-    throw std::runtime_error("Unsupported encryption type");
+    throw Refusal("Unsupported encryption type");
   }
   CheckLength(ownerPassword);
   CheckLength(userPassword);

@@ -31,6 +31,6 @@ WString CDocument::GetVersionString() const {
 }
 
 void CDocument::SetMinorVersion(int16_t minor) {
-  if (minor < 0) throw std::runtime_error("MinorVersion cannot be a negative number.");
+  if (minor < 0) throw Refusal("MinorVersion cannot be a negative number.");
   pendingVersion_->minor = minor;
 }

@@ -74,6 +74,11 @@ struct BadInput : Logged {
   using Logged::Logged;
 };
 
+// The same, but never logged.
+struct Refusal : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
 // A failed call of the operating system, whose text it carries.
 struct WindowsError : Logged {
   explicit WindowsError(int errorNumber = errno);
@@ -95,9 +100,9 @@ struct QuilleryError : HasCode, Logged {
 
 using namespace KX::Framework;
 
-// For arguments: throws std::runtime_error with the message unless the condition holds.
+// For arguments: throws a Refusal with the message unless the condition holds.
 inline void Require(bool condition, char const* message) {
-  if (!condition) throw std::runtime_error(message);
+  if (!condition) throw Refusal(message);
 }
 
 // Runs something whose failures are all of a kind: those without a code of their own get this one.

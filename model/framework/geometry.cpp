@@ -4,9 +4,9 @@
 #include <cmath>
 #include <initializer_list>
 #include <limits>
-#include <stdexcept>
 
 #include "engine/api/brio_support.h"
+#include "framework/exceptions.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ CMatrix CMatrix::Multiply(CMatrix const& p, CMatrix const& q) {
 
 CMatrix CMatrix::Invert() const {
   double const determinant = A * D - B * C;
-  if (!(std::abs(determinant) >= 1e-07)) throw std::runtime_error("Uninvertable matrix");
+  if (!(std::abs(determinant) >= 1e-07)) throw Refusal("Uninvertable matrix");
   return {D / determinant,
           -B / determinant,
           -C / determinant,

@@ -127,6 +127,8 @@ struct CQuad {
 };
 VECTOR(Quad, CQuad)
 
+%typemap(csin) int32_t start "Limits.FirstPage($csinput)"
+%typemap(csin) int32_t end "Limits.LastPage(start, $csinput)"
 /// Pages that something is done with. Never changes: make a new one.
 EXPORT_AS(PageRange, PDPageRange)
 struct PDPageRange {
@@ -145,4 +147,5 @@ struct PDPageRange {
   /// The printer's number of the tray that the paper comes from.
   VALUE_FIELD(uint16_t, PagePaperSource)
 };
+%clear int32_t start, int32_t end;
 VECTOR(PageRange, PDPageRange)

@@ -172,7 +172,7 @@ std::optional<WString> CLibrary::GetDefaultTempPath() const {
 
 void CLibrary::SetDefaultTempPath(std::optional<WString> const& path) {
   if (!path) return Quillery::SetTempPath(nullptr, nullptr);
-  if (path->empty()) throw std::runtime_error("Can't set temporary path to an empty file name");
+  if (path->empty()) throw Refusal("Can't set temporary path to an empty file name");
   Quillery::SetTempPath(nullptr, CorePathName(*path + (path->back() == u'/' ? u"filename" : u"/filename")).Get());
 }
 

@@ -2,7 +2,8 @@
 #include "framework/library.h"
 %}
 
-/// Where the library logs its errors. One log for the whole process, which follows whoever sets it last.
+/// Where the library logs its errors. The whole process has one log, which is silent until `Library.LogParams` is set, and
+/// follows whoever sets it last.
 EXPORT(LogParams)
 class CLogParams {
  public:

@@ -42,7 +42,7 @@ ImageCompression CImage::GetCompression() const {
     if (k == 0) return ImageCompression::CCITTG3;
     if (k < 0) return ImageCompression::CCITTG4;
   }
-  throw std::runtime_error("Compression type not supported");
+  throw Refusal("Compression type not supported");
 }
 
 void CImage::SetCompression(ImageCompression compression) {

@@ -2,8 +2,8 @@
 #include "image/save_params.h"
 %}
 
-/// How images are written to files. What does not fit the type of the file or the colors of the image is refused when
-/// one is saved.
+/// How images are written to files. Settings that do not fit the type of the file or the colors of the image are
+/// refused when one is saved.
 EXPORT(ImageSaveParams)
 struct CImageSaveParams {
   /// With the defaults of each format.
@@ -16,7 +16,7 @@ struct CImageSaveParams {
   /// Makes black and white dots of the shades of gray, in a TIFF file.
   FIELD(bool, HalftoneGrayImages)
   /// How the file is compressed: `None` for TIFF, BMP and PNG, `Flate` for PNG, `LZW` for TIFF, `CCITTG3` and `CCITTG4`
-  /// for TIFF files of gray images, which become black and white, and `DCT` for JPEG.
+  /// for TIFF files of gray images, which become black and white, and `DCT` for JPEG. `JPX` has no effect.
   FIELD(ImageCompression, Compression)
   /// From 1, small, to 100, good; 0 is 75. For JPEG files only.
   PROPERTY(uint32_t, JPEGQuality)

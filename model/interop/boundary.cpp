@@ -228,7 +228,9 @@ void VXKLCallbackFailed() { callbackFailed = true; }
 // Tell more of a failure than its message, while the procedure registered for it runs.
 uint32_t VXKLFailureCode() {
   if (HasCode const* const parts = PartsOfFailure()) return uint32_t(parts->Code);
-  return uint32_t(dynamic_cast<std::bad_alloc const*>(failure) ? EngineError::MemoryLimit : EngineError::None);
+  if (dynamic_cast<std::bad_alloc const*>(failure)) return uint32_t(EngineError::MemoryLimit);
+  bool const isArgument = dynamic_cast<BadInput const*>(failure) || dynamic_cast<Refusal const*>(failure);
+  return uint32_t(isArgument ? EngineError::BadArgument : EngineError::None);
 }
 Bstr VXKLFailureSubject() {
   HasCode const* const parts = PartsOfFailure();

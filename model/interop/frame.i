@@ -275,6 +275,19 @@ EXPORT_AS(NAME, CLASS)
   }
 %enddef
 
+// A FIELD or PROPERTY whose values Limits.RULE of C# checks, where the native library stores any.
+%define LIMITED(RULE, KIND, TYPE, NAME)
+  %typemap(csin) TYPE value "Limits." #RULE "($csinput, \"" #NAME "\")"
+  KIND(TYPE, NAME)
+  %clear TYPE value;
+%enddef
+
+// The same for a text that a parameter of this name gets.
+%define LIMITED_TEXT(RULE, NAME)
+%typemap(csin, pre="    var text_$csinput = Native.GivenText(Limits." #RULE "(Native.Required($csinput, nameof($csinput))));",
+         post="      Native.FreeText(text_$csinput);") WString NAME, WString const& NAME "text_$csinput"
+%enddef
+
 // A procedure of the caller that a record keeps: the record's field holds a pointer to it.
 %define PROCEDURE_FIELD(CLASS, NAME)
   FIELD_ACCESS(CLASS *, NAME)

@@ -21,7 +21,7 @@ class CFileSpecification {
 
 // In C#, what a destination leaves open is null. All but a rectangle is one place, whose sides are the same: which of
 // them the file has depends on how the page is turned.
-%define SIDE(NAME, OPPOSITE)
+%define SIDE(OPPOSITE, NAME)
   %proxycode {
   public double? NAME {
     get { return OpenNumber.Read(DestRect_get().NAME); }
@@ -53,13 +53,13 @@ class CFileSpecification {
   READ_PROPERTY(double, Zoom)
   WRITE_PROPERTY(double, Zoom)
   /// The left edge of the window, or of what is fitted into it; rounded to whole points.
-  SIDE(Left, Right)
-  /// The upper edge of the window, or of what is fitted into it; rounded to whole points.
-  SIDE(Top, Bottom)
-  /// The right edge of what is fitted into the window; rounded to whole points.
   SIDE(Right, Left)
-  /// The lower edge of what is fitted into the window; rounded to whole points.
+  /// The upper edge of the window, or of what is fitted into it; rounded to whole points.
   SIDE(Bottom, Top)
+  /// The right edge of what is fitted into the window; rounded to whole points.
+  SIDE(Left, Right)
+  /// The lower edge of what is fitted into the window; rounded to whole points.
+  SIDE(Top, Bottom)
   %proxycode {
   public double? Zoom {
     get { return OpenNumber.Read(Zoom_get()); }
@@ -119,8 +119,8 @@ class CGoToAction : public CAction {
   /// One that goes to a place.
   CGoToAction(CViewDestination& destination);
   ~CGoToAction();
-  /// The place; null when there is none, and to remove it. Throws when the document names one that it does not have. A
-  /// copy is stored of what you set.
+  /// The place. A copy of what you set is stored; null removes the place. Reading it throws when there is none, or when
+  /// the document names a place that it does not have.
   PROPERTY_OF(std::unique_ptr<CViewDestination>, CViewDestination *, Destination)
 };
 

@@ -2,6 +2,7 @@
 #include "navigation/page_label.h"
 %}
 
+%typemap(csin) int32_t start "Limits.FirstPage($csinput)"
 /// How a range of pages is numbered, such as "iv" or "A-3". Never changes: make a new one, and give the document a new list.
 EXPORT(PageLabel)
 struct CPageLabel {
@@ -21,4 +22,5 @@ struct CPageLabel {
   VALUE_FIELD(WString, Prefix)
   WString ToString() const;
 };
+%clear int32_t start;
 VECTOR(PageLabel, CPageLabel)

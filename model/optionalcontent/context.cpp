@@ -19,7 +19,7 @@ std::vector<bool> COptionalContentContext::GetOCGStates(std::vector<COptionalCon
 void COptionalContentContext::SetOCGStates(std::vector<COptionalContentGroup> const& groups,
                                            std::vector<bool> const& states) {
   if (groups.size() != states.size()) {
-    throw std::runtime_error("Number of new states must match number of OptionalContentGroups");
+    throw Refusal("Number of new states must match number of OptionalContentGroups");
   }
   if (groups.empty()) return;
   std::vector<Bool16> const list(states.begin(), states.end());

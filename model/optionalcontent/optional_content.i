@@ -31,7 +31,7 @@ class COptionalContentContext {
   /// `Document.OptionalContentContext` changes what is shown.
   COptionalContentContext(CDocument const& document);
   virtual ~COptionalContentContext();
-  /// A copy, which ends with this one.
+  /// A copy that can be changed on its own.
   COptionalContentContext Clone();
   /// Whether a layer is shown.
   bool GetStateOfOCG(COptionalContentGroup group);

@@ -116,8 +116,8 @@ struct Drawing : CoreDrawRecord {
   // One byte for each of them, in this order.
   void DrawInks(Separations const& separations) {
     if (separations.size() > kMostInks) {
-      throw std::runtime_error("The number of specified inks (" + std::to_string(separations.size()) +
-                               ") is higher than the implementation limit of (" + std::to_string(kMostInks) + ").");
+      throw Refusal("The number of specified inks (" + std::to_string(separations.size()) +
+                    ") is higher than the implementation limit of (" + std::to_string(kMostInks) + ").");
     }
     for (auto const& separation : separations) {
       CInk ink = separation->GetInk();

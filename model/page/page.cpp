@@ -31,7 +31,7 @@ std::unique_ptr<CRect> CPage::GetBox(char const* name) const {
 }
 
 void CPage::SetBox(char const* name, CRect const* rect) {
-  if (!rect) throw std::runtime_error("Not currently possible to remove a box from a page");
+  if (!rect) throw Refusal("Not currently possible to remove a box from a page");
   FixedRect const box = rect->ToCoreRect();
   RARuziv::SetPageBox(GetCorePage(), Core::MakeAtom(name), &box);
 }

@@ -2,6 +2,7 @@
 #include "page/page.h"
 %}
 
+%typemap(csin) CRect const *value "NativeObject.Handle(Limits.Area($csinput))"
 %define BOX(NAME)
   %feature("action") Get##NAME "result = arg1->GetBox(\"" #NAME "\");"
   %feature("action") Set##NAME "arg1->SetBox(\"" #NAME "\", arg2);"
@@ -103,7 +104,8 @@ class CPage {
     image.Weigh(3L * image.Width * image.Height);
     return image;
   }
-  /// An image of a part of the page, as the page is displayed; an empty one stands for what viewers show. Without
+  /// An image of a part of the page, as the page is displayed. The part counts in the space of the page, before its rotation;
+  /// an empty one stands for what viewers show. Without
   /// parameters it is RGB at 300 pixels per inch, without smooth edges. With inks it has a component for each.
   CImage GetImage(CRect rect, CPageImageParams parameters);
   CImage GetImage(CRect rect);
@@ -131,3 +133,4 @@ class CPage {
   READ_ONLY(CPDFDict, PDFDict)
   EQUAL_BY(CPage, PDFDict)
 };
+%clear CRect const *value;

@@ -28,8 +28,8 @@ namespace {
 
 void Check(bool isGood, char const* what, CSeparationPlate const& plate, char const* fault) {
   if (!isGood) {
-    throw std::runtime_error(std::string("The ") + what + " for ink " + WStringToString(plate.ColorantName) +
-                             " cannot be less than" + fault);
+    throw Refusal(std::string("The ") + what + " for ink " + WStringToString(plate.ColorantName) +
+                  " cannot be less than" + fault);
   }
 }
 

@@ -37,7 +37,7 @@ struct CWatermarkParams {
   /// How far it is turned, in degrees, against the clock.
   FIELD(float, Rotation)
   /// From 0, which shows nothing, to 1, which hides what lies below.
-  FIELD(float, Opacity)
+  LIMITED(Share, FIELD, float, Opacity)
 };
 
 /// Text to stamp pages with.
@@ -52,7 +52,7 @@ class CWatermarkTextParams {
   /// A font of the machine. It is embedded.
   PROPERTY(CFont, Font)
   /// The size of letters in points, before `WatermarkParams.Scale`.
-  FIELD(float, FontSize)
+  LIMITED(Positive, FIELD, float, FontSize)
   /// The color of letters: gray, RGB or CMYK.
   PROPERTY(CColor, Color)
   /// Where the lines of a text of several lines stand.

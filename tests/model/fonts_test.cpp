@@ -58,6 +58,7 @@ class Fonts : public testing::Test {
     std::vector<std::string> fonts;
     for (uint32_t i = 0; i < CSharp_FontVector_size(list); i++) {
       Returned<CSharp_delete_Font> const font(CSharp_FontVector_getitem(list, static_cast<int>(i)));
+      EXPECT_TRUE(CSharp_Font_IsFromDoc(font));
       fonts.push_back(Summary(font));
     }
     std::sort(fonts.begin(), fonts.end());

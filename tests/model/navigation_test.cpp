@@ -144,8 +144,10 @@ TEST_F(Navigation, AChangeOfADestinationLeavesTheRest) {
       {"[3 0 R/XYZ 100 200 1]", ToTop(kNotGiven), "[p1 /XYZ 100 null 1]", ""},
       {"[3 0 R/FitH 200]", ToPage(1), "[p2 /FitH 200]", ""},
       {"[3 0 R/FitH 200]", ToPage(4), "[p1 /FitH 200]",
-       "LibraryException 1073807368: Quillery Error: there is no such page, Error number: 1073807368 (Quillery Error, "
-       ")"},
+       "LibraryException 1073807368: Quillery Error: there is no such page, Error number: 1073807368, Additional "
+       "information: pages are counted from 0, and the last one is 3 (Quillery Error, pages are counted from 0, and "
+       "the "
+       "last one is 3)"},
   };
   for (auto const& [before, change, after, failure] : cases) {
     SCOPED_TRACE(std::string(before) + " to " + after);

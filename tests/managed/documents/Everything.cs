@@ -70,6 +70,7 @@ static class Everything {
       { "pageNumber", 0, 1 },
       { "position", 0 },
       { "profile", new PDFStream(File.OpenRead(profile), document, null) },
+      { "Rect", new Rect(1, 2, 30, 40), new Rect(0, 0, 77, 77) },
       { "Right", 3.0, 77.0 },
       { "Rotation", 90, 180 },
       { "Top", 3.0, 77.0 },

@@ -149,10 +149,42 @@ static class Programs {
     return "none";
   }
 
+  static void WhatCannotWorkIsRefused() {
+    using (var document = new Document(Make("one.pdf", 1))) {
+      var page = document.GetPage(0);
+      foreach (var argument in new Action[] {
+                   () => new Color(255, 0, 0),
+                   () => new Matrix(1, 1, 1, 1, 0, 0).Invert(),
+                   () => new Document(""),
+                   () => new SquareAnnotation(page, page.MediaBox).Opacity = 2,
+                   () => new PolygonAnnotation(page, page.MediaBox, new[] { new Point() }),
+                   // What the native library stores as it is:
+                   () => new Annotation(page, "", page.MediaBox),
+                   () => new GraphicState { LineCap = (LineCap)9 },
+                   () => new GraphicState { MiterLimit = 0 },
+                   () => new GraphicState { Width = -1 },
+                   () => new NamedColorSpace("DeviceRGBX"),
+                   () => new PageLabel(-1, PageLabelStyle.Decimal),
+                   () => new PageRange(-7, 2, PageSpec.AllPages),
+                   () => new PageRange(5, 2, PageSpec.AllPages),
+                   () => new WatermarkParams { Opacity = 50 },
+                   () => new WatermarkTextParams { FontSize = -1 },
+                   () => page.CropBox = new Rect(),
+                   () => document.MinorVersion = 10,
+                   () => document.Save((SaveFlags)0x70000000, In("flags.pdf")),
+                   () => document.Secure(Permissions.Print, null, ""),
+               }) {
+        Equal("BadArgument", Errors(argument).Split(':')[0]);
+      }
+    }
+  }
+
   static void ErrorsSayWhatIsWrong() {
     Equal("FileNotFound: /none.pdf: the file does not exist", Errors(() => new Document("/none.pdf")));
     using (var document = new Document(Make("one.pdf", 1))) {
-      Equal("BadPage: there is no such page", Errors(() => document.GetPage(1)));
+      Equal("BadPage: there is no such page (pages are counted from 0, and the last one is 0)",
+            Errors(() => document.GetPage(1)));
+      Equal(true, Errors(() => new Document().CreatePage(0, new Rect(0, 0, 9, 9))).Contains("PagePosition.BeforeFirst"));
       var missing = In("missing/pages.ps");
       Equal("FileNotFound: " + missing, Errors(() => document.ExportAsPostScript(new PrintUserParams(), missing))
           .Substring(0, "FileNotFound: ".Length + missing.Length));
@@ -449,6 +481,7 @@ static class Programs {
     BookmarkAndAttach();
     SaveToAResponse();
     StreamsAreWrittenFromTheirPositionOn();
+    WhatCannotWorkIsRefused();
     ErrorsSayWhatIsWrong();
     DocumentsMayCloseWhileOtherThreadsAsk();
     TwoHandlesOfOneThingAreEqual();

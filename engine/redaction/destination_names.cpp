@@ -21,9 +21,8 @@ DestinationNames::DestinationNames(Document& document, DocumentParts const& part
       older_(GetEntry(document.Store().Catalog(), Names::Dests)) {
   auto const take = [&](std::string_view name, List list) {
     taken_.emplace(name);
-    if (!remover.IsRedacted(name, kName)) return;
     remover.Note(name, kName);
-    names_.push_back({std::string(name), list});
+    if (remover.IsRedacted(name, kName)) names_.push_back({std::string(name), list});
   };
   if (IsDictionary(tree_)) {
     for (NameTree::Entry const& entry : NameTree(tree_).Entries()) take(GetString(entry.key), List::Tree);
@@ -51,7 +50,7 @@ void DestinationNames::Rename(WordRemover const& remover) {
     if (!rest) continue;
     auto const [place, isNew] = renamed.try_emplace(name, *rest);
     std::string& other = place->second;
-    // From an earlier redaction, or the same in another encoding. Two bytes are a letter of UTF-16, too.
+    // The same in another encoding. Two bytes are a letter of UTF-16, too.
     while (isNew && !taken_.insert(other).second) other += "-2";
     if (list == List::Tree) {
       NameTree(tree_).Put(NewString({}, other), NameTree(tree_).Find(name));

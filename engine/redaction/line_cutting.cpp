@@ -32,21 +32,27 @@ struct Corners {
 class Shortener {
  public:
   Shortener(Corners const& corners, Matrix const& matrix, LineStyle const& style, double half, RedactedArea const& area)
-      : corners_(corners.points), isClosed_(corners.isClosed), style_(style), half_(half), area_(area) {
+      : corners_(corners.points),
+        isClosed_(corners.isClosed),
+        style_(style),
+        half_(half),
+        cap_(style.cap == LineCap::Butt ? 0 : half),
+        isFine_(half * 2 <= kFine * area.Inch72()),
+        area_(area) {
     for (Point const corner : corners_) places_.push_back(matrix(corner));
   }
 
   std::optional<ShortenedLines> Run() {
     for (size_t i = 0; i < places_.size(); i++) {
       bool const isEnd = !isClosed_ && (i == 0 || i + 1 == places_.size());
-      if (!(isEnd && style_.cap == LineCap::Butt) && !IsWhole(i)) return {};
+      if (!(isEnd && (cap_ == 0 || isFine_)) && !IsWhole(i)) return {};
     }
     ShortenedLines result;
     size_t const count = places_.size() - 1;
     size_t firstCut = count;
     std::vector<std::vector<Section>> rests;
     for (size_t i = 0; i < count; i++) {
-      std::optional<std::vector<Section>> const cuts = CutsOf(places_[i], places_[i + 1]);
+      std::optional<std::vector<Section>> const cuts = CutsOf(i);
       if (!cuts) return {};
       if (!cuts->empty()) firstCut = std::min(firstCut, i);
       rests.push_back(RestOf(*cuts));
@@ -92,12 +98,14 @@ class Shortener {
     });
   }
 
-  std::optional<std::vector<Section>> CutsOf(Point a, Point b) const {
+  std::optional<std::vector<Section>> CutsOf(size_t side) const {
+    Point const a = places_[side], b = places_[side + 1];
     double const length = std::hypot(b.x - a.x, b.y - a.y);
     if (!(length > 0)) return {};
     Point const along = (b - a) * (1 / length), across = Point{-along.y, along.x} * half_;
-    Polygon const strip = {a - across, b - across, b + across, a + across};
-    bool const isButt = style_.cap == LineCap::Butt;
+    Point const first = !isClosed_ && side == 0 ? a - along * cap_ : a,
+                last = !isClosed_ && side + 2 == places_.size() ? b + along * cap_ : b;
+    Polygon const strip = {first - across, last - across, last + across, first + across};
     std::vector<Section> cuts;
     for (ConvexPart const& part : area_.Parts()) {
       if (!part.Touches(strip)) continue;
@@ -107,8 +115,8 @@ class Shortener {
         cut = {std::min(cut.begin, place), std::max(cut.end, place)};
       }
       cut.isPartly = !IsAcross(part, a, b, across, cut);
-      if (cut.isPartly && !isButt) return {};
-      double const cap = isButt ? 0 : half_ / length;  // which the new ends have, too
+      if (cut.isPartly && cap_ > 0 && !isFine_) return {};
+      double const cap = cap_ / length;  // which the new ends have, too
       cuts.push_back({cut.begin - cap, cut.end + cap, cut.isPartly});
     }
     return Joined(std::move(cuts), length);
@@ -116,8 +124,7 @@ class Shortener {
 
   // Whether the part takes the whole width of a line there, but for what nobody sees.
   bool IsAcross(ConvexPart const& part, Point a, Point b, Point across, Section const& cut) const {
-    double const fine = kFine * area_.Inch72(), length = std::hypot(b.x - a.x, b.y - a.y);
-    double const most = (half_ * 2 <= fine ? fine : kSame) / length;
+    double const most = (isFine_ ? kFine * area_.Inch72() : kSame) / std::hypot(b.x - a.x, b.y - a.y);
     for (double const side : {-1.0, 0.0, 1.0}) {
       auto const [begin, end] = part.PartOf(a + across * side, b + across * side);
       if (begin >= end || begin - cut.begin > most || cut.end - end > most) return false;
@@ -164,6 +171,8 @@ class Shortener {
   bool const isClosed_;
   LineStyle const& style_;
   double const half_;  // of its width, on the page
+  double const cap_;   // how far it goes on behind its ends
+  bool const isFine_;
   RedactedArea const& area_;
   std::vector<Point> places_;  // of the corners, on the page
   bool isAtCorner_ = false;    // the path ends there

@@ -1,6 +1,7 @@
 #include "engine/redaction/redacted_words.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "engine/base/text.h"
 #include "engine/redaction/script_text.h"
@@ -99,6 +100,8 @@ std::string Encode(std::u16string_view text, Encoding encoding) {
   return encoding == Encoding::Utf8 ? Utf16ToUtf8(text) : std::string(text.begin(), text.end());
 }
 
+constexpr std::u16string_view kOther = u"redacted";  // with a number
+
 }  // namespace
 
 WordRemover::WordRemover(RedactedWords const& redacted, std::u16string_view ofCode) : redacted_(redacted) {
@@ -127,8 +130,20 @@ bool WordRemover::IsRedacted(std::string_view bytes, Kind kind) const {
 void WordRemover::Note(std::string_view bytes, Kind kind) {
   std::u16string const text = Decode(bytes);
   for (std::u16string_view const word : WantedWords(text, kind)) {
-    std::u16string& other = found_[Fold(word)][std::u16string(word)];
-    if (other.empty()) other = u"redacted" + Utf8ToUtf16(std::to_string(++count_));
+    int& number = found_[Fold(word)][std::u16string(word)];
+    if (!number) number = ++count_;
+  }
+  std::vector<std::u16string_view> const all = WordsOf(text);
+  for (std::u16string_view const word : all) {
+    if (word.substr(0, kOther.size()) != kOther) continue;
+    std::string const number = Utf16ToUtf8(word.substr(kOther.size()));
+    earlier_ = std::max(earlier_, std::atoi(number.substr(0, 6).c_str()));
+  }
+  if (kind != Kind::Script) return;
+  std::vector<std::u16string_view> const ofText = TextWordsOfScript(text);
+  std::unordered_set<std::u16string_view> const texts(ofText.begin(), ofText.end());
+  for (std::u16string_view const word : all) {
+    if (!texts.count(word)) inScripts_.emplace(word);
   }
 }
 
@@ -144,9 +159,10 @@ std::optional<std::string> WordRemover::Without(std::string_view bytes, Kind kin
     auto const found = found_.find(Fold(word));
     if (found == found_.end()) continue;
     auto const spelling = found->second.find(std::u16string(word));
-    if (spelling == found->second.end()) continue;
+    if (spelling == found->second.end() || (kind != Kind::Text && inScripts_.count(spelling->first))) continue;
     size_t const begin = word.data() - text.data();
-    rest.append(text, copied, begin - copied).append(spelling->second);
+    rest.append(text, copied, begin - copied).append(kOther);
+    rest += Utf8ToUtf16(std::to_string(earlier_ + spelling->second));
     copied = begin + word.size();
   }
   if (!copied) return {};

@@ -42,7 +42,8 @@ class RedactedWords {
 //   if (std::optional<std::string> rest = remover.Without(script)) Put(*rest);
 class WordRemover {
  public:
-  // Names and scripts also have words that are no text: those that are spared from the first, and short numbers.
+  // Names and scripts also have words that are no text: those that are spared from the first, what any script has as
+  // code, and short numbers.
   enum class Kind : uint8_t { Text, Name, Script };
 
   WordRemover(RedactedWords const& redacted, std::u16string_view ofCode);
@@ -60,7 +61,8 @@ class WordRemover {
 
   RedactedWords const& redacted_;
   std::unordered_set<std::u16string> ofCode_;
-  using Spellings = std::unordered_map<std::u16string, std::u16string>;  // with what takes their places
-  std::unordered_map<std::u16string, Spellings> found_;                  // by the word in small letters
-  int count_ = 0;
+  std::unordered_set<std::u16string> inScripts_;              // as it is spelled there
+  using Spellings = std::unordered_map<std::u16string, int>;  // with the number of what takes their places
+  std::unordered_map<std::u16string, Spellings> found_;       // by the word in small letters
+  int count_ = 0, earlier_ = 0;                               // earlier redactions have used so many numbers
 };

@@ -28,10 +28,21 @@ class UnseenTexts {
 
   void Note(WordRemover& remover) const {
     for (Place const& place : places_) remover.Note(BytesOf(place), place.kind);
+    for (QorObj const looks : states_) {
+      for (Atom const state : KeysOf(looks)) remover.Note(AtomText(state), WordRemover::Kind::Name);
+    }
   }
   void Remove(WordRemover const& remover) const {
     for (Place const& place : places_) {
       if (std::optional<std::string> const rest = remover.Without(BytesOf(place), place.kind)) Put(place, *rest);
+    }
+    for (QorObj const looks : states_) {
+      for (Atom const state : KeysOf(looks)) {
+        std::optional<std::string> const rest = remover.Without(AtomText(state), WordRemover::Kind::Name);
+        if (!rest) continue;
+        PutEntry(looks, KeyIn(looks, *rest), GetEntry(looks, state));
+        RemoveEntry(looks, state);
+      }
     }
   }
 
@@ -45,6 +56,7 @@ class UnseenTexts {
   }
   void AddAllIn(QorObj object);
   void AddLayers(QorObj properties);
+  void AddSentValues(QorObj field);
   void AddArticles(QorObj articles, MarkedPages const& pages);
 
   static QorObj ValueOf(Place const& place) {
@@ -53,11 +65,22 @@ class UnseenTexts {
   }
   static std::string BytesOf(Place const& place) {
     constexpr size_t kMost = 1 << 24;
-    return ::BytesOf(ValueOf(place), kMost);
+    QorObj const value = ValueOf(place);
+    return TypeOf(value) == ObjectType::Name ? std::string(AtomText(GetName(value))) : ::BytesOf(value, kMost);
   }
   static void Put(Place const& place, std::string_view bytes);
 
+  static std::vector<Atom> KeysOf(QorObj dictionary) {
+    std::vector<Atom> keys;
+    EnumerateEntries(dictionary, [&](QorObj key, QorObj) {
+      keys.push_back(GetName(key));
+      return true;
+    });
+    return keys;
+  }
+
   std::vector<Place> places_;
+  std::vector<QorObj> states_;  // looks of buttons by the names of their states
   std::unordered_set<uint64_t> known_;
 };
 
@@ -68,6 +91,7 @@ UnseenTexts::UnseenTexts(Document& document, DocumentParts const& parts, MarkedP
     AddAllIn(text);
     Add(GetEntry(text, Names::EF), Names::F);  // how words are spoken
   }
+  for (QorObj const field : parts.Of(PartKind::Annotation)) AddSentValues(field);
   AddLayers(GetEntry(document.Store().Catalog(), Names::OCProperties));
   AddArticles(GetEntry(document.Store().Catalog(), Names::Threads), pages);
 }
@@ -108,6 +132,36 @@ void UnseenTexts::AddLayers(QorObj properties) {
   }
 }
 
+// What buttons and lists send in place of what they show. Scripts compare with it.
+void UnseenTexts::AddSentValues(QorObj field) {
+  constexpr WordRemover::Kind kName = WordRemover::Kind::Name;
+  Atom const type = GetName(InheritedEntry(field, Names::FT));
+  if (type != Names::Btn && type != Names::Ch) return;
+  std::unordered_set<std::string_view> sent;
+  EnumerateEntries(InheritedEntry(field, Names::Opt), [&](QorObj, QorObj option) {
+    if (IsArray(option)) sent.insert(GetString(GetItem(option, 0)));
+    return true;
+  });
+  auto const addText = [&](QorObj owner, QorObj key, QorObj value) {
+    if (type == Names::Btn || sent.count(GetString(value))) places_.push_back({owner, key, kName});
+  };
+  for (Atom const key : {Names::V, MakeAtom("DV"), Names::AS}) {
+    QorObj const value = GetEntry(field, key);
+    if (!IsArray(value)) addText(field, NewName({}, key), value);
+    for (int32_t i = 0; i < CountItems(value); i++) addText(value, NewInteger({}, i), GetItem(value, i));
+  }
+  QorObj const options = GetEntry(field, Names::Opt);
+  EnumerateEntries(options, [&](QorObj index, QorObj option) {
+    IsArray(option) ? addText(option, NewInteger({}, 0), GetItem(option, 0)) : addText(options, index, option);
+    return true;
+  });
+  if (type != Names::Btn) return;
+  EnumerateEntries(GetEntry(field, Names::AP), [this](QorObj, QorObj looks) {
+    if (TypeOf(looks) == ObjectType::Dictionary) states_.push_back(looks);
+    return true;
+  });
+}
+
 void UnseenTexts::AddArticles(QorObj articles, MarkedPages const& pages) {
   auto const isTouched = [&pages](QorObj bead) {
     std::optional<Box> const box = ReadBox(GetEntry(bead, Names::R));
@@ -127,7 +181,8 @@ void UnseenTexts::AddArticles(QorObj articles, MarkedPages const& pages) {
 
 void UnseenTexts::Put(Place const& place, std::string_view bytes) {
   if (QorObj const old = ValueOf(place); TypeOf(old) == ObjectType::Stream) return ReplaceWithFlate(old, bytes);
-  QorObj const value = NewString({}, bytes);
+  QorObj const value =
+      TypeOf(ValueOf(place)) == ObjectType::Name ? NewName({}, KeyIn(place.owner, bytes)) : NewString({}, bytes);
   IsArray(place.owner) ? PutItem(place.owner, GetInteger(place.key), value)
                        : PutEntry(place.owner, GetName(place.key), value);
 }
@@ -151,17 +206,14 @@ void SpareSeenWords(Document& document, DocumentParts const& parts, MarkedPages 
   }
 }
 
-// By which scripts find fields, and compare what these have.
+// By which scripts find fields, and compare what these have, unless it is only sent.
 std::u16string WordsOfFields(Document& document) {
-  std::u16string words;
+  std::u16string words = u"Yes No On Off True False Oui Non Ja Nein Ein Aus";  // tell nothing as names of states
   ForEachField(document, [&](QorObj field) {
     words += u' ' + GetText(field, Names::T);
+    if (GetName(InheritedEntry(field, Names::FT)) != Names::Ch) return;
     EnumerateEntries(GetEntry(field, Names::Opt), [&](QorObj, QorObj option) {
-      words += u' ' + DecodeTextString(GetString(IsArray(option) ? GetItem(option, 0) : option));
-      return true;
-    });
-    EnumerateEntries(GetEntry(GetEntry(field, Names::AP), Names::N), [&](QorObj state, QorObj) {
-      words += u' ' + Utf8ToUtf16(AtomText(GetName(state)));
+      words += u' ' + DecodeTextString(GetString(IsArray(option) ? GetItem(option, 1) : option));
       return true;
     });
   });

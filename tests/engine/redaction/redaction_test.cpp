@@ -246,6 +246,10 @@ TEST(Redaction, ShortensLines) {
       {"2 w 30 20 m 45 20 l S", "2 w q 0 g 30 20 m 30 19 l 45 19 l 45 20 l h f Q"},
       {"2 w 10 20 m 60 20 l S", "2 w 10 20 m 20 20 l 50 20 m 60 20 l S q 0 g 20 20 m 20 19 l 50 19 l 50 20 l h f Q"},
       {"0 w 30 20 m 45 20 l S", "", "/UserUnit 10"},
+      // A thin line of a table that ends where the area begins.
+      {"2 J .5 w 20 10 m 20 20 l S",
+       "2 J .5 w 20 10 m 20 19.75 l S q 0 g 19.75 19.5 m 20.25 19.5 l 20.25 20 l 19.75 20 l h 20 20.25 m 19.75 20.25 l "
+       "19.75 20 l 20 20 l h f Q"},
       {"10 30 60 1 re f", "50 30 m 70 30 l 70 31 l 50 31 l h f 10 30 m 20 30 l 20 31 l 10 31 l h f"},
       // A part of a background, whose edges stay on the pixels that they were on.
       {"10 10 70 70 re f", "q 0 0 m 90 0 l 90 90 l 0 90 l h 20 20 m 50 20 l 50 40 l 20 40 l h W* n 10 10 70 70 re f Q"},
@@ -467,8 +471,22 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/Names<</Dests<</Names[(an-redacted1)[4 0 R/Fit](an-ZEBRA)[3 0 R/Fit](other)[4 0 R/Fit](the-ZEBRA)[3 0 "
        "R/Fit](the-zebra)[4 0 R/Fit]]>>>>",
        "/Annots[5 0 R 20 0 R 21 0 R 23 0 R]",
-       {"/Dest(lost-redacted1)", "/Dests<</redacted1[", "(the-redacted1)[", "(the-redacted2)[", "/Dest(the-redacted1)",
-        "/D/redacted1", "/D(the-redacted1)", "(other)", "(an-redacted1)[", "(an-redacted1-2)["}},
+       {"/Dest(lost-redacted2)", "/Dests<</redacted2[", "(the-redacted2)[", "(the-redacted3)[", "/Dest(the-redacted2)",
+        "/D/redacted2", "/D(the-redacted2)", "(other)", "(an-redacted1)[", "(an-redacted2)["}},
+      // What buttons and lists send in place of what they show, but for what tells nothing.
+      {"BT /F 5 Tf 20 26 Td (ZEBRA Yes) Tj ET",
+       {"<</FT/Btn/T(a)/V/ZEBRA/Kids[21 0 R 22 0 R]>>",
+        "<</Type/Annot/Subtype/Widget/Parent 20 0 R/Rect[60 60 70 70]/AS/ZEBRA/AP<</N<</ZEBRA 26 0 R/Off 26 0 R>>>>>>",
+        "<</Type/Annot/Subtype/Widget/Parent 20 0 R/Rect[70 60 80 70]/AS/Off/AP<</N<</redacted1 26 0 R/Yes 26 0 "
+        "R>>>>>>",
+        "<</FT/Btn/T(b)/V/0/Opt[(ZEBRA)(SEEN)]>>",
+        "<</Type/Annot/Subtype/Widget/Rect[60 70 70 80]/FT/Ch/T(c)/V(ZEBRA)/Opt[[(ZEBRA)(SEEN)][(SEEN)(ZEBRO)]]>>",
+        "<</S/JavaScript/JS(if \\(v == 'ZEBRA' || v == 'Yes'\\) w\\(\\);)>>",
+        Stream("", "/Subtype/Form/BBox[0 0 9 9]")},
+       "/AcroForm<</Fields[20 0 R 23 0 R 24 0 R]>>/OpenAction 25 0 R",
+       "/Annots[5 0 R 21 0 R 22 0 R 24 0 R]",
+       {"/V/redacted2", "/AS/redacted2", " R/redacted2 ", "<</redacted1 ", "/Opt[(redacted2)(SEEN)]", "/V(redacted2)",
+        "[(redacted2)(SEEN)]", "v == 'redacted2' || v == 'Yes'"}},
       // Tags that nothing is marked as, or that only lists of tags lead to, with what classes and vocabularies say.
       {"/ZEBRA <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]/IDTree<</Names[(a)23 0 R]>>/Namespaces[24 0 R]"

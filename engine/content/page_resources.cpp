@@ -40,6 +40,8 @@ class PagesAndResources : public DocumentPart {
     for (QorObj const page : pages) ForEachSharedBy(page, [this](QorObj one) { left_.insert(one.value); });
   }
 
+  void AddCopy(QorObj resources) { left_.insert(resources.value); }
+
   void Settle(Purpose purpose, SaveFlags flags) override {
     if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full) || left_.empty()) return;
     Attempt([this] {  // where something cannot be read, all of it stays
@@ -102,7 +104,7 @@ class PagesAndResources : public DocumentPart {
   }
 
   Document& document_;
-  Handles left_;  // by pages that are gone, since the last save of the whole
+  Handles left_;  // by pages that are gone, and copies, since the last save of the whole
   std::unordered_map<uint64_t, size_t> users_;
   ObjectWatch watch_;  // of the pages
   int32_t count_ = -1;
@@ -117,5 +119,8 @@ void FillPageResourcesSlots() {
   };
   PageResources::leave = [](Document& document, std::vector<QorObj> const& pages) {
     document.Part<PagesAndResources>().Leave(pages);
+  };
+  PageResources::addCopy = [](Document& document, QorObj resources) {
+    document.Part<PagesAndResources>().AddCopy(resources);
   };
 }

@@ -117,7 +117,7 @@ class Copying {
     if (import_) source_.Part<PageTags>().ReadNear(Originals());
     TagCopies tags(
         source_, target_, [this](QorObj object) { return Bring(object); }, isInSet_ ? copies_ : nullptr);
-    for (NewPage const& page : pages_) tags.AddPage(page.from, page.to, GetEntry(page.entries, Names::Resources));
+    for (NewPage const& page : pages_) tags.AddPage(page.from, page.to, page.entries);
     for (NewAnnotation const& annotation : annotations_) {
       if (!annotation.isSignature) tags.AddObject(annotation.from, annotation.to);
     }
@@ -147,7 +147,7 @@ class Copying {
     for (NewAnnotation const& annotation : annotations_) {
       if (IsWidget(annotation.to)) target_.Part<CopiedLooks>().Add(annotation.to, shows);
     }
-    if (!import_) return;
+    if (!import_) return TellNewResources();
     AddCopiedLayers(source_, target_);
     QorObj const catalog = target_.Store().Catalog();
     if (!target_.Part<Pages>().Count() && !HasEntry(catalog, Names::Lang)) {
@@ -214,6 +214,15 @@ class Copying {
     std::vector<QorObj> pages;
     for (NewPage const& page : pages_) pages.push_back(page.from);
     return pages;
+  }
+
+  void TellNewResources() {
+    for (NewPage const& page : pages_) {
+      QorObj const resources = GetEntry(page.to, Names::Resources);
+      if (IsIndirect(resources) && resources != source_.Part<Pages>().Attribute(page.from, Names::Resources)) {
+        PageResources::addCopy(target_, resources);
+      }
+    }
   }
 
   // The object itself moves, not a copy.

@@ -82,7 +82,7 @@ class TagRearrangement final : public TagTree {
     for (size_t i = 0; i < pages_.size(); i++) {
       if (pages_[i].stays) continue;
       size_t end = i + 1, next = end;
-      while (end < pages_.size() && !pages_[end].stays && pages_[end].number > pages_[end - 1].number) end++;
+      while (end < pages_.size() && !pages_[end].stays && GoesOn(pages_[end - 1], pages_[end])) end++;
       for (next = end; next < pages_.size() && !pages_[next].stays;) next++;
       std::vector<int32_t> moved;
       for (size_t k = i; k < end; k++) moved.insert(moved.end(), pages_[k].leaves.begin(), pages_[k].leaves.end());
@@ -276,6 +276,13 @@ class TagRearrangement final : public TagTree {
       }
     }
     for (int32_t i = 1; i <= Last(); i++) nodes_[i].isAside |= nodes_[ParentOf(i)].isAside;
+  }
+
+  // Whether two pages that move can do so as one. Others may have come amid what runs from one to the other.
+  bool GoesOn(TaggedPage const& page, TaggedPage const& next) const {
+    int32_t const last = FindText(page.leaves.rbegin(), page.leaves.rend()),
+                  first = FindText(next.leaves.begin(), next.leaves.end());
+    return next.number > page.number && (first == kNone || first > last);
   }
 
   // The first thing in a row that is read in the order of the pages.

@@ -14,4 +14,7 @@ struct PageResources {
 
   // Pages are about to leave their document. What nobody else uses goes when the document is saved as a whole.
   static inline void (*leave)(Document& document, std::vector<QorObj> const& pages) = nullptr;
+
+  // The same for a copy of resources, which may have what only other pages show.
+  static inline void (*addCopy)(Document& document, QorObj resources) = nullptr;
 };

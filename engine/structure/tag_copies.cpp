@@ -58,6 +58,49 @@ bool IsSameClass(QorObj a, QorObj b) {
   return AreAlike(a, b, most);
 }
 
+// Resources of pages that are copied within their document show the same forms as before. But the marks in a form lead
+// back to one element each, so that the copies need tagged forms of their own.
+class OwnForms {
+ public:
+  OwnForms(QorDoc store, std::unordered_set<uint64_t> tagged) : store_(store), tagged_(std::move(tagged)) {}
+
+  // The same resources where no such form is in them, nor in what they show.
+  QorObj In(QorObj resources, int level = 0) {
+    constexpr int kMostLevels = 100;
+    if (!IsDictionary(resources) || level > kMostLevels) return resources;
+    if (auto const [known, isNew] = copies_.try_emplace(resources.value, resources); !isNew) return known->second;
+    QorObj const objects = GetEntry(resources, Names::XObject);
+    std::vector<std::pair<Atom, QorObj>> own;
+    EnumerateEntries(objects, [&](QorObj name, QorObj object) {
+      QorObj const inner = GetEntry(object, Names::Resources), ownInner = In(inner, level + 1);
+      if (!tagged_.count(object.value) && ownInner == inner) return true;
+      QorObj& copy = copies_[object.value];
+      if (!copy) {
+        copy = Copy(object, store_, Indirect::Yes);
+        for (Atom const key : {Names::StructParent, Names::StructParents}) RemoveEntry(copy, key);
+        if (ownInner != inner) PutEntry(copy, Names::Resources, ownInner);
+      }
+      own.emplace_back(GetName(name), copy);
+      return true;
+    });
+    if (own.empty()) return resources;
+    QorObj const copy = Copy(resources, store_, Indirect::Yes), newObjects = Copy(objects, store_, Indirect::No);
+    for (auto const& [name, form] : own) PutEntry(newObjects, name, form);
+    PutEntry(copy, Names::XObject, newObjects);
+    return copies_[resources.value] = copy;
+  }
+
+  QorObj CopyOf(uint64_t form) const {
+    auto const found = copies_.find(form);
+    return found == copies_.end() ? QorObj() : found->second;
+  }
+
+ private:
+  QorDoc const store_;
+  std::unordered_set<uint64_t> const tagged_;    // forms and pictures
+  std::unordered_map<uint64_t, QorObj> copies_;  // of them, and of what has them
+};
+
 // The IDs that elements of a document have, with the last number that each was tried with for elements of others.
 struct TakenIds : DocumentPart {
   std::unordered_map<std::string, int> numbers;
@@ -82,15 +125,21 @@ QorObj TagCopies::FindEarlier(QorObj element) const { return earlier_ ? earlier_
 
 // ---- What comes along -----------------------------------------------------------------------------------------------
 
-void TagCopies::AddPage(QorObj from, QorObj to, QorObj resources) {
+void TagCopies::AddPage(QorObj from, QorObj to, QorObj entries) {
   if (!IsDictionary(sourceRoot_)) return;
   owners_[from.value].copy = to;
+  entries_.push_back(entries);
   for (PageTags::Tag const& tag : sourceTags_.Of(from)) {
-    if (tag.mark == PageTags::kElsewhere) continue;
+    if (tag.mark == PageTags::kElsewhere) {
+      outer_.push_back(tag.element);
+      continue;
+    }
     AddWithParents(tag.element, tag.mark);
     if (tag.mark == PageTags::kEmpty) empty_.push_back({tag.element, to});
   }
-  if (!IsWithinOneDocument()) AddForms(source_.Part<Pages>().Attribute(from, Names::Resources), resources);
+  if (!IsWithinOneDocument()) {
+    AddForms(source_.Part<Pages>().Attribute(from, Names::Resources), GetEntry(entries, Names::Resources));
+  }
 }
 
 // Forms can have marks of their own, also those that lie in others, and pictures can be tagged as a whole. Both are
@@ -109,6 +158,29 @@ void TagCopies::AddForms(QorObj from, QorObj to) {
       open.push_back({GetEntry(object, Names::Resources), GetEntry(copy, Names::Resources)});
       return true;
     });
+  }
+}
+
+void TagCopies::AddOwnForms() {
+  std::unordered_set<uint64_t> seen, tagged;
+  for (QorObj const element : outer_) {
+    if (!seen.insert(element.value).second) continue;
+    ForEachInTag(element, [&](QorObj child) {
+      for (Atom const key : {Names::Stm, Names::Obj}) {
+        QorObj const form = GetEntry(child, key);
+        if (TypeOf(form) != ObjectType::Stream) continue;
+        if (owners_.count(sourceTags_.PageOf(child, element).value)) tagged.insert(form.value);
+      }
+    });
+  }
+  if (tagged.empty()) return;
+  OwnForms own(store_, tagged);
+  for (QorObj const entries : entries_) {
+    QorObj const resources = GetEntry(entries, Names::Resources), copy = own.In(resources);
+    if (copy != resources) PutEntry(entries, Names::Resources, copy);
+  }
+  for (uint64_t const form : tagged) {
+    if (QorObj const copy = own.CopyOf(form)) AddObject({form}, copy);
   }
 }
 
@@ -137,6 +209,7 @@ QorObj TagCopies::CopyOf(QorObj element) const {
 }
 
 void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
+  if (IsWithinOneDocument()) AddOwnForms();
   if (elements_.empty()) return;
   QorObj const catalog = target_.Store().Catalog();
   if (!target_.Part<Pages>().Count()) {  // all of it will be tagged, as the source is

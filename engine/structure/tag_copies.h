@@ -2,7 +2,7 @@
 // content is, and in which order to read it.
 //
 //   TagCopies tags(source, target, bring, earlier);
-//   for (…) tags.AddPage(page, copy, copyOfResources);
+//   for (…) tags.AddPage(page, copy, entriesOfCopy);
 //   for (…) tags.AddObject(annotation, copy);
 //   tags.Copy(pageBefore, pageAfter);
 #pragma once
@@ -28,8 +28,8 @@ class TagCopies {
   // and get on with these; null for none.
   TagCopies(Document& source, Document& target, Bring bring, Copies const* earlier);
 
-  // What is copied already. Does nothing for what has no tags. Pages may still lack their resources.
-  void AddPage(QorObj from, QorObj to, QorObj resources);
+  // What is copied already. Does nothing for what has no tags. `entries` are those that the copy of the page will get.
+  void AddPage(QorObj from, QorObj to, QorObj entries);
   void AddObject(QorObj from, QorObj to);
 
   // They are read between two pages of the target, of which either may be null. `number` is that of the latter.
@@ -57,6 +57,7 @@ class TagCopies {
   bool IsWithinOneDocument() const { return &source_ == &target_; }
   QorObj FindEarlier(QorObj element) const;
   void AddForms(QorObj from, QorObj to);
+  void AddOwnForms();
   void AddWithParents(QorObj element, int32_t mark);
   QorObj CopyOf(QorObj element) const;
 
@@ -98,6 +99,9 @@ class TagCopies {
   QorObj const sourceRoot_;
   PageTags &sourceTags_, &targetTags_;
   QorObj root_;
+
+  std::vector<QorObj> entries_;  // of the copied pages
+  std::vector<QorObj> outer_;    // elements with marks in forms on them, or with whole objects
 
   std::vector<QorObj> elements_;  // whose content comes along, parents after children
   std::unordered_map<uint64_t, QorObj> copies_;

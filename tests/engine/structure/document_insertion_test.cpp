@@ -222,6 +222,14 @@ TEST_F(TagCopies, ComeWithFormsWithinForms) {
   EXPECT_TRUE(Qor::AreEqual(inner, At(Catalog(target), "StructTreeRoot/K/2/K/0/Stm")));
   EXPECT_FALSE(Qor::HasKey(outer, "StructParents"));
   EXPECT_EQ("11", TextAt(inner, "StructParents"));
+
+  // A copy in the same document has forms of its own, since the marks in one lead to one tag each.
+  Insert(target, 2, target, 2, 1);
+  EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Link(/Link )Figure(1:1 ))H1(2:0 )P(2:0 )H1(3:0 )P(3:0 )", Tags(target));
+  QorObj const copy = At(Page(target, 3), "Resources/XObject/F/Resources/XObject/F");
+  EXPECT_TRUE(Qor::AreEqual(copy, At(Catalog(target), "StructTreeRoot/K/4/K/0/Stm")));
+  EXPECT_EQ("11", TextAt(inner, "StructParents"));
+  EXPECT_EQ("13", TextAt(copy, "StructParents"));
 }
 
 TEST_F(TagCopies, NameNoAnnotationsThatAreGone) {
@@ -390,6 +398,17 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
   EXPECT_EQ(
       "Document(H1(0:0 )P(1:0 )P(1:1 )P(2:0 )Document(Title(3:0 )Text(3:1 4:0 )Link(/Link )Figure(4:1 ))Link(/Link ))",
       Tags(swapped));
+
+  // Pages came amid a paragraph, and one of them moves with what this goes on to.
+  TestDocument const parted(pages);
+  RARuziv::MovePage(parted, 2, 1);
+  Insert(parted, 2, TestDocument(tagged), 0, 2);
+  RARuziv::MovePage(parted, 0, 4);
+  Insert(copyOfBoth, -1, parted, 0, 1);
+  EXPECT_EQ(
+      "Document(H1(0:0 )Document(Text(1:0 )Figure(1:1 ))P(2:0 )P(2:1 )P(3:0 )Document(Title(4:0 )Text(4:1 )Link(/Link "
+      "))Link(/Link ))",
+      Tags(parted));
 
   // The third page has the end of a table, a heading, and the first half of a paragraph.
   TestDocument const mixed(MakePdf({

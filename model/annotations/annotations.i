@@ -245,8 +245,8 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
   APPEARANCE
 };
 
-/// Text on the page, in a box. What does not fit into `Rect` is cut: make that larger before `GenerateAppearance`. It draws
-/// the line of a callout, too.
+/// Text on the page, in a box. What does not fit into `Rect` is cut: make that larger before `GenerateAppearance`, which
+/// takes a smaller size only where you have set none, and not less than half. It draws the line of a callout, too.
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:

@@ -83,6 +83,20 @@ bool LacksBorder(QorObj annotation) {
   return name == Core::MakeAtom("FreeTextTypewriter") || name == Core::MakeAtom("FreeTextTypeWriter");
 }
 
+constexpr double kGap = 0.5;  // between border and text
+
+// That leaves room for a line of text between two of them.
+double WidestBorder(double height, double fontSize) {
+  constexpr double kFirstLine = 0.85;  // from the top to the baseline
+  return std::max((height - kFirstLine * fontSize) / 2 - kGap, 0.0);
+}
+
+// Beneath a box at the origin.
+bool LosesLines(CText const& text) {
+  int32_t const runs = text.GetNumberOfRuns();
+  return runs > 0 && text.GetRun(runs - 1).GetMatrix().V < 0;
+}
+
 // From a box at the origin, as text sees it that is turned so often to the left, to the box on the page.
 CMatrix Turned(int quarterTurns, CRect const& box) {
   switch (quarterTurns) {
@@ -153,6 +167,7 @@ CFreeTextAnnotation::TextLook CFreeTextAnnotation::ReadLook() const {
       CPoint const height = HeightOf(text, *form, GetRect());
       look.face = text.run->GetFont().GetName();
       look.size = std::hypot(height.H, height.V);
+      look.isSizeWanted = false;
       look.color = text.run->GetGraphicState()->GetFillColor();
       look.quarterTurns = static_cast<int>(std::lround(std::atan2(-height.H, height.V) / kQuarterTurn)) & 3;
       return look;
@@ -193,18 +208,23 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   std::optional<Appearance> appearance = Appearance::Of(*this);
   if (!appearance) return nullptr;
   CRect const box = TextBoxOf(*this);
-  if (LacksBorder(Dictionary())) appearance->State().SetWidth(0);
+  TextLook const& look = Look();
+  WString const contents = GetContents();
+  CGraphicState& border = appearance->State();
+  if (LacksBorder(Dictionary())) border.SetWidth(0);
+  if (!contents.empty()) {
+    double const across = look.quarterTurns % 2 ? box.GetWidth() : box.GetHeight();
+    border.SetWidth(std::min(border.GetWidth(), WidestBorder(across, look.size)));
+  }
   double const line = appearance->LineWidth();
-  appearance->State().SetStrokeColor(CColor(0, 0, 0));
+  border.SetStrokeColor(CColor(0, 0, 0));
   AddCallout(*this, *appearance);
   CPath background;
   background.AddRect({box.LLx + line, box.LLy + line}, box.GetWidth() - 2 * line, box.GetHeight() - 2 * line);
-  TextLook const& look = Look();
   std::unique_ptr<CColor> const color = FindInteriorColor();
   if (!color || !HidesText(*color, look.color)) appearance->Add(background, PaintOp::Fill);
   appearance->AddBorder(box, PaintOp::Stroke);
 
-  WString const contents = GetContents();
   if (contents.empty()) return appearance->MakeForm();
   if (look.face.empty()) throw BadInput("A font name must be specified");
   CGraphicState colors;
@@ -212,7 +232,7 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   if (auto const effects = MakeEffects(*this)) colors.SetExtendedGraphicState(effects.get());
   CoreGraphicStateRecord const state = colors.GetPDEGraphicState();
 
-  double const inset = appearance->HasLine() ? line + 0.5 : 0;
+  double const inset = appearance->HasLine() ? line + kGap : 0;
   double width = std::max(box.GetWidth() - 2 * inset, 0.0), height = std::max(box.GetHeight() - 2 * inset, 0.0);
   if (look.quarterTurns % 2) std::swap(width, height);
   CoreTextBoxRecord place;
@@ -226,11 +246,17 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
     return CoreReference<CoreElement>(ZURIdidWrite::CreateTextInBox(CoreText(contents).Get(), MakeAtom(face), &place));
   };
   CoreReference<CoreElement> text = set(look.face);
-  if (!text.Get() && !look.isFaceWanted) text = set(kOtherFont);
+  WString const face = text.Get() || look.isFaceWanted ? look.face : kOtherFont;
+  if (!text.Get() && !look.isFaceWanted) text = set(face);
   if (!text.Get()) {
     throw Coded<BadInput>(EngineError::FontMissing, "The specified font could not be found.", look.face);
   }
   CText drawn(std::move(text));
+  constexpr double kStep = 0.97, kLeast = 0.5;  // of the size
+  for (double size = look.size; !look.isSizeWanted && LosesLines(drawn) && size > kLeast * look.size;) {
+    place.fontSize = size *= kStep;
+    if (CText smaller(set(face)); !LosesLines(smaller)) drawn = std::move(smaller);
+  }
   CRect const inner(box.LLx + inset, box.LLy + inset, box.URx - inset, box.URy - inset);
   drawn.SetMatrix(CMatrix::Multiply(drawn.GetMatrix(), Turned(look.quarterTurns, inner)));
   appearance->Add(drawn);

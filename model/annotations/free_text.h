@@ -26,7 +26,10 @@ class CFreeTextAnnotation : public BorderedAnnotation {
     Look().isFaceWanted = true;
   }
   double GetFontSize() const { return Look().size; }
-  void SetFontSize(double size) { Look().size = size; }
+  void SetFontSize(double size) {
+    Look().size = size;
+    Look().isSizeWanted = true;
+  }
   CColor GetTextColor() const { return Look().color; }
   void SetTextColor(CColor const& color) { Look().color = color; }
 
@@ -41,6 +44,7 @@ class CFreeTextAnnotation : public BorderedAnnotation {
     double size = 12;
     CColor color{0, 0, 0};
     bool isFaceWanted = false;  // a caller has set it
+    bool isSizeWanted = true;   // else it is that of an older look, whose text must not be lost in this one
     int quarterTurns = 0;       // to the left
   };
   class Implementation;

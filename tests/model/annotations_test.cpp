@@ -309,6 +309,7 @@ TEST_F(Annotations, FreeTextKeepsOffItsBorderAndHasItsCallout) {
       {"/IT/FreeTextTypewriter", 100, 689.8, 2},
       {"/IT/FreeTextTypewriter/BS<</W 1>>", 101.5, 688.3, 3},
       {"/BS<</W 0>>/DA(1 1 0 rg /Helvetica 12 Tf)", 100, 689.8, 1},  // it would hide the text
+      {"/BS<</W 9>>/RD[0 0 0 186]", 101.9, 687.9, 3},                // so would the border
   };
   for (auto const& row : kCases) {
     CPage const page = Open({"<</Subtype/FreeText/Rect[100 500 300 700]/C[1 1 0]/Contents(a)/DA(0 g /Helvetica 12 Tf)" +
@@ -319,6 +320,21 @@ TEST_F(Annotations, FreeTextKeepsOffItsBorderAndHasItsCallout) {
     EXPECT_NEAR(place.H, row.left, 1e-3) << row.entries;
     EXPECT_NEAR(place.V, row.baseline, 1e-3) << row.entries;
   }
+}
+
+// Other fonts may be wider than the one that it had.
+TEST_F(Annotations, FreeTextKeepsAllLinesOfItsOldLook) {
+  CPage const page = Open({"<</Subtype/FreeText/Rect[0 0 50 15]/BS<</W 0>>/Contents(some words)/AP<</N 6 0 R>>>>",
+                           "<</Subtype/Form/BBox[0 0 50 15]/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+                           "/BaseFont/Helvetica>>>>>>>> stream\nBT /F 12 Tf (some words) Tj ET\nendstream"});
+  std::unique_ptr<CAnnotation> const found = page.GetAnnotation(0);
+  auto const lastBaseline = [&found] {
+    std::unique_ptr<CContent> const content = found->GenerateAppearance()->GetContent();
+    return As<CText>(content->GetElement(content->GetNumElements() - 1))->GetRun(0).GetMatrix().V;
+  };
+  EXPECT_GT(lastBaseline(), 0);
+  dynamic_cast<CFreeTextAnnotation&>(*found).SetFontSize(12);
+  EXPECT_LT(lastBaseline(), 0) << "as its caller wants it";
 }
 
 // By nine tenths of a letter: programs draw their marks in boxes of different heights, and at the angle of the text.

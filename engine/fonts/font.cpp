@@ -47,6 +47,7 @@ void ReadCidList(QorObj list, int32_t count, Take take) {
 FontKind KindOf(QorObj dictionary) {
   Atom const subtype = GetName(GetEntry(dictionary, Names::Subtype));
   if (subtype == Names::Type0 || HasEntry(dictionary, Names::DescendantFonts)) return FontKind::Composite;
+  if (!MapOfSimpleFont(dictionary).empty()) return FontKind::Composite;
   if (subtype == Names::Type3) return FontKind::Type3;
   return subtype == Names::TrueType ? FontKind::TrueType : FontKind::Type1;
 }
@@ -140,7 +141,8 @@ QorObj Font::Body::Descendant() {
 }
 
 QorObj Font::Body::Descriptor() {
-  return GetEntry(font.kind_ == FontKind::Composite ? Descendant() : font.dictionary_.Get(), Names::FontDescriptor);
+  QorObj const descendant = Descendant();
+  return GetEntry(IsNull(descendant) ? font.dictionary_.Get() : descendant, Names::FontDescriptor);
 }
 
 // ---- Codes and widths -----------------------------------------------------------------------------------------------
@@ -168,6 +170,8 @@ void Font::Body::ReadSimpleWidths() {
 }
 
 void Font::Body::ReadCompositeWidths() {
+  map = CMap::Named(MapOfSimpleFont(font.dictionary_));
+  if (map) return ReadWidthsOfLetters();
   map = CMap::From(GetEntry(font.dictionary_, Names::Encoding));
   font.isVertical_ = map->IsVertical();
   QorObj const descendant = Descendant();
@@ -183,6 +187,16 @@ void Font::Body::ReadCompositeWidths() {
   ReadCidList(GetEntry(descendant, Names::W2), 3, [&](uint32_t cid, double const* n) {
     verticalByCid[cid] = {n[0], {n[1], n[2]}};
   });
+}
+
+// Of a simple font that stands for a composite one. Other characters are as wide as high.
+void Font::Body::ReadWidthsOfLetters() {
+  ReadSimpleWidths();
+  for (char letter = ' '; letter <= '~'; letter++) {
+    std::string_view one(&letter, 1);
+    float const width = widths[static_cast<size_t>(letter)];
+    widthsByCid[map->Next(one).cid].value = width > 0 ? width : 0.5F;
+  }
 }
 
 FontCode Font::NextOfMap(std::string_view& string) const { return body_->map->Next(string); }
@@ -292,7 +306,7 @@ std::string const& Font::Name() const {
     if (name.empty()) name = AtomText(GetName(GetEntry(body_->Descriptor(), Names::FontName)));
     if (name.empty()) name = AtomText(GetName(GetEntry(dictionary_, Names::Name)));
     if (HasSubsetTag(name)) name.remove_prefix(name.find('+') + 1);
-    body_->name = Utf16ToUtf8(Utf8ToUtf16(name));
+    body_->name = FontNameToUtf8(name);
   }
   return *body_->name;
 }

@@ -51,6 +51,7 @@ struct Font::Body {
   bool HasFlag(FontFlags flag);
   void ReadSimpleWidths();
   void ReadCompositeWidths();
+  void ReadWidthsOfLetters();
   Measures ReadMeasures();
   Measures ReadType3Measures();
 

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <set>
 
+#include "engine/base/atom.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/encodings.h"
+#include "engine/objects/arrays.h"
 #include "engine/writing/spelling.h"
 
 namespace {
@@ -103,14 +106,108 @@ std::string SpellCidWidths(std::vector<CodeWidth> const& widths) {
 
 namespace {
 
+// By the letters that fonts of East Asia start with.
+std::string_view MapOfName(std::string_view name) {
+  constexpr struct {
+    std::string_view start, map;
+  } kNames[] = {
+      {"\xCB\xCE\xCC\xE5", "GBK-EUC-H"},    // 宋体
+      {"\xD0\xC2\xCB\xCE", "GBK-EUC-H"},    // 新宋
+      {"\xB7\xC2\xCB\xCE", "GBK-EUC-H"},    // 仿宋
+      {"\xBA\xDA\xCC\xE5", "GBK-EUC-H"},    // 黑体
+      {"\xBF\xAC\xCC\xE5", "GBK-EUC-H"},    // 楷体
+      {"\xC1\xA5\xCA\xE9", "GBK-EUC-H"},    // 隶书
+      {"\xD3\xD7\xD4\xB2", "GBK-EUC-H"},    // 幼圆
+      {"\xCE\xA2\xC8\xED", "GBK-EUC-H"},    // 微软
+      {"\xBB\xAA\xCE\xC4", "GBK-EUC-H"},    // 华文
+      {"\xB7\xBD\xD5\xFD", "GBK-EUC-H"},    // 方正
+      {"\xB7\x73\xB2\xD3", "ETen-B5-H"},    // 新細
+      {"\xB2\xD3\xA9\xFA", "ETen-B5-H"},    // 細明
+      {"\xBC\xD0\xB7\xA2", "ETen-B5-H"},    // 標楷
+      {"\x82\x6C\x82\x72", "90ms-RKSJ-H"},  // ＭＳ
+      {"\x83\x81\x83\x43", "90ms-RKSJ-H"},  // メイ
+      {"\xB9\xD9\xC5\xC1", "KSCms-UHC-H"},  // 바탕
+      {"\xB5\xB8\xBF\xF2", "KSCms-UHC-H"},  // 돋움
+      {"\xB1\xBC\xB8\xB2", "KSCms-UHC-H"},  // 굴림
+      {"\xB1\xC3\xBC\xAD", "KSCms-UHC-H"},  // 궁서
+      {"\xB8\xBC\xC0\xBA", "KSCms-UHC-H"},  // 맑은
+  };
+  auto const isStart = [name](auto const& one) { return name.substr(0, one.start.size()) == one.start; };
+  auto const found = std::find_if(std::begin(kNames), std::end(kNames), isStart);
+  return found == std::end(kNames) ? std::string_view() : found->map;
+}
+
+}  // namespace
+
+std::string FontNameToUtf8(std::string_view name) {
+  Ref<CMap> const map = CMap::Named(MapOfName(name));
+  CharacterMap::Shared const characters = map ? CharacterMap::Named("Adobe-" + map->Ordering() + "-UCS2") : nullptr;
+  if (!characters) return Utf16ToUtf8(Utf8ToUtf16(name));
+  std::u16string text;
+  while (!name.empty()) text += characters->TextOf(map->Next(name).cid);
+  return Utf16ToUtf8(text);
+}
+
+std::string_view MapOfSimpleFont(QorObj dictionary) {
+  std::string_view const map = MapOfName(AtomText(GetName(GetEntry(dictionary, Names::BaseFont))));
+  if (map.empty() || GetName(GetEntry(dictionary, Names::Subtype)) != Names::TrueType) return {};
+  QorObj const descriptor = GetEntry(dictionary, Names::FontDescriptor);
+  bool const saysMore = HasEntry(dictionary, Names::ToUnicode) || HasEntry(dictionary, Names::DescendantFonts) ||
+                        HasEntry(GetEntry(dictionary, Names::Encoding), Names::Differences) ||
+                        HasEntry(descriptor, Names::FontFile) || HasEntry(descriptor, Names::FontFile2) ||
+                        HasEntry(descriptor, Names::FontFile3);
+  return saysMore ? std::string_view() : map;
+}
+
+QorObj OwnDescendant(QorObj dictionary) {
+  QorDoc const store = GetStore(dictionary);
+  QorObj const old = GetEntry(dictionary, Names::DescendantFonts);
+  QorObj own = Copy(IsArray(old) ? GetItem(old, 0) : old, store, Indirect::Yes);
+  if (Ref<CMap> const map = CMap::Named(MapOfSimpleFont(dictionary))) {
+    Ref<Font> const font = Font::Of(dictionary);
+    std::vector<CodeWidth> widths;
+    for (char letter = ' '; letter <= '~'; letter++) {
+      std::string_view one(&letter, 1);
+      FontCode const code = map->Next(one);
+      widths.push_back({code.cid, static_cast<int>(std::lround(font->WidthOf(code) * 1000))});
+    }
+    own = NewObject(store, "<</Type/Font/Subtype/CIDFontType2/CIDSystemInfo<</Registry(Adobe)/Ordering(" +
+                               map->Ordering() + ")/Supplement 0>>/W" + SpellCidWidths(widths) + ">>");
+    for (Atom const key : {Names::BaseFont, Names::FontDescriptor}) PutEntry(own, key, GetEntry(dictionary, key));
+    for (Atom const key : {Names::FontDescriptor, Names::Widths, Names::FirstChar, Names::LastChar}) {
+      RemoveEntry(dictionary, key);
+    }
+    PutEntry(dictionary, Names::Subtype, NewName({}, Names::Type0));
+    PutEntry(dictionary, Names::Encoding, NewName({}, map->Name()));
+  }
+  PutEntry(dictionary, Names::DescendantFonts, NewArray({}, Indirect::No, {own}));
+  return own;
+}
+
+namespace {
+
 struct CodeMapping {
   FontCode code;
   std::string target;  // as it is spelled
 };
 
+// Some readers want to find the numbers of glyphs in them, too.
+std::vector<std::string> CodeSpacesOf(std::vector<CodeMapping> const& mappings) {
+  auto const isAsLong = [&](CodeMapping const& one) { return one.code.size == mappings[0].code.size; };
+  if (!mappings.empty() && std::all_of(mappings.begin(), mappings.end(), isAsLong)) {
+    size_t const size = mappings[0].code.size;
+    return {Hex(std::string(size, '\0')) + Hex(std::string(size, '\xFF'))};
+  }
+  std::set<std::string> spaces;  // by their first bytes, which tell how many follow
+  for (auto const& [code, target] : mappings) {
+    std::string const bytes = Bytes(code.value, static_cast<int>(code.size)), start = bytes.substr(0, bytes.size() - 1);
+    spaces.insert(start.empty() ? Hex(bytes) + Hex(bytes) : Hex(start + '\0') + Hex(start + '\xFF'));
+  }
+  return {spaces.begin(), spaces.end()};
+}
+
 // `kind` is "bfchar" or "cidchar".
-std::string SpellCMap(std::string_view entries, std::vector<std::string> const& codeSpaces,
-                      std::vector<CodeMapping> const& mappings, std::string const& kind) {
+std::string SpellCMap(std::string_view entries, std::vector<CodeMapping> const& mappings, std::string const& kind) {
   constexpr size_t kMostLines = 100;
   std::string map = "/CIDInit/ProcSet findresource begin\n12 dict begin\nbegincmap\n" + std::string(entries);
   auto const list = [&](std::string const& name, size_t count, auto const& line) {
@@ -120,14 +217,12 @@ std::string SpellCMap(std::string_view entries, std::vector<std::string> const& 
       if (i % kMostLines == kMostLines - 1 || i + 1 == count) map += "end" + name + '\n';
     }
   };
+  std::vector<std::string> const codeSpaces = CodeSpacesOf(mappings);
   list("codespacerange", codeSpaces.size(), [&](size_t i) { return codeSpaces[i]; });
   list(kind, mappings.size(),
        [&](size_t i) { return Hex(Bytes(mappings[i].code.value, mappings[i].code.size)) + mappings[i].target; });
   return map + "endcmap\nCMapName currentdict/CMap defineresource pop\nend\nend\n";
 }
-
-// Of all codes of so many bytes.
-std::string CodeSpaceOf(size_t size) { return Hex(std::string(size, '\0')) + Hex(std::string(size, '\xFF')); }
 
 }  // namespace
 
@@ -140,45 +235,29 @@ std::u16string_view SearchedText::Of(FontCode code) const {
 }
 
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
-  bool hasSize[5] = {};
   std::vector<CodeMapping> mappings;
-  for (CodeText const& one : texts) {
-    hasSize[one.code.size] = true;
-    mappings.push_back({one.code, Hex(Utf16ToBytes(one.text))});
-  }
-  std::vector<std::string> spaces;
-  for (int size = 1; size <= 4; size++) {
-    if (hasSize[size]) spaces.push_back(CodeSpaceOf(size));
-  }
+  for (CodeText const& one : texts) mappings.push_back({one.code, Hex(Utf16ToBytes(one.text))});
   return NewPackedStream(store, SpellCMap("/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
                                           "/CMapName/Adobe-Identity-UCS def\n/CMapType 2 def\n",
-                                          spaces, mappings, "bfchar"));
+                                          mappings, "bfchar"));
 }
 
 QorObj NewCMap(QorDoc store, std::vector<FontCode> const& codes, QorObj collection, bool isVertical) {
-  std::set<std::string> spaces;  // by their first bytes, which tell how many follow
   std::vector<CodeMapping> mappings;
   std::string all;  // its name tells it from others
   for (FontCode const code : codes) {
-    std::string const bytes = Bytes(code.value, static_cast<int>(code.size));
-    std::string const start = code.size > 1 ? bytes.substr(0, bytes.size() - 1) : std::string();
-    spaces.insert(start.empty() ? Hex(bytes) + Hex(bytes) : Hex(start + '\0') + Hex(start + '\xFF'));
     mappings.push_back({code, ' ' + std::to_string(code.cid)});
-    all += bytes + mappings.back().target;
+    all += Bytes(code.value, static_cast<int>(code.size)) + mappings.back().target;
   }
-  // Some readers want to find the numbers of glyphs in it, too.
-  auto const isAsLong = [&](FontCode code) { return code.size == codes[0].size; };
-  if (!codes.empty() && std::all_of(codes.begin(), codes.end(), isAsLong)) spaces = {CodeSpaceOf(codes[0].size)};
   std::string const mode = "/WMode " + std::to_string(int{isVertical}), name = "/CMapName/" + SubsetTag(all) + "Shown";
   std::string system = "/CIDSystemInfo<</Registry";
   SpellString(GetString(GetEntry(collection, KeyIn(collection, "Registry"))), true, system);
   system += "/Ordering";
   SpellString(GetString(GetEntry(collection, Names::Ordering)), true, system);
   system += "/Supplement " + std::to_string(GetInteger(GetEntry(collection, KeyIn(collection, "Supplement")))) + ">>";
-  return NewPackedStream(store,
-                         SpellCMap(system + "def\n" + name + " def\n/CMapType 1 def\n" + mode + " def\n",
-                                   {spaces.begin(), spaces.end()}, mappings, "cidchar"),
-                         "/Type/CMap" + name + system + mode);
+  return NewPackedStream(
+      store, SpellCMap(system + "def\n" + name + " def\n/CMapType 1 def\n" + mode + " def\n", mappings, "cidchar"),
+      "/Type/CMap" + name + system + mode);
 }
 
 QorObj NewGlyphMap(QorDoc store, std::vector<GlyphOfCid> const& glyphs) {

@@ -42,6 +42,18 @@ struct CodeText {
   FontCode code;
   std::u16string_view text;
 };
+
+// Old programs write the names of East Asian fonts in the encodings of their countries.
+std::string FontNameToUtf8(std::string_view name);
+
+// They write text as that of a simple font, too, which they don't embed, and whose name is in the same encoding. The
+// name of its map from codes to CIDs, such as "GBK-EUC-H"; empty for other fonts.
+std::string_view MapOfSimpleFont(QorObj dictionary);
+
+// The descendant of a composite font, from now on one that no other font uses. A simple font that has such a map
+// becomes the composite one that it stands for.
+QorObj OwnDescendant(QorObj dictionary);
+
 // What people look for: the characters of codes, but the letters of ligatures, unless the file says them itself.
 class SearchedText {
  public:

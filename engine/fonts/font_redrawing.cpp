@@ -52,15 +52,6 @@ std::string SpellCidHeights(Font const& font, std::map<uint32_t, FontCode> const
   return heights + ']';
 }
 
-// The old one may serve other fonts, too.
-QorObj OwnDescendant(QorObj dictionary) {
-  QorObj const old = GetEntry(dictionary, Names::DescendantFonts), descendants = NewArray({});
-  QorObj const own = Copy(IsArray(old) ? GetItem(old, 0) : old, GetStore(dictionary), Indirect::Yes);
-  PutItem(descendants, 0, own);
-  PutEntry(dictionary, Names::DescendantFonts, descendants);
-  return own;
-}
-
 bool IsPlainName(std::string_view name) {
   constexpr size_t kLongest = 63;
   return !name.empty() && name.size() <= kLongest && name != ".notdef" &&
@@ -158,7 +149,7 @@ class Redrawing {
       uint32_t const count = FontProgram::Read(kept_.bytes)->GlyphCount();
       for (uint32_t cid = 1; cid < count; cid++) add(cid);
     }
-    QorObj const descriptor = Describe(std::move(glyphs), IsComposite::Yes), descendant = OwnDescendant(dictionary_);
+    QorObj const descendant = OwnDescendant(dictionary_), descriptor = Describe(std::move(glyphs), IsComposite::Yes);
     if (kind_ == Codes::New || !HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
       PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
     }

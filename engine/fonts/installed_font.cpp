@@ -161,15 +161,13 @@ void InstalledFontEmbedding::EmbedComposite(std::vector<FontCode> const& codes) 
   // Several codes may lead to one of them.
   auto const isSame = [](GlyphOfCid a, GlyphOfCid b) { return a.cid == b.cid; };
   glyphs.erase(std::unique(glyphs.begin(), glyphs.end(), isSame), glyphs.end());
-  // The old one may serve other fonts, too: often one for horizontal and one for vertical text share it.
-  QorObj const old = GetEntry(dictionary_, Names::DescendantFonts);
-  QorObj const descendant = Copy(IsArray(old) ? GetItem(old, 0) : old, store_, Indirect::Yes);
   QorObj const map = IsTrueType() ? NewGlyphMap(store_, glyphs) : QorObj();
-  Prepare(descendant, EmbedForCids(Program(), glyphs), FontFlags::Symbolic);
+  Prepare({}, EmbedForCids(Program(), glyphs), FontFlags::Symbolic);
+  // Often one for horizontal and one for vertical text share the old one.
+  QorObj const descendant = OwnDescendant(dictionary_);
   PutEntry(descendant, Names::CIDToGIDMap, map);
   PutEntry(descendant, Names::Subtype, NewName({}, IsTrueType() ? Names::CIDFontType2 : Names::CIDFontType0));
   Finish(descendant);
-  PutEntry(dictionary_, Names::DescendantFonts, NewArray({}, Indirect::No, {descendant}));
 }
 
 void InstalledFontEmbedding::Prepare(QorObj holder, EmbeddedProgram const& program, FontFlags kind) {

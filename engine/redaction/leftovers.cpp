@@ -177,7 +177,6 @@ QorObj DescriptorOf(QorObj font) {
 // What cannot be read cannot be cut, either: readers find another font by its name. Without a program, too, there may
 // be lists of the letters that were in one.
 void RemoveProgram(QorObj font) {
-  std::string const name = Font::Of(font)->Name();
   QorObj const descriptor = DescriptorOf(font), descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0);
   if (!IsDictionary(descriptor)) return;
   for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3, Names::CharSet, Names::CIDSet,
@@ -185,6 +184,8 @@ void RemoveProgram(QorObj font) {
     RemoveEntry(descriptor, key);
   }
   if (IsDictionary(descendant)) RemoveEntry(descendant, Names::CIDToGIDMap);
+  std::string name(AtomText(GetName(GetEntry(IsDictionary(descendant) ? descendant : font, Names::BaseFont))));
+  if (HasSubsetTag(name)) name.erase(0, name.find('+') + 1);
   PutEntry(descriptor, Names::FontName, NewName({}, name));
   for (QorObj const owner : {font, descendant}) {
     if (HasEntry(owner, Names::BaseFont)) PutEntry(owner, Names::BaseFont, NewName({}, name));

@@ -14,6 +14,7 @@
 #include "engine/content/spelling.h"
 #include "engine/editing/live_content.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
@@ -40,7 +41,8 @@ bool AreCharacters(Font const& font, std::vector<FontCode> const& codes) {
     QorObj const descendant = GetItem(GetEntry(font.Dictionary(), Names::DescendantFonts), 0);
     std::string_view const collection =
         GetString(GetEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering));
-    return std::find(std::begin(kKnown), std::end(kKnown), collection) != std::end(kKnown);
+    return std::find(std::begin(kKnown), std::end(kKnown), collection) != std::end(kKnown) ||
+           !MapOfSimpleFont(font.Dictionary()).empty();
   }
   constexpr GlyphEncoding kEncodings[] = {GlyphEncoding::WinAnsi, GlyphEncoding::MacRoman, GlyphEncoding::Standard};
   return std::any_of(std::begin(kEncodings), std::end(kEncodings), [&](GlyphEncoding encoding) {

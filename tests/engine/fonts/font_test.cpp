@@ -117,6 +117,12 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfchar <0041> <0416> endbfchar", "A", "Ж"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 begincidchar <41> 1046 endcidchar", "A", "Ж"},
       {"/Subtype/Type0/Encoding/90ms-RKSJ-H/DescendantFonts[<<>>]", "", "A\x93\xFA", "A日"},
+      // Simple fonts whose names are in the encoding of their text, unless they say more.
+      {"/Subtype/TrueType/BaseFont/#CB#CE#CC#E5/Encoding/WinAnsiEncoding", "", "A\xC4\xE3", "A你"},
+      {"/Subtype/TrueType/BaseFont/#82l#82r#20#96#BE#92#A9", "", "\x93\xFA\xB1", "日ｱ"},
+      {"/Subtype/TrueType/BaseFont/#B9#D9#C5#C1,Bold", "", "\xC7\xD1", "한"},
+      {"/Subtype/TrueType/BaseFont/#BC#D0#B7#A2#C5#E9", "", "\xC1\x63", "繁"},
+      {"/Subtype/TrueType/BaseFont/#CB#CE#CC#E5/Encoding<</Differences[196/B]>>", "", "A\xC4", "AB"},
       {"/Subtype/Type0/Encoding/UniJIS-UTF16-H/DescendantFonts[<<>>]", "", "\xD8\x40\xDC\x0B", "𠀋"},
       {"/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Ordering(Japan1)>>>>]", "", "\x0C\xD4",
        "日"},

@@ -13,6 +13,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/objects/watch.h"
+#include "engine/structure/layers.h"
 
 namespace {
 
@@ -37,17 +38,27 @@ class PagesAndResources : public DocumentPart {
 
   void Leave(std::vector<QorObj> const& pages) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
-    for (QorObj const page : pages) ForEachSharedBy(page, [this](QorObj one) { left_.insert(one.value); });
+    for (QorObj const page : pages) {
+      ForEachSharedBy(page, [this](QorObj one) { left_.insert(one.value); });
+      AddLayersIn(document_.Part<Pages>().Attribute(page, Names::Resources));
+      EnumerateEntries(GetEntry(page, Names::Annots), [this](QorObj, QorObj annotation) {
+        AddLayers(GetEntry(annotation, Names::OC));
+        return true;
+      });
+    }
   }
 
   void AddCopy(QorObj resources) { left_.insert(resources.value); }
 
   void Settle(Purpose purpose, SaveFlags flags) override {
-    if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full) || left_.empty()) return;
+    if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full)) return;
     Attempt([this] {  // where something cannot be read, all of it stays
-      if (HaveLeftAny()) DropUnusedResources(document_, &left_);
+      if (!left_.empty() && HaveLeftAny()) DropUnusedResources(document_, &left_);
+      if (!layers_.empty()) DestroyUnusedGroups(document_, layers_);
     });
     left_.clear();
+    searched_.clear();
+    layers_.clear();
   }
 
  private:
@@ -61,6 +72,36 @@ class PagesAndResources : public DocumentPart {
     for (ResourceKind const kind : kResourceKinds) {
       if (QorObj const one = GetEntry(resources, CategoryOf(kind)); IsDictionary(one)) procedure(one);
     }
+  }
+
+  // With those of the forms in them.
+  void AddLayersIn(QorObj resources) {
+    std::vector<QorObj> open = {resources};
+    while (!open.empty()) {
+      QorObj const one = open.back();
+      open.pop_back();
+      if (!IsDictionary(one) || !searched_.insert(one.value).second) continue;
+      EnumerateEntries(GetEntry(one, Names::Properties), [this](QorObj, QorObj mark) {
+        AddLayers(mark);
+        return true;
+      });
+      EnumerateEntries(GetEntry(one, Names::XObject), [&](QorObj, QorObj object) {
+        AddLayers(GetEntry(object, Names::OC));
+        open.push_back(GetEntry(object, Names::Resources));
+        return true;
+      });
+    }
+  }
+
+  // A layer, or a membership of several.
+  void AddLayers(QorObj mark) {
+    auto const add = [this](QorObj group) {
+      bool const isLayer = GetName(GetEntry(group, Names::Type)) == Names::OCG;
+      if (isLayer && searched_.insert(group.value).second) layers_.push_back(group);
+    };
+    QorObj const groups = GetEntry(mark, Names::OCGs);
+    add(IsNull(groups) ? mark : groups);
+    for (int32_t i = 0, count = CountItems(groups); i < count; i++) add(GetItem(groups, i));
   }
 
   bool HaveLeftAny() {
@@ -104,7 +145,9 @@ class PagesAndResources : public DocumentPart {
   }
 
   Document& document_;
-  Handles left_;  // by pages that are gone, and copies, since the last save of the whole
+  Handles left_;      // by pages that are gone, and copies, since the last save of the whole
+  Handles searched_;  // resources of such pages, and layers
+  std::vector<QorObj> layers_;
   std::unordered_map<uint64_t, size_t> users_;
   ObjectWatch watch_;  // of the pages
   int32_t count_ = -1;

@@ -235,6 +235,49 @@ void DestroyGroup(QorObj group) {
   Destroy(group);
 }
 
+namespace {
+
+// The lists themselves, and what they lie in.
+std::unordered_set<uint64_t> AllListsOfGroups(Document& document) {
+  std::vector<QorObj> found = {LayerProperties(document)};
+  std::unordered_set<uint64_t> lists;
+  for (size_t i = 0; i < found.size(); i++) {
+    if (!lists.insert(found[i].value).second) continue;
+    EnumerateEntries(found[i], [&](QorObj, QorObj value) {
+      bool const isGroup = GetName(GetEntry(value, Names::Type)) == Names::OCG;
+      if (IsArray(value) || (IsDictionary(value) && !isGroup)) found.push_back(value);
+      return true;
+    });
+  }
+  return lists;
+}
+
+bool IsNeeded(QorObj group, QorObj catalog, std::unordered_set<uint64_t> const& lists) {
+  std::vector<QorObj> open = {group};
+  std::unordered_set<uint64_t> seen = {group.value};
+  while (!open.empty()) {
+    QorObj const object = open.back();
+    open.pop_back();
+    for (QorObj const user : UsersOf(object)) {
+      if (user == catalog && object == group) continue;  // the lists may lie in it
+      if (user == catalog || GetName(GetEntry(user, Names::Type)) == Names::Page) return true;
+      if (!lists.count(user.value) && seen.insert(user.value).second) open.push_back(user);
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+void DestroyUnusedGroups(Document& document, std::vector<QorObj> const& groups) {
+  std::unordered_set<uint64_t> const lists = AllListsOfGroups(document);
+  std::vector<QorObj> unused;
+  for (QorObj const group : groups) {
+    if (IsIndirect(group) && !IsNeeded(group, document.Store().Catalog(), lists)) unused.push_back(group);
+  }
+  for (QorObj const group : unused) DestroyGroup(group);
+}
+
 // ---- New groups -----------------------------------------------------------------------------------------------------
 
 QorObj NewLayer(Document& document, std::u16string_view name) {

@@ -1,6 +1,9 @@
 // Optional content: groups that are on or off, and what they mark.
 #pragma once
 
+#include <string_view>
+#include <vector>
+
 #include "engine/document/document.h"
 
 // Whether a context shows what is marked with a group or a membership; a null object marks nothing. A null context is
@@ -36,6 +39,9 @@ bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext context);
 // that people see.
 QorObj NewLayer(Document& document, std::u16string_view name);
 QorObj NewHiddenLayer(Document& document, std::u16string_view name, bool isOnScreen, bool isInPrint);
+
+// Destroys those of the groups to which nothing leads any more but the document's lists of them.
+void DestroyUnusedGroups(Document& document, std::vector<QorObj> const& groups);
 
 // Optional content that was copied into another document keeps the state in which the source shows it at first.
 void AddCopiedLayers(Document& source, Document& target);

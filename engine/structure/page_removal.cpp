@@ -1,10 +1,13 @@
 #include "engine/structure/page_removal.h"
 
 #include <algorithm>
+#include <string>
 #include <unordered_set>
 
+#include "engine/api/flags.h"
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
+#include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
@@ -12,19 +15,32 @@
 
 namespace {
 
-// Actions of other pages, and old lists, may still lead to them. They go when the document is saved, unless another
-// page has them then: to look for that takes going through all pages.
-class DeletedAnnotations : public DocumentPart {
+// What tells of deleted pages goes when the document is saved: to look for it then takes going through all others once.
+class DeletedPages : public DocumentPart {
  public:
-  explicit DeletedAnnotations(Document& document) : document_(document) {}
+  explicit DeletedPages(Document& document) : document_(document) {}
 
-  void Add(QorObj page) {
-    ForEach(page, [this](QorObj annotation) { deleted_.insert(annotation.value); });
+  void Add(std::vector<QorObj> const& pages, AnnotationTags annotations) {
+    areNamed_ = true;
+    if (annotations == AnnotationTags::Stay) return;
+    for (QorObj const page : pages) {
+      ForEach(page, [this](QorObj annotation) { deleted_.insert(annotation.value); });
+    }
   }
 
-  void Settle(Purpose purpose, SaveFlags) override {
-    if (purpose != Purpose::Saving || deleted_.empty()) return;
+  void Settle(Purpose purpose, SaveFlags flags) override {
+    if (purpose != Purpose::Saving) return;
     Tolerance const tolerance(document_.Store(), Damage::Accept);
+    if (!deleted_.empty()) DestroyAnnotations();
+    if (areNamed_ && Has(flags, SaveFlags::Full)) {
+      RemoveNames();
+      areNamed_ = false;
+    }
+  }
+
+ private:
+  // Actions of other pages, and old lists, may still lead to them.
+  void DestroyAnnotations() {
     for (QorObj const page : document_.Part<Pages>().All()) {
       ForEach(page, [this](QorObj annotation) { deleted_.erase(annotation.value); });
     }
@@ -40,7 +56,27 @@ class DeletedAnnotations : public DocumentPart {
     deleted_.clear();
   }
 
- private:
+  // Of places on them.
+  void RemoveNames() {
+    QorObj const catalog = document_.Store().Catalog();
+    auto const isGone = [](QorObj destination) {
+      QorObj const place = IsDictionary(destination) ? GetEntry(destination, Names::D) : destination;
+      return CountItems(place) && IsNull(GetItem(place, 0));
+    };
+    if (QorObj const tree = GetEntry(GetEntry(catalog, Names::Names), Names::Dests); IsDictionary(tree)) {
+      for (NameTree::Entry const& entry : NameTree(tree).Entries()) {
+        if (isGone(entry.value)) NameTree(tree).Remove(std::string(GetString(entry.key)));
+      }
+    }
+    std::vector<Atom> gone;
+    QorObj const older = GetEntry(catalog, Names::Dests);
+    EnumerateEntries(older, [&](QorObj name, QorObj destination) {
+      if (isGone(destination)) gone.push_back(GetName(name));
+      return true;
+    });
+    for (Atom const name : gone) RemoveEntry(older, name);
+  }
+
   template <class Procedure>
   static void ForEach(QorObj page, Procedure procedure) {
     EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
@@ -52,7 +88,8 @@ class DeletedAnnotations : public DocumentPart {
   }
 
   Document& document_;
-  std::unordered_set<uint64_t> deleted_;
+  std::unordered_set<uint64_t> deleted_;  // annotations
+  bool areNamed_ = false;                 // by destinations, perhaps
 };
 
 }  // namespace
@@ -60,9 +97,7 @@ class DeletedAnnotations : public DocumentPart {
 void RemoveTracesOf(std::vector<QorObj> const& pages, Document& document, AnnotationTags annotations) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   RemoveTags(document, pages, annotations);
-  if (annotations == AnnotationTags::Go) {
-    for (QorObj const page : pages) document.Part<DeletedAnnotations>().Add(page);
-    RemoveFields(document, pages);
-  }
+  document.Part<DeletedPages>().Add(pages, annotations);
+  if (annotations == AnnotationTags::Go) RemoveFields(document, pages);
   PageResources::leave(document, pages);
 }

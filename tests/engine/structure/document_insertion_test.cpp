@@ -999,7 +999,11 @@ TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
   RARuziv::DeletePages(source, 1, 2, nullptr, nullptr);
   TestDocument const part(empty);
   Insert(part, -1, source, 0, 1);
-  for (CoreDoc const doc : {source.doc, part.doc}) expectAlone(doc);
+  for (CoreDoc const doc : {source.doc, part.doc}) {
+    expectAlone(doc);
+    EXPECT_EQ("(mine)", TextAt(Catalog(doc), "OCProperties/OCGs/0/Name"));
+    EXPECT_EQ(1, Qor::CountItems(At(Catalog(doc), "OCProperties/OCGs")));
+  }
 }
 
 TEST_F(PageCopies, HiddenLayersStayHidden) {
@@ -1035,6 +1039,9 @@ TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   EXPECT_EQ("null", TextAt(Catalog(document), "Dests/second/0"));
   EXPECT_EQ(1, Qor::CountItems(At(document.Object(7), "Kids")));
   EXPECT_EQ("[8 0 R 18 0 R]", TextAt(Form(document), "CO"));
+  Folder const namesFolder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, namesFolder / "saved.pdf"));
+  EXPECT_EQ("<</third[5 0 R/Fit]>>", TextAt(Catalog(document), "Dests"));
   RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
   EXPECT_EQ("[18 0 R]", TextAt(Form(document), "Fields"));
 

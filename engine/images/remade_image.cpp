@@ -210,6 +210,12 @@ QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking) {
   return NewImage(store, entries, std::move(remaking.rows), encoding);
 }
 
+void RemakeInPlace(QorObj stream, Remaking remaking) {
+  QorObj const made = RemakeImage(GetStore(stream), Image::Of(stream), std::move(remaking));
+  ReplaceStreamData(stream, *OpenStream(made, StreamMode::Stored), Encoding::AsGiven, GetStreamDictionary(made));
+  Destroy(made);
+}
+
 // ---- Sizes ----------------------------------------------------------------------------------------------------------
 
 namespace {

@@ -26,6 +26,7 @@ struct Remaking {
   bool removesContent = false;
 };
 QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking);
+void RemakeInPlace(QorObj stream, Remaking remaking);
 
 // From one pixel to the next it is so many pixels of the old picture, of which the nearest one is taken. Raises
 // BadArgument when none is left, MemoryLimit for a picture that nobody could use.

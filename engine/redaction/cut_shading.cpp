@@ -340,13 +340,67 @@ class MeshCutter {
 
 // ---- Gradients ------------------------------------------------------------------------------------------------------
 
-// Parts of a gradient's way that are only seen in the area, from 0 to 1.
-std::vector<Limits> HiddenParts(QorObj axial, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
-  std::vector<double> const ends = NumbersOf(GetEntry(axial, Names::Coords));
+double Dot(Point a, Point b) { return a.x * b.x + a.y * b.y; }
+
+// How far along its way, from 0 to 1, a gradient has got at each place.
+class GradientWay {
+ public:
+  // Nothing for circles that do not lie within each other: colors hide others there.
+  static std::optional<GradientWay> Of(QorObj gradient) {
+    std::vector<double> ends = NumbersOf(GetEntry(gradient, Names::Coords));
+    bool const isAxial = ends.size() == 4;
+    if (!isAxial && ends.size() != 6) return {};
+    if (isAxial) ends = {ends[0], ends[1], 0, ends[2], ends[3], 0};
+    bool const isBackward = ends[2] > ends[5];
+    if (isBackward) std::rotate(ends.begin(), ends.begin() + 3, ends.end());
+    GradientWay const way{
+        {ends[0], ends[1]}, Point{ends[3], ends[4]} - Point{ends[0], ends[1]}, ends[2], ends[5] - ends[2], isBackward};
+    if (!isAxial && !(Dot(way.way_, way.way_) < way.growth_ * way.growth_)) return {};
+    return way;
+  }
+
+  Limits PartIn(Polygon const& convex) const {
+    Limits part{HUGE_VAL, -HUGE_VAL};
+    for (size_t i = 0; i < convex.size(); i++) {
+      part.high = std::max(part.high, At(convex[i]));
+      part.low = std::min(part.low, LeastOn(convex[i], convex[(i + 1) % convex.size()]));
+    }
+    // Its circles begin as a point.
+    if (growth_ > 0 && ConvexPart(convex).Contains(start_ - way_ * (radius_ / growth_))) part.low = -HUGE_VAL;
+    return isBackward_ ? Limits{1 - part.high, 1 - part.low} : part;
+  }
+
+ private:
+  GradientWay(Point start, Point way, double radius, double growth, bool isBackward)
+      : start_(start), way_(way), radius_(radius), growth_(growth), isBackward_(isBackward) {}
+
+  double At(Point place) const {
+    Point const from = place - start_;
+    if (growth_ == 0) return Dot(from, way_) / Dot(way_, way_);
+    double const a = Dot(way_, way_) - growth_ * growth_, b = Dot(from, way_) + radius_ * growth_,
+                 c = Dot(from, from) - radius_ * radius_;
+    return (b - std::sqrt(std::max(b * b - a * c, 0.0))) / a;
+  }
+
+  // It falls and then rises along any line.
+  double LeastOn(Point a, Point b) const {
+    for (int i = 0; i < 50 && growth_ > 0; i++) {
+      Point const near = a + (b - a) * (1 / 3.0), far = a + (b - a) * (2 / 3.0);
+      At(near) < At(far) ? b = far : a = near;
+    }
+    return std::min(At(a), At(b));
+  }
+
+  Point start_, way_;
+  double radius_, growth_;
+  bool isBackward_;
+};
+
+// Parts of a gradient's way that are only seen in the area.
+std::vector<Limits> HiddenParts(QorObj gradient, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+  std::optional<GradientWay> const way = GradientWay::Of(gradient);
   std::optional<Matrix> const back = matrix.Inverse();
-  if (ends.size() < 4 || !back) return {};
-  Point const start{ends[0], ends[1]}, way = Point{ends[2], ends[3]} - start;
-  double const square = way.x * way.x + way.y * way.y;
+  if (!way || !back) return {};
   std::vector<Polygon> seen{PolygonAround(painted)};
   for (ConvexPart const& part : area.Parts()) {
     std::vector<Polygon> rest;
@@ -354,14 +408,9 @@ std::vector<Limits> HiddenParts(QorObj axial, Matrix const& matrix, RedactedArea
     seen = std::move(rest);
   }
   std::vector<Limits> shown;
-  for (Polygon const& piece : seen) {
-    Limits part{HUGE_VAL, -HUGE_VAL};
-    for (Point const corner : piece) {
-      Point const from = (*back)(corner)-start;
-      double const place = (from.x * way.x + from.y * way.y) / square;
-      part = {std::min(part.low, place), std::max(part.high, place)};
-    }
-    shown.push_back(part);
+  for (Polygon& piece : seen) {
+    for (Point& corner : piece) corner = (*back)(corner);
+    shown.push_back(way->PartIn(piece));
   }
   std::sort(shown.begin(), shown.end(), [](Limits const& a, Limits const& b) { return a.low < b.low; });
   shown.push_back({1, 1});
@@ -406,7 +455,30 @@ QorObj CutSamples(QorDoc store, QorObj function, Limits const& domain, std::vect
   return cut;
 }
 
-QorObj CutSteps(QorObj function, Limits const& domain, std::vector<Limits> const& hidden) {
+// What a program computes, in fine steps.
+QorObj SamplesOf(QorDoc store, QorObj program, Limits const& domain) {
+  constexpr int kCount = 2049, kBits = 16;
+  std::shared_ptr<Function const> const function = Function::From(program);
+  std::vector<Limits> const range = LimitsOf(GetEntry(program, Names::Range));
+  std::vector<double> values(range.size());
+  MeshBits samples;
+  for (int i = 0; i < kCount; i++) {
+    double const input = domain.low + (domain.high - domain.low) * i / (kCount - 1);
+    function->Evaluate(&input, values.data());
+    for (size_t k = 0; k < range.size(); k++) {
+      double const share = (values[k] - range[k].low) / (range[k].high - range[k].low);
+      samples.Put(static_cast<uint32_t>(Limits().Clip(share) * ((1 << kBits) - 1) + 0.5), kBits);
+    }
+  }
+  QorObj const entries = NewFromText("<</FunctionType 0/Size[" + std::to_string(kCount) + "]/BitsPerSample " +
+                                     std::to_string(kBits) + ">>");
+  for (Atom const key : {Names::Domain, Names::Range}) PutEntry(entries, key, GetEntry(program, key));
+  return NewFlateStream(store, samples.Data(), entries);
+}
+
+QorObj CutFunction(QorDoc store, QorObj function, std::vector<Limits> const& hidden);
+
+QorObj CutSteps(QorDoc store, QorObj function, Limits const& domain, std::vector<Limits> const& hidden) {
   QorObj const functions = GetEntry(function, Names::Functions), encode = GetEntry(function, Names::Encode);
   std::vector<double> bounds = NumbersOf(GetEntry(function, Names::Bounds));
   if (CountItems(functions) != int32_t(bounds.size() + 1)) return function;
@@ -418,14 +490,28 @@ QorObj CutSteps(QorObj function, Limits const& domain, std::vector<Limits> const
   bounds.insert(bounds.begin(), domain.low);
   bounds.push_back(domain.high);
   QorObj const newFunctions = NewArray({}), newBounds = NewArray({}), newEncode = NewArray({});
+  // The same parts, in what one of the functions gets.
+  auto const hiddenIn = [&](int32_t i) {
+    double const from = GetDouble(GetItem(encode, 2 * i)), to = GetDouble(GetItem(encode, 2 * i + 1));
+    std::vector<Limits> parts;
+    for (Limits const& part : hidden) {
+      Limits const here{std::max(part.low, bounds[i]), std::min(part.high, bounds[i + 1])};
+      if (!(here.low < here.high)) continue;
+      double const scale = (to - from) / (bounds[i + 1] - bounds[i]), low = from + (here.low - bounds[i]) * scale,
+                   high = from + (here.high - bounds[i]) * scale;
+      parts.push_back({std::min(low, high), std::max(low, high)});
+    }
+    return parts;
+  };
   bool wasGone = false, isCut = false;
   for (int32_t i = 0; i < CountItems(functions); i++) {
     bool const isGone = IsWithin(hidden, bounds[i], bounds[i + 1]);
-    isCut = isCut || isGone;
+    QorObj const old = GetItem(functions, i), rest = isGone ? old : CutFunction(store, old, hiddenIn(i));
+    isCut = isCut || isGone || rest != old;
     if (isGone && std::exchange(wasGone, isGone)) continue;
     wasGone = isGone;
     if (i) Append(newBounds, GetItem(GetEntry(function, Names::Bounds), i - 1));
-    Append(newFunctions, isGone ? NewFromText(black) : GetItem(functions, i));
+    Append(newFunctions, isGone ? NewFromText(black) : rest);
     for (int32_t side = 0; side < 2; side++) {
       Append(newEncode, isGone ? NewInteger({}, side) : GetItem(encode, 2 * i + side));
     }
@@ -441,7 +527,7 @@ QorObj CutSteps(QorObj function, Limits const& domain, std::vector<Limits> const
 // A function of one number without what it says in these parts. Bars are samples or steps of it. What has neither is as
 // smooth there as beside them.
 QorObj CutFunction(QorDoc store, QorObj function, std::vector<Limits> const& hidden) {
-  constexpr int kSampled = 0, kStitched = 3;
+  constexpr int kSampled = 0, kStitched = 3, kCalculator = 4;
   if (IsArray(function)) {
     QorObj const all = NewArray({});
     bool isCut = false;
@@ -453,12 +539,16 @@ QorObj CutFunction(QorDoc store, QorObj function, std::vector<Limits> const& hid
   }
   int const type = GetInteger(GetEntry(function, Names::FunctionType));
   std::vector<Limits> const domain = LimitsOf(GetEntry(function, Names::Domain));
-  if (domain.empty()) return function;
+  if (domain.empty() || hidden.empty()) return function;
   if (type == kSampled) return CutSamples(store, function, domain[0], hidden);
-  return type == kStitched ? CutSteps(function, domain[0], hidden) : function;
+  if (type == kCalculator) {
+    QorObj const samples = SamplesOf(store, function, domain[0]), rest = CutSamples(store, samples, domain[0], hidden);
+    return rest == samples ? function : rest;
+  }
+  return type == kStitched ? CutSteps(store, function, domain[0], hidden) : function;
 }
 
-QorObj CutAxial(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+QorObj CutGradient(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
   std::vector<Limits> hidden = HiddenParts(shading, matrix, area, painted);
   if (hidden.empty()) return shading;
   std::vector<Limits> const domain = LimitsOf(GetEntry(shading, Names::Domain));
@@ -490,15 +580,15 @@ bool IsFormula(QorObj function) {
 }  // namespace
 
 bool IsGradient(QorObj shading) {
-  constexpr int kAxial = 2;
-  return GetInteger(GetEntry(shading, Names::ShadingType)) == kAxial;
+  constexpr int kAxial = 2, kRadial = 3;
+  int const type = GetInteger(GetEntry(shading, Names::ShadingType));
+  return type == kAxial || type == kRadial;
 }
 
 QorObj CutShading(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
-  constexpr int kByPlace = 1, kRadial = 3;
+  constexpr int kByPlace = 1;
   int const type = GetInteger(GetEntry(shading, Names::ShadingType));
-  if (IsGradient(shading)) return CutAxial(store, shading, matrix, area, painted);
-  if (type == kRadial) return shading;  // the colors beside the area tell those within
+  if (IsGradient(shading)) return CutGradient(store, shading, matrix, area, painted);
   if (type == kByPlace && IsFormula(GetEntry(shading, Names::Function))) return shading;
   if (type < MeshCutter::kFree || type > MeshCutter::kTensor || TypeOf(shading) != ObjectType::Stream) {
     Refuse("Removing a part of a shading that may show a picture");

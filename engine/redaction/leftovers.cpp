@@ -13,6 +13,7 @@
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/fonts/made_font.h"
+#include "engine/images/remade_image.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
 #include "engine/redaction/new_codes.h"
@@ -151,9 +152,41 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
   }
 }
 
+namespace {
+
+// Shapes of letters that a scan shares with others, as those of a document's pages do.
+QorObj SharedShapesOf(QorObj scan) {
+  QorObj const parameters = GetEntry(scan, Names::DecodeParms);
+  for (int32_t i = 0; i < CountItems(parameters); i++) {
+    if (QorObj const shapes = GetEntry(GetItem(parameters, i), Names::JBIG2Globals); !IsNull(shapes)) return shapes;
+  }
+  return GetEntry(parameters, Names::JBIG2Globals);
+}
+
+// Among them are those of letters that only a lost scan had. The others get their own.
+void SeparateScans(QorObj shapes) {
+  auto const separate = [](QorObj user) {
+    if (GetName(GetEntry(user, Names::Subtype)) != Names::Image) return false;
+    Attempt([&] {
+      Remaking remaking;
+      remaking.rows = Image::Of(user).Rows();
+      RemakeInPlace(user, std::move(remaking));
+    });
+    return true;
+  };
+  for (QorObj const user : UsersOf(shapes)) {
+    if (separate(user)) continue;
+    for (QorObj const scan : UsersOf(user)) separate(scan);  // its parameters are an object
+  }
+}
+
+}  // namespace
+
 void Leftovers::Destroy() {
+  std::vector<QorObj> sharedShapes;
   for (QorObj const stream : lost_) {
     Atom const subtype = GetName(GetEntry(stream, Names::Subtype));
+    if (QorObj const shapes = SharedShapesOf(stream); IsIndirect(shapes)) sharedShapes.push_back(shapes);
     if (subtype == Names::Image || subtype == Names::Form) {
       ::Destroy(stream);
     } else if (TypeOf(stream) == ObjectType::Stream) {
@@ -165,6 +198,7 @@ void Leftovers::Destroy() {
     }
   }
   lost_.clear();
+  for (QorObj const shapes : sharedShapes) SeparateScans(shapes);
 }
 
 namespace {

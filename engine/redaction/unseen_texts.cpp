@@ -32,7 +32,7 @@ class UnseenTexts {
       for (Atom const state : KeysOf(looks)) remover.Note(AtomText(state), WordRemover::Kind::Name);
     }
   }
-  void Remove(WordRemover const& remover) const {
+  void Remove(Document& document, WordRemover const& remover) const {
     for (Place const& place : places_) {
       if (std::optional<std::string> const rest = remover.Without(BytesOf(place), place.kind)) Put(place, *rest);
     }
@@ -44,6 +44,7 @@ class UnseenTexts {
         RemoveEntry(looks, state);
       }
     }
+    for (QorObj const list : lists_) document.Part<CopiedLooks>().Add(list, CopiedLooks::Shows::Value);
   }
 
  private:
@@ -81,6 +82,7 @@ class UnseenTexts {
 
   std::vector<Place> places_;
   std::vector<QorObj> states_;  // looks of buttons by the names of their states
+  std::vector<QorObj> lists_;   // whose looks stay, although they send something else
   std::unordered_set<uint64_t> known_;
 };
 
@@ -155,6 +157,7 @@ void UnseenTexts::AddSentValues(QorObj field) {
     IsArray(option) ? addText(option, NewInteger({}, 0), GetItem(option, 0)) : addText(options, index, option);
     return true;
   });
+  if (type == Names::Ch && !sent.empty() && HasEntry(field, Names::AP)) lists_.push_back(field);
   if (type != Names::Btn) return;
   EnumerateEntries(GetEntry(field, Names::AP), [this](QorObj, QorObj looks) {
     if (TypeOf(looks) == ObjectType::Dictionary) states_.push_back(looks);
@@ -232,6 +235,6 @@ void RemoveUnseenWords(Document& document, DocumentParts const& parts, MarkedPag
   DestinationNames destinations(document, parts, remover);
   SpareSeenWords(document, parts, pages, remover);
   if (!remover.HasFound()) return;
-  texts.Remove(remover);
+  texts.Remove(document, remover);
   destinations.Rename(remover);
 }

@@ -111,9 +111,7 @@ void Remake(QorObj picture) {
     bool const isPhotograph = image.space && !image.space->IsIndexed() && image.space->Components() != 2;
     remaking.encoding = ImageEncoding{isPhotograph ? MakeAtom("DCTDecode") : Names::FlateDecode};
   }
-  QorObj const made = RemakeImage(GetStore(picture), image, std::move(remaking));
-  ReplaceStreamData(picture, *OpenStream(made, StreamMode::Stored), Encoding::AsGiven, GetStreamDictionary(made));
-  Destroy(made);
+  RemakeInPlace(picture, std::move(remaking));
 }
 
 bool IsDamaged(QorObj stream) { return !ReadWhole(stream, kMostBytes) && GetStreamLength(stream) <= kMostBytes; }

@@ -1,5 +1,6 @@
 // What is left of files whose marks for redaction have been applied.
 #include <algorithm>
+#include <fstream>
 #include <functional>
 #include <map>
 
@@ -402,6 +403,8 @@ INSTANTIATE_TEST_SUITE_P(Redaction, Traces, testing::Bool());
 TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
   std::string const text = "BT /F 10 Tf 20 26 Td (ZEBRA) Tj ET ", rest = "BT /F 10 Tf 20 70 Td (SEEN) Tj ET ";
   std::string const ink = "/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>";
+  std::ifstream file(TEST_DATA "/jbig2/pixels-0.jb2", std::ios::binary);
+  std::string const scan{std::istreambuf_iterator<char>(file), {}};
   std::string const script = "<</S/JavaScript/JS(var zebra = 'ZEBRA', total = 'SEEN';)>>";
   std::string const shorn = "(var zebra = 'redacted1', total = 'SEEN';)";
   struct {
@@ -437,6 +440,18 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "",
        "/Resources<</XObject<</Pic 20 0 R>>>>",
        {"\xFF\xFF\xFFSEE)"}},
+      // Shapes that scans share. The remark is as long as the fifteen bytes before it say.
+      {"30 0 0 20 20 20 cm /Gone Do Q 10 0 0 10 60 60 cm /Pic Do",
+       {Stream(scan,
+               "/Subtype/Image/Width 63/Height 56/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/JBIG2Decode"
+               "/DecodeParms<</JBIG2Globals 22 0 R>>"),
+        Stream(scan,
+               "/Subtype/Image/Width 63/Height 56/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/JBIG2Decode"
+               "/DecodeParms 23 0 R"),
+        Stream(std::string("\0\0\0\x9\x3E\0\0\0\0\0\x9\x20\0\0\0ZEBRA", 20)), "<</JBIG2Globals 22 0 R>>"},
+       "",
+       "/Resources<</XObject<</Gone 20 0 R/Pic 21 0 R>>>>",
+       {"/Width 63"}},
       // Parts of the page, and its metadata.
       {text,
        {"<</Type/Thread/F 21 0 R/I<</Title(About ZEBRA)>>>>",
@@ -734,18 +749,27 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
   };
   struct {
     std::string function;
-    char const *gone, *kept;
+    char const *gone, *kept, *way = "2/Coords[20 0 80 0]";
   } const kCases[] = {
       {"<</FunctionType 3/Domain[0 1]/Bounds[.2 .4 .5 .8]/Encode[0 1 0 1 0 1 0 1 0 1]/Functions[" + step(".16") +
            step(".17") + step(".18") + step(".21") + step(".22") + "]>>",
        ".17", ".21"},
       {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "KEPT"},
+      // In circles so wide that they look like bars, and from the right.
+      {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "KEPT",
+       "3/Coords[-9000 30 9020 -9000 30 9080]"},
+      {Stream("..TPEK.SARBEZ", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "TPEK",
+       "3/Coords[-9000 30 9080 -9000 30 9020]"},
+      // In functions within others, and in programs.
+      {"<</FunctionType 3/Domain[0 1]/Bounds[]/Encode[1 0]/Functions[22 0 R]>>", "Z", "TPEK"},
+      {Stream("{.3 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 1]/Range[0 1]"), ".17", "\x35\xC2\x35\xC2"},
   };
-  for (auto const& [function, gone, kept] : kCases) {
+  for (auto const& [function, gone, kept, way] : kCases) {
     TestDocument const document(
         Marked("20 20 60 20 re W n /Bars sh",
-               {"<</ShadingType 2/ColorSpace/DeviceGray/Coords[20 0 80 0]/Function 21 0 R>>", function}, kMark, "",
-               "/Resources<</Shading<</Bars 20 0 R>>>>"));
+               {"<</ColorSpace/DeviceGray/Function 21 0 R/ShadingType " + std::string(way) + ">>", function,
+                Stream("..TPEK.SARBEZ", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8")},
+               kMark, "", "/Resources<</Shading<</Bars 20 0 R>>>>"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::string const all = Saved(document);

@@ -40,13 +40,18 @@ public abstract class NativeObject : IDisposable {
   // ---- Equality ---------------------------------------------------------------------------------------------------
 
   /// <summary>Whether both stand for the same part of a document, or have the same value.</summary>
+  /// <param name="one">An object, or null.</param>
+  /// <param name="other">Another object, or null.</param>
   public static bool operator ==(NativeObject one, NativeObject other) { return Equals(one, other); }
   /// <summary>Whether they stand for different parts of documents, or have different values.</summary>
+  /// <param name="one">An object, or null.</param>
+  /// <param name="other">Another object, or null.</param>
   public static bool operator !=(NativeObject one, NativeObject other) { return !Equals(one, other); }
 
   /// <summary>Whether both stand for the same part of a document, or have the same value. An object that has ended, or
   /// that belongs to another thread, equals itself only. So do content, its elements, fonts and settings: remember an
   /// element's number.</summary>
+  /// <param name="other">The object to compare with.</param>
   public override bool Equals(object other) {
     if (ReferenceEquals(this, other)) return true;
     var native = other as NativeObject;
@@ -165,6 +170,7 @@ public abstract class NativeObject : IDisposable {
   }
 
   /// <summary>Ends the object; called once by Dispose or by the garbage collector.</summary>
+  /// <param name="disposing">True for a call of Dispose, false for the garbage collector.</param>
   protected virtual void Dispose(bool disposing) {
     bool hasGone = IsDisposed;
     var handle = new HandleRef(this, Interlocked.Exchange(ref pointer, IntPtr.Zero));  // one thread alone gets it

@@ -10,6 +10,7 @@ public partial class Content {
 
 public partial class PostScript {
   /// <summary>Takes the code from a stream's position to its end.</summary>
+  /// <param name="code">The code.</param>
   public PostScript(Stream code) : this(new StreamSource(code)) {}
 }
 

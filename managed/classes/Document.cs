@@ -5,9 +5,13 @@ namespace Kestrion.Vxkl {
 
 public partial class Document {
   /// <summary>Opens a protected file with one of its passwords. Damage is repaired.</summary>
+  /// <param name="path">The path of the file.</param>
+  /// <param name="password">The owner's password, or the user's.</param>
   public Document(string path, string password) : this(path, password, PermOperation.Open, true) {}
 
   /// <summary>Opens a protected document from a stream. Damage is repaired.</summary>
+  /// <param name="stream">The stream, which is read from its beginning for as long as the document is open.</param>
+  /// <param name="password">The owner's password, or the user's.</param>
   public Document(Stream stream, string password) : this(stream, password, PermOperation.Open, true) {}
 
   /// <summary>Its pages, counted from 0. A foreach throws when some come or go on the way.</summary>
@@ -16,10 +20,12 @@ public partial class Document {
   /// <summary>Writes the whole document to a file, from which it reads from then on. An existing file is replaced once
   /// all has gone well, also the one that the document came from. Signatures do not stay valid: see
   /// <c>HasSignature</c>.</summary>
+  /// <param name="path">The path of the file.</param>
   public void Save(string path) { Save(SaveFlags.Full, path); }
 
   /// <summary>Writes a copy of the whole document to a stream, from the stream's position on. The stream need not be able
   /// to seek or to read. Signatures do not stay valid: see <c>HasSignature</c>.</summary>
+  /// <param name="stream">The stream.</param>
   public void Save(Stream stream) { Save(SaveFlags.Full, stream); }
 
   /// <summary>The embedded files, in the order of their names, but for those of annotations. The list is a copy, the files
@@ -43,6 +49,8 @@ public partial class Document {
   /// <summary>A copy for archives, as the standard PDF/A wants it. It looks the same; save it with the flags that its
   /// <c>RetrieveCloneAsPDFADocumentSaveFlags</c> answers. Null when the document cannot comply, with attachments that
   /// the level forbids for example: the log says why (<c>Library.LogParams</c>).</summary>
+  /// <param name="type">The part and level of the standard.</param>
+  /// <param name="parameters">The settings.</param>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
   public Document CloneAsPDFADocument(PdfAType type, PDFAConvertParams parameters) {
     return CloneAsPDFADocumentInternal(type, parameters);
@@ -51,6 +59,8 @@ public partial class Document {
   /// <summary>A copy for print shops, as the standard PDF/X wants it. It looks the same; save it with the flags that its
   /// <c>RetrieveCloneAsPDFXDocumentSaveFlags</c> answers. Null when the document cannot comply: the log says why
   /// (<c>Library.LogParams</c>).</summary>
+  /// <param name="type">The version of the standard.</param>
+  /// <param name="parameters">The settings.</param>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
   public Document CloneAsPDFXDocument(PdfXType type, PDFXConvertParams parameters) {
     return CloneAsPDFXDocumentInternal(type, parameters);
@@ -64,6 +74,7 @@ public partial class Document {
   /// <summary>Closes the document and its file. Pages and whatever else was obtained from it end with it, disposed of or
   /// not, but for elements of its content, for whose pictures the file may stay open. Changes that were not saved are
   /// lost.</summary>
+  /// <param name="disposing">True for a call of Dispose, false for the garbage collector.</param>
   protected override void Dispose(bool disposing) {
     try {
       if (disposing && !IsView && !IsDisposed) DisposeChildren();

@@ -19,6 +19,7 @@ public partial class PDFObject {
 
 public partial class PDFDict : IEnumerable<KeyValuePair<string, PDFObject>> {
   /// <summary>The value of a key; null for an absent one, and to remove it.</summary>
+  /// <param name="key">The key, without a slash.</param>
   public PDFObject this[string key] {
     [return: System.Diagnostics.CodeAnalysis.MaybeNull] get { return Get(key); }
     set { Put(key, value); }
@@ -39,7 +40,8 @@ public partial class PDFDict : IEnumerable<KeyValuePair<string, PDFObject>> {
 }
 
 public partial class PDFArray : IEnumerable<PDFObject> {
-  /// <summary>The item at an index, counted from 0; null for a PDF null.</summary>
+  /// <summary>An item; null for a PDF null.</summary>
+  /// <param name="index">The number of the item, counted from 0.</param>
   public PDFObject this[int index] { get { return Get(index); } set { Put(index, value); } }
 
   /// <summary>Goes through the items; throws when some come or go on the way.</summary>
@@ -52,16 +54,24 @@ public partial class PDFArray : IEnumerable<PDFObject> {
 
 public partial class PDFStream {
   /// <summary>Stores data from a stream's position to its end, encoded as the dictionary's "Filter" asks.</summary>
+  /// <param name="data">The data.</param>
+  /// <param name="document">The document that gets the new stream.</param>
+  /// <param name="dictionary">Entries for its dictionary; null for none.</param>
+  /// <param name="filterParameters">The parameters of the filters; null for none.</param>
   public PDFStream(Stream data, Document document, PDFDict dictionary = null, PDFDict filterParameters = null)
       : this(new StreamSource(data), document, dictionary, filterParameters) {}
 
-  /// <summary>Replaces the data in the same way. Entries of the dictionary replace those of the stream. Without one, the
-  /// data are stored as they are.</summary>
+  /// <summary>Replaces the data. Entries of the dictionary replace those of the stream, and its "Filter" says how the data
+  /// are encoded. Without one, they are stored as they are.</summary>
+  /// <param name="data">The data, from the position of the stream to its end.</param>
+  /// <param name="dictionary">Entries for its dictionary; null for none.</param>
+  /// <param name="filterParameters">The parameters of the filters; null for none.</param>
   public void SetData(Stream data, PDFDict dictionary = null, PDFDict filterParameters = null) {
     SetDataInternal(new StreamSource(data), dictionary, filterParameters);
   }
 
   /// <summary>The data, to be read from the start. They stay readable after the document has been closed.</summary>
+  /// <param name="mode">Whether the data are decoded.</param>
   public Stream OpenData(StreamMode mode = StreamMode.Decoded) { return new NozzleStream(GetOutputNozzle(mode)); }
 }
 

@@ -42,23 +42,37 @@ public partial class Page {
 
   /// <summary>Draws the page into a bitmap of the caller; <see cref="DrawParams.DestRect"/> does not count. One with alpha
   /// is clear before. Others keep what lies beneath the page, unless <see cref="DrawFlags.ClearToPaper"/> is set.</summary>
+  /// <param name="bitmap">The bitmap.</param>
+  /// <param name="parameters">The settings.</param>
   public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }
 
   /// <summary>Draws a part of the page into a bitmap of the caller that has no alpha, through a matrix from the page to the
   /// pixels. An empty part is all of it.</summary>
+  /// <param name="bitmap">The bitmap.</param>
+  /// <param name="matrix">The matrix from the page to the pixels.</param>
+  /// <param name="part">The part of the page, before its rotation; empty for all of it.</param>
   public void DrawContents(BitmapDescription bitmap, Matrix matrix, Rect part) {
     DrawContentsInternal(bitmap, matrix, part);
   }
 
   /// <summary>Draws the page onto a surface of the Cairo library, a <c>cairo_t</c>.</summary>
+  /// <param name="surface">The <c>cairo_t</c>.</param>
+  /// <param name="parameters">The settings.</param>
   public void DrawContents(IntPtr surface, DrawParams parameters) { DrawContentsInternal(surface, parameters); }
 
   /// <summary>Draws a part of the page onto a surface of the Cairo library, a <c>cairo_t</c>, through a matrix. An empty part
   /// is all of it.</summary>
+  /// <param name="surface">The <c>cairo_t</c>.</param>
+  /// <param name="matrix">The matrix from the page to the pixels.</param>
+  /// <param name="part">The part of the page, before its rotation; empty for all of it.</param>
   public void DrawContents(IntPtr surface, Matrix matrix, Rect part) { DrawContentsInternal(surface, matrix, part); }
 
   /// <summary>Draws a part of the page into a bitmap that is as large as <see cref="CalculateBufferDimension"/> says, in RGB
   /// or gray. An empty part stands for what viewers show.</summary>
+  /// <param name="bitmap">The bitmap.</param>
+  /// <param name="rect">The part of the page, before its rotation; empty for what viewers show.</param>
+  /// <param name="parameters">The settings.</param>
+  /// <param name="progress">A procedure that follows the progress; null for none.</param>
   public void DrawContents(BitmapDescription bitmap, Rect rect, PageImageParams parameters,
                            RenderProgressProc progress = null) {
     DrawContentsToCSharpBitmap(bitmap, rect, parameters, progress);
@@ -73,6 +87,7 @@ public partial class Page {
 
 public partial class DrawParams {
   /// <summary>A copy, which can be changed on its own.</summary>
+  /// <param name="other">The settings to copy.</param>
   public DrawParams(DrawParams other) : this((NativeObject)Native.Required(other, nameof(other))) {
     CancelProc = other.CancelProc;
     ProgressProc = other.ProgressProc;
@@ -92,6 +107,8 @@ public partial class SeparationPlate {
   readonly BaseOutputNozzle target;  // must live as long as any copy of the plate: SeparationParams keep the plate
 
   /// <summary>For an ink that a page lists, whose PostScript file is written to a stream.</summary>
+  /// <param name="ink">The ink.</param>
+  /// <param name="target">The stream that gets the file.</param>
   public SeparationPlate(Ink ink, Stream target) : this(ink) {
     this.target = new StreamTarget(target);
     this.target.LeaveToCollector();

@@ -4,6 +4,7 @@ namespace Kestrion.Vxkl {
 
 public partial class WordFinder {
   /// <summary>Finds the words of a document as people read them.</summary>
+  /// <param name="document">The document.</param>
   public WordFinder(Document document) : this(document, 0, null) {}
 
   // The words that it has found end with it, but not when the garbage collector ends it.

@@ -1,5 +1,6 @@
 # Puts the documentation of the *.i files into the C# classes: the lines after "///" above a class, a member or the first
-# of its overloads. Reads these files, then Classes.cs.
+# of its overloads. A sentence that begins with "Returns" or "Throws" describes the result or an exception, and a word such
+# as `index` a parameter. Reads parameters.txt, the *.i files, then Classes.cs.
 
 BEGIN { MAY_BE_NULL = "[return: System.Diagnostics.CodeAnalysis.MaybeNull]" }
 
@@ -17,14 +18,80 @@ function nameOf(line, class,    name) {
 
 function add(class, name, text) { docs[class, name, ++count[class, name]] = text }
 
-function summary(text,    parts, i, n) {
+function element(tag, text,    parts, i, n, name) {
   gsub(/&/, "\\&amp;", text)
   gsub(/</, "\\&lt;", text)
   gsub(/>/, "\\&gt;", text)
   n = split(text, parts, "`")
   text = parts[1]
-  for (i = 2; i <= n; i++) text = text (i % 2 ? "</c>" : "<c>") parts[i]
-  return "/// <summary>" text "</summary>"
+  for (i = 2; i <= n; i += 2) {
+    name = parts[i] ~ /^[a-z][A-Za-z0-9]*$/ && parts[i] !~ /^(null|true|false)$/
+    text = text (name ? "<paramref name=\"" parts[i] "\"/>" : "<c>" parts[i] "</c>") parts[i + 1]
+  }
+  name = tag
+  sub(/ .*/, "", name)
+  return "/// <" tag ">" text "</" name ">"
+}
+function summary(text) { return element("summary", text) }
+
+# All elements, for a member with these parameters.
+function described(class, name, text, parameters,    kept, results, thrown, sentences, i, n, line, type, words) {
+  n = split(text, sentences, /\. /)
+  for (i = 1; i <= n; i++) {
+    line = sentences[i] (i < n ? "." : "")
+    if (line ~ /^Returns /) {
+      results = results (results ? " " : "") toupper(substr(line, 9, 1)) substr(line, 10)
+    } else {
+      kept = kept (kept ? " " : "") line
+      if (line !~ /^Throws /) continue
+      type = match(line, /[A-Za-z]+Exception/) ? substr(line, RSTART, RLENGTH) : "LibraryException"
+      sub(/^Throws (an? [A-Za-z]+Exception )?/, "", line)
+      thrown = thrown "\n  " element("exception cref=\"" type "\"", toupper(substr(line, 1, 1)) substr(line, 2))
+    }
+  }
+  text = summary(kept ? kept : results)
+  n = split(parameters, words, " ")
+  for (i = 1; i <= n; i++) {
+    text = text "\n  " element("param name=\"" words[i] "\"", parameterWords(class, name, words[i]))
+  }
+  if (results) text = text "\n  " element("returns", results)
+  return text thrown
+}
+
+function parameterWords(class, name, parameter,    key) {
+  key = class "." name "." parameter
+  if (!(key in words_)) key = name "." parameter
+  if (!(key in words_)) key = class "." parameter
+  if (!(key in words_)) key = parameter
+  if (!(key in words_)) {
+    print "parameters.txt says nothing of " class "." name "." parameter >"/dev/stderr"
+    exit 1
+  }
+  return words_[key]
+}
+
+# The names of the parameters in a signature.
+function parametersOf(signature,    i, depth, c, list, parts, n, names) {
+  for (i = index(signature, "("); i <= length(signature); i++) {
+    c = substr(signature, i, 1)
+    if (c == "(" && !depth++) continue
+    if (c == ")" && !--depth) break
+    list = list c
+  }
+  n = split(list, parts, ",")
+  for (i = 1; i <= n; i++) {
+    sub(/ *=.*/, "", parts[i])
+    sub(/^.* /, "", parts[i])
+    names = names " " parts[i]
+  }
+  return names
+}
+
+FILENAME ~ /parameters\.txt$/ {
+  if (/^#/ || !NF) next
+  match($0, / +/)
+  words_[substr($0, 1, RSTART - 1)] = substr($0, RSTART + RLENGTH)
+  next
 }
 
 FILENAME ~ /\.i$/ {
@@ -104,12 +171,23 @@ class && /^  public / {
     sub(/^.* /, "", name)
   }
   if (name == class) name = "new"
+  parameters = ""
+  if (head ~ /\(/) {
+    signature = $0
+    rest = ""
+    while (gsub(/\(/, "(", signature) > gsub(/\)/, ")", signature) && (getline more) > 0) {
+      signature = signature " " more
+      rest = rest "\n" more
+    }
+    parameters = parametersOf(signature)
+    $0 = $0 rest
+  }
   found = documentation(class, name, ++seen[class, name])
   # Callers with nullable reference types are warned of what may be null.
   mayBeNull = found ~ /(^|[^A-Za-z])[Nn]ull (when|for|as long) / && found !~ /damaged/ && head !~ / void /
   if (mayBeNull && head ~ /\(/) $0 = "  " MAY_BE_NULL "\n" $0
   else markGetter = mayBeNull
-  if (found) print "  " summary(found)
+  if (found) print "  " described(class, name, found, parameters)
   else if (name == "ToString") print "  " summary("Describes it, for logs and debuggers.")
   else if (name == "GetHashCode") print "  " summary("A number that all share that are equal to it.")
 }

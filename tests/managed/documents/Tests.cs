@@ -137,6 +137,7 @@ static class Tests {
     var corpus = folder + "/corpus";
     var files = FilesOfOthers(corpus, arguments[0] + "/../../../shared/corpus").ToArray();
     var tests = new Action[] {
+      Documentation.IsComplete,
       () => Everything.Test(corpus),
       () => {
         foreach (var file in arguments.Skip(1)) ObjectsAreWhatOthersRead(file);

@@ -8,70 +8,71 @@
 %}
 
 %define APPEARANCE
-  /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null when its border cannot be
-  /// drawn.
+  /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`. Null when its border cannot
+  /// be drawn.
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
 %define APPEARANCE_OF_LINES
-  /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null when its border cannot be
-  /// drawn. `Rect` becomes the box around what the form draws, in which the old look would be squeezed: set `Rect` back if
-  /// you do not take the new one.
+  /// Draws the annotation as it is now, and fits `Rect` to what it draws: set `Rect` back if you do not use the form,
+  /// since the old look would be squeezed into it. Returns a new form: set it as `NormalAppearance`. Null when its
+  /// border cannot be drawn.
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
 %define BORDER
-  /// How wide its line is, in points.
+  /// The width of the line, in points.
   PROPERTY(double, Width)
-  /// One of the texts in `BorderStyle`. Dashed lines are drawn so, all others solid.
+  /// The style of the line: one of the texts in `BorderStyle`. Only dashed lines are drawn differently from solid ones.
   PROPERTY(WString, Style)
-  /// Lengths of dashes and gaps in turn. They count for a dashed line only.
+  /// The lengths of dashes and gaps in turn. They count for a dashed line only.
   PROPERTY(std::vector<double>, DashPattern)
 %enddef
 
 LIMITED_TEXT(Subtype, subtype)
-/// A note, mark or link on a page. Everything is read from the document and written to it at once. How it looks is a
-/// form, `NormalAppearance`, which changes only when you set it.
+/// A note, mark or link on a page. Everything is read from the document and written to it at once. The look of an
+/// annotation is a form, `NormalAppearance`, which changes only when you set it.
 EXPORT(Annotation)
 class CAnnotation {
  public:
-  /// A new one of any subtype on the page, on top of the others or at that number, counted from 0. Page pictures and prints
-  /// show it once it has a `NormalAppearance`.
+  /// Adds an annotation of any subtype to the page, on top of the others unless a position is given. Pictures of the
+  /// page and prints show it once it has a `NormalAppearance`.
   CAnnotation(CPage& page, WString subtype, CRect const& rect);
   CAnnotation(CPage& page, WString subtype, CRect const& rect, int32_t position);
   virtual ~CAnnotation();
-  /// What it is, such as "Highlight".
+  /// The kind of annotation, such as "Highlight".
   READ_ONLY(WString, Subtype)
-  /// Where it is, in the space of the page.
+  /// The place of the annotation, in the space of the page.
   PROPERTY(CRect, Rect)
-  /// Its text, or what describes it.
+  /// The text of the annotation, or a description of it.
   PROPERTY(WString, Contents)
-  /// Who made it, as a rule.
+  /// The title, usually the name of the author.
   PROPERTY(WString, Title)
-  /// Whether it is shown and printed, and whether users may change it.
+  /// Whether the annotation is shown and printed, and whether users may change it.
   PROPERTY(AnnotationFlags, Flags)
-  /// Of its line or mark; a device color. Black when the document does not say.
+  /// The color of the line or mark: a device color. Black when the document does not say.
   PROPERTY(CColor, Color)
-  /// What it is filled with; null for nothing. RGB only.
+  /// The color inside the shape, as RGB; null for none.
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, InteriorColor)
-  /// From 0 to 1. Links, widgets and the like are always opaque.
+  /// The opacity, from 0 to 1. Links, form fields and the like are always opaque.
   PROPERTY(double, Opacity)
-  /// The layers that show and hide it; null for none.
+  /// The layers that show and hide the annotation; null for none.
   PROPERTY_OF(std::unique_ptr<COptionalContentMembershipDict>, COptionalContentMembershipDict const *,
               OptionalContentMembershipDict)
-  /// Whether the layers that the context shows let it be seen.
+  /// Whether the layers that the context shows let the annotation be seen.
   bool IsCurrentlyVisible(COptionalContentContext const& context) const;
-  /// How it looks; null when the document does not say, or for several states. That of a form field shows its value, also
-  /// where the document has only that. Null removes it. What a new form draws shows where it lies within `Rect`, in the space
-  /// of the page. Others are fitted into it.
+  /// The look of the annotation; null when the document does not say, or for one with several states. A form field
+  /// shows its value, even where the document has no look for it. Null removes the look. A new form is shown where it
+  /// lies within `Rect`, in the space of the page; one from elsewhere is fitted into `Rect`.
   PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
-  /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null for kinds without a class of
-  /// their own, and for what `new Annotation` made: get that from the page first. Null for a `Redaction`, too, which has its
-  /// look from the start.
+  /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`. Null for kinds without a
+  /// class of their own, for a `Redaction`, which has its look from the start, and for what `new Annotation` made: get
+  /// that one from the page first.
   std::unique_ptr<CForm> GenerateAppearance() const;
-  /// Whether its text has styles of its own.
+  /// Whether the text has styles of its own.
   bool HasRichTextData() const;
-  /// The oldest version of PDF that knows all it has, such as 1.4. Setting it removes what that version does not know.
+  /// The oldest version of PDF that knows everything the annotation has, such as 1.4. Setting it removes what that
+  /// version does not know.
   PROPERTY(double, AnnotationFeatureLevel)
-  /// Its dictionary in the file, for entries that have no member here.
+  /// The dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
   EQUALITY(CAnnotation, PDFDict.GetHashCode())
   WString ToString() const;
@@ -81,29 +82,29 @@ class CAnnotation {
 EXPORT(LineAnnotation)
 class CLineAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0. Page pictures and prints show it once
-  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds a line to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// mark.GenerateAppearance()`.
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint);
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint, int32_t index);
   ~CLineAnnotation();
-  /// Where it starts.
+  /// The point where the line starts.
   PROPERTY(CPoint, StartPoint)
-  /// Where it ends.
+  /// The point where the line ends.
   PROPERTY(CPoint, EndPoint)
-  /// What is drawn at its start.
+  /// The shape at the start of the line.
   PROPERTY(LineEndingStyle, StartPointEndingStyle)
-  /// What is drawn at its end.
+  /// The shape at the end of the line.
   PROPERTY(LineEndingStyle, EndPointEndingStyle)
   BORDER
   APPEARANCE_OF_LINES
 };
 
-/// An ellipse in its rectangle.
+/// An ellipse that fills its rectangle.
 EXPORT(CircleAnnotation)
 class CCircleAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0. Page pictures and prints show it once
-  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds an ellipse to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// mark.GenerateAppearance()`.
   CCircleAnnotation(CPage& page, CRect const& rect);
   CCircleAnnotation(CPage& page, CRect const& rect, int32_t index);
   ~CCircleAnnotation();
@@ -115,8 +116,8 @@ class CCircleAnnotation : public CAnnotation {
 EXPORT(SquareAnnotation)
 class CSquareAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0. Page pictures and prints show it once
-  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds a rectangle to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// mark.GenerateAppearance()`.
   CSquareAnnotation(CPage& page, CRect const& rect);
   CSquareAnnotation(CPage& page, CRect const& rect, int32_t index);
   ~CSquareAnnotation();
@@ -128,16 +129,16 @@ class CSquareAnnotation : public CAnnotation {
 EXPORT(PolyLineAnnotation)
 class CPolyLineAnnotation : public CAnnotation {
  public:
-  /// A new one through two points at least, on top of the others or at that number, counted from 0. Page pictures and prints
-  /// show it once `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds a line through several points to the page. Pictures of the page and prints show it after
+  /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
   ~CPolyLineAnnotation();
-  /// Its points. Throws when the document has none.
+  /// The points of the line. Throws when the document has none.
   PROPERTY(std::vector<CPoint>, Vertices)
-  /// What is drawn at its start.
+  /// The shape at the start of the line.
   PROPERTY(LineEndingStyle, StartPointEndingStyle)
-  /// What is drawn at its end.
+  /// The shape at the end of the line.
   PROPERTY(LineEndingStyle, EndPointEndingStyle)
   BORDER
   APPEARANCE_OF_LINES
@@ -147,12 +148,12 @@ class CPolyLineAnnotation : public CAnnotation {
 EXPORT(PolygonAnnotation)
 class CPolygonAnnotation : public CAnnotation {
  public:
-  /// A new one with two corners at least, on top of the others or at that number, counted from 0. Page pictures and prints
-  /// show it once `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds an area with straight sides to the page. Pictures of the page and prints show it after `mark.NormalAppearance
+  /// = mark.GenerateAppearance()`.
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
   ~CPolygonAnnotation();
-  /// Its corners. Throws when the document has none.
+  /// The corners of the area. Throws when the document has none.
   PROPERTY(std::vector<CPoint>, Vertices)
   BORDER
   APPEARANCE_OF_LINES
@@ -162,18 +163,18 @@ class CPolygonAnnotation : public CAnnotation {
 EXPORT(InkAnnotation)
 class CInkAnnotation : public CAnnotation {
  public:
-  /// A new one without lines, on top of the others or at that number, counted from 0. Page pictures and prints show it once
-  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds a drawing without lines to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// mark.GenerateAppearance()`.
   CInkAnnotation(CPage& page, CRect const& rect);
   CInkAnnotation(CPage& page, CRect const& rect, int32_t position);
   ~CInkAnnotation();
-  /// How many lines it has.
+  /// The number of lines.
   READ_ONLY(int32_t, NumScribbles)
-  /// The points of the line with that number, counted from 0; null when there is none.
+  /// The points of a line; null when there is no such line.
   std::unique_ptr<std::vector<CPoint>> GetScribble(int32_t index) const;
-  /// Adds a line through these points.
+  /// Adds a line.
   void AddScribble(std::vector<CPoint> const& points);
-  /// Removes the line with that number. Nothing when there is none.
+  /// Removes a line. Does nothing when there is no such line.
   void RemoveScribble(int32_t index);
   BORDER
   APPEARANCE_OF_LINES
@@ -183,8 +184,7 @@ class CInkAnnotation : public CAnnotation {
 EXPORT(LinkAnnotation)
 class CLinkAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0. Viewers may draw a black frame around
-  /// it: `Width = 0` removes it.
+  /// Adds a link to the page. Viewers may draw a black frame around it: `Width = 0` removes that.
   CLinkAnnotation(CPage& page, CRect const& rect);
   CLinkAnnotation(CPage& page, CRect const& rect, int32_t index);
   ~CLinkAnnotation();
@@ -195,11 +195,10 @@ class CLinkAnnotation : public CAnnotation {
   /// nowhere. Setting it stores a copy and removes the action. Throws when the document names a place that it does not
   /// have.
   PROPERTY_OF(std::unique_ptr<CViewDestination>, CViewDestination *, Destination)
-  /// How it looks while the mouse is down.
+  /// The look of the link while the mouse is down.
   PROPERTY(LinkHighlightMode, Highlight)
-  /// Puts a copy on a page, which may be of another document, in the same place or with its lower left corner at the
-  /// point. Throws when one of the documents does not allow that. A link to a page of the old document leads nowhere in
-  /// the new one.
+  /// Copies the link to a page, which may be of another document, in the same place unless a point is given. A link to
+  /// a page of the old document leads nowhere in the new one. Throws when one of the documents does not allow it.
   std::unique_ptr<CLinkAnnotation> CopyTo(CPage& page);
   std::unique_ptr<CLinkAnnotation> CopyTo(CPage& page, CPoint& point);
   BORDER
@@ -211,22 +210,21 @@ EXPORT(TextMarkupAnnotation)
 class CTextMarkupAnnotation : public CAnnotation {
  public:
   ~CTextMarkupAnnotation();
-  /// Around each stretch of the text. There must be one at least.
+  /// The areas around each stretch of the text. There must be at least one.
   PROPERTY(std::vector<CQuad>, Quads)
-  /// The text that is marked. What stands on different lines, or in different quads, is parted by line ends, or else by
-  /// blanks.
+  /// The text that is marked.
   WString GetAnnotatedText(bool separateLines);
 
  private:
   CTextMarkupAnnotation();
 };
 
-/// Text marked as with a pen, so that it stays readable.
+/// Text marked as with a highlighter, so that it stays readable.
 EXPORT(HighlightAnnotation)
 class CHighlightAnnotation : public CTextMarkupAnnotation {
  public:
-  /// A new one, yellow, on top of the others or at that number, counted from 0. Page pictures and prints show it once
-  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds a yellow mark to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// mark.GenerateAppearance()`.
   CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CHighlightAnnotation();
@@ -237,50 +235,51 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
 EXPORT(UnderlineAnnotation)
 class CUnderlineAnnotation : public CTextMarkupAnnotation {
  public:
-  /// A new one, green, on top of the others or at that number, counted from 0. Page pictures and prints show it once
-  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds a green underline to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// mark.GenerateAppearance()`.
   CUnderlineAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CUnderlineAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CUnderlineAnnotation();
   APPEARANCE
 };
 
-/// Text on the page, in a box. What does not fit into `Rect` is cut: make that larger before `GenerateAppearance`, which
-/// takes a smaller size only where you have set none, and not less than half. It draws the line of a callout, too.
+/// Text in a box on the page, perhaps with the line of a callout. Text that does not fit into `Rect` is cut off: make
+/// that larger before `GenerateAppearance`, which reduces the size of letters only where you have set none, and not
+/// below half.
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:
-  /// A new one, yellow, on top of the others or at that number, counted from 0. How its text is set is told as in page
-  /// content, such as "0 g /Helv 12 Tf". Page pictures and prints show it once
-  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
+  /// Adds a yellow box of text to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// mark.GenerateAppearance()`.
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance);
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance, int32_t index);
   ~CFreeTextAnnotation();
   /// The color of the background.
   PROPERTY(CColor, Color)
-  /// What other programs go by when they write the text anew. It changes the font, size and color here only until one of
-  /// them has been read or set.
+  /// The font, size and color that other programs use when they write the text anew, such as "0 g /Helv 12 Tf". Setting
+  /// it changes `FontFace`, `FontSize` and `TextColor` only until one of them has been read or set.
   PROPERTY(WString, DefaultAppearance)
-  /// The name of the font that `GenerateAppearance` takes; at first that of the present look. Kept in this object only,
-  /// until you set `NormalAppearance` to what `GenerateAppearance` answers.
+  /// The name of the font that `GenerateAppearance` uses; at first that of the present look. Only this object keeps it,
+  /// until you set `NormalAppearance` to the new form.
   PROPERTY(WString, FontFace)
-  /// The size of letters that `GenerateAppearance` takes, in points; at first that of the present look. Kept as `FontFace`.
+  /// The size of letters that `GenerateAppearance` uses, in points; at first that of the present look. Only this object
+  /// keeps it, until you set `NormalAppearance` to the new form.
   PROPERTY(double, FontSize)
-  /// The color of letters that `GenerateAppearance` takes; at first that of the present look. Kept as `FontFace`.
+  /// The color of letters that `GenerateAppearance` uses; at first that of the present look. Only this object keeps it,
+  /// until you set `NormalAppearance` to the new form.
   PROPERTY(CColor, TextColor)
-  /// Where the lines of its text stand.
+  /// The alignment of the lines of text.
   PROPERTY(TextAlign, Quadding)
   BORDER
   APPEARANCE
 };
 
-/// A mark over what is to be removed from a page: `Document.ApplyRedactions` does that.
+/// A mark over content that is to be removed from a page: `Document.ApplyRedactions` removes it.
 EXPORT(Redaction)
 class CRedaction : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others. The colors are device colors: `internalColor` is that of the areas
-  /// once redacted, `borderColor` and `fillColor` those of the mark, `textColor` that of the text that will stand there.
-  /// Throws when the machine does not have the font.
+  /// Adds a mark to the page, on top of the other annotations. All colors are device colors. Throws when the machine
+  /// does not have the font.
   CRedaction(CPage& page, std::vector<CQuad> const& quads, CColor const& internalColor = CColor(0.0),
              bool fillRedacted = true, bool drawBorder = true, CColor const& borderColor = CColor(0.0),
              bool fillNormal = false, CColor const& fillColor = CColor(1.0), double fillOpacity = 0,
@@ -292,36 +291,36 @@ class CRedaction : public CAnnotation {
              double fillOpacity = 0, WString overlayText = {}, CColor const& textColor = CColor(1.0),
              double fontSize = 12, bool repeat = false, bool scaleToFit = false);
   ~CRedaction();
-  /// What is to be removed, such as the quads of a word. Nothing for an empty list.
+  /// The areas to remove, such as the quads of a word. An empty list removes nothing.
   PROPERTY(std::vector<CQuad>, Quads)
-  /// Of the areas once they are redacted, if `FillRedacted` says so. Device colors only, as all colors here.
+  /// The color of the areas once they are redacted, if `FillRedacted` is set. All colors here are device colors.
   PROPERTY(CColor, InternalColor)
-  /// Whether the areas are filled once they are redacted. Else what lies beneath the page's content shows.
+  /// Whether the areas are filled once they are redacted. Otherwise the paper shows.
   PROPERTY(bool, FillRedacted)
-  /// Of the mark's border, if `DrawBorder` says so.
+  /// The color of the mark's border, if `DrawBorder` is set.
   PROPERTY(CColor, BorderColor)
   /// Whether the mark has a border.
   PROPERTY(bool, DrawBorder)
-  /// Of the inside of the mark, if `FillNormal` says so. `SetFillColor` changes it.
+  /// The color inside the mark, if `FillNormal` is set. `SetFillColor` changes it.
   READ_ONLY(CColor, FillColor)
-  /// Of the inside of the mark, from 0 to 1. `SetFillColor` changes it.
+  /// The opacity inside the mark, from 0 to 1. `SetFillColor` changes it.
   READ_ONLY(double, FillOpacity)
   /// Sets `FillColor` and `FillOpacity`.
   void SetFillColor(CColor color, double opacity);
   /// Whether the mark is filled.
   PROPERTY(bool, FillNormal)
-  /// What is written over each area once it is redacted.
+  /// The text that is written over each area once it is redacted.
   PROPERTY(WString, OverlayText)
   /// The color of `OverlayText`; white at first, which shows only while `FillRedacted` is set.
   PROPERTY(CColor, TextColor)
-  /// The name of the font of `OverlayText`. Setting it takes the place of `OverlayFont`. Throws when the machine does
-  /// not have it.
+  /// The name of the font of `OverlayText`. Setting it replaces `OverlayFont`. Throws when the machine does not have
+  /// the font.
   PROPERTY(WString, FontFace)
-  /// The font of `OverlayText`; null as long as none was set. Setting it takes the place of `FontFace`.
+  /// The font of `OverlayText`; null as long as none was set. Setting it replaces `FontFace`.
   PROPERTY_OF(std::unique_ptr<CFont>, CFont, OverlayFont)
   /// The size of `OverlayText`, in points.
   PROPERTY(double, FontSize)
-  /// Where the lines of `OverlayText` stand.
+  /// The alignment of the lines of `OverlayText`.
   PROPERTY(TextAlign, Align)
   /// Whether `OverlayText` is repeated until it fills the area.
   PROPERTY(bool, Repeat)
@@ -329,6 +328,6 @@ class CRedaction : public CAnnotation {
   PROPERTY(bool, ScaleToFit)
   /// A note about the mark, besides its `Contents`.
   PROPERTY(WString, Note)
-  /// The number of its page, counted from 0. Setting it does nothing: the mark stays on its page.
+  /// The number of the page, counted from 0. Setting it does nothing: the mark stays on its page.
   PROPERTY(int32_t, PageNo)
 };

@@ -140,10 +140,14 @@ bool CFontImpl::FindSystemFont() {
   return bool(systemFont_);
 }
 
+void CFontImpl::NeedSystemFont(char const* message) {
+  if (!FindSystemFont()) throw Coded<std::runtime_error>(EngineError::FontMissing, message);
+}
+
 CoreFont CFontImpl::FontForUnicode() {
   if (fontForUnicode_) return fontForUnicode_.Get();
   CoreFont const font = Font();
-  Require(FindSystemFont(), "could not create font for Unicode use");
+  NeedSystemFont("could not create font for Unicode use");
   bool isIdentity = false;
   if (ZURIdidRead::IsComposite(font)) {
     CoreFontRecord info;
@@ -156,7 +160,7 @@ CoreFont CFontImpl::FontForUnicode() {
 
 CoreFont CFontImpl::FontForEmbedding() {
   if (fontForEmbedding_) return fontForEmbedding_.Get();
-  Require(FindSystemFont(), "could not find a system font to use");
+  NeedSystemFont("could not find a system font to use");
   FontCreateFlags flags = flags_;
   if (IsType("TrueType")) flags = (flags & ~FontCreateFlags::DoNotEmbed) | FontCreateFlags::EmbedOnSave;
   fontForEmbedding_ = CoreReference<CoreFont>(ZURIdidWrite::CreateFont(systemFont_.Get(), flags));

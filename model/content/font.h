@@ -53,6 +53,7 @@ class CFontImpl : public Disposable {
   void Release() override;
   bool Valid() const override { return systemFont_ || font_ || (documentFont_ && documentFont_->Get()); }
   bool FindSystemFont();  // that matches the font
+  void NeedSystemFont(char const* message);
   bool IsType(char const* name);
   CoreReference<CoreFont> MakeComposite();
 

@@ -17,25 +17,25 @@
   }
 %enddef
 
-/// How words are found. A finder takes a copy, so that later changes do not reach it.
+/// The way in which words are found. A finder takes a copy, so that later changes do not reach it.
 EXPORT_AS(WordFinderConfig, WordFinderConfig)
 struct WordFinderConfig {
-  /// With all switches off.
+  /// Creates settings with all switches off.
   WordFinderConfig();
   ~WordFinderConfig();
   /// Ignores the order that tagged documents give their text.
   SWITCH(disableTaggedPdf, DisableTaggedPDF)
   /// Words come as the page draws them, not as they are read.
   SWITCH(noXYSort, NoXYSort)
-  /// Words keep the blanks behind them.
+  /// Words keep the spaces after them.
   SWITCH(preserveSpaces, PreserveSpaces)
   /// Ligatures stay one character, such as U+FB01.
   SWITCH(noLigatureExp, NoLigatureExp)
-  /// Leaves text out whose font does not tell its characters, instead of guessing them.
+  /// Leaves out text whose font does not tell its characters, instead of guessing them.
   SWITCH(noEncodingGuess, NoEncodingGuess)
-  /// Reads such text in the standard encoding.
+  /// Reads text whose font does not tell its characters in the standard encoding.
   SWITCH(unknownToStdEnc, UnknownToStdEnc)
-  /// Only blanks that are drawn end words, not gaps.
+  /// Only spaces that are drawn end words, not gaps.
   SWITCH(ignoreCharGaps, IgnoreCharGaps)
   /// Gaps between lines do not end a region.
   SWITCH(ignoreLineGaps, IgnoreLineGaps)
@@ -61,16 +61,16 @@ struct WordFinderConfig {
   SWITCH(preciseQuad, PreciseQuad)
 };
 
-/// How letters look.
+/// The look of letters.
 EXPORT(Style)
 class CStyle {
  public:
   ~CStyle();
-  /// What they are filled with, as a device color.
+  /// The color of the letters, as a device color.
   READ_ONLY(CColor, Color)
-  /// The name of their font.
+  /// The name of the font.
   READ_ONLY(WString, FontName)
-  /// Their size as seen on the page.
+  /// The size of the letters as seen on the page.
   READ_ONLY(double, FontSize)
   WString ToString();
 
@@ -82,9 +82,9 @@ class CStyle {
 EXPORT(StyleTransition)
 struct CStyleTransition {
   ~CStyleTransition();
-  /// The style from there on.
+  /// The style from this place on.
   PART(CStyle, Style)
-  /// The index of the first character in that style, counted from 0.
+  /// The number of the first character in that style, counted from 0.
   READ_ONLY_FIELD(int32_t, CharIndex)
   WString ToString();
 
@@ -98,17 +98,17 @@ EXPORT(Word)
 class CWord {
  public:
   ~CWord();
-  /// Its characters in the order of reading.
+  /// The characters of the word, in the order of reading.
   READ_ONLY(WString, Text)
-  /// Around it, in the page's own space before its rotation: one for each line on which it stands.
+  /// The areas around the word, one for each line on which it stands, in the space of the page before its rotation.
   READ_ONLY(std::vector<CQuad>, Quads)
-  /// Around each character of the text.
+  /// The area around each character of the text.
   READ_ONLY(std::vector<CQuad>, CharQuads)
-  /// What it consists of and what follows it.
+  /// What the word consists of, and what follows it.
   READ_ONLY(WordAttributes, Attributes)
-  /// Whether it is the last one of a column or block of text.
+  /// Whether the word is the last one of a column or block of text.
   READ_ONLY(bool, IsLastWordInRegion)
-  /// Where its style changes; the first begins with the word.
+  /// The places where the style changes; the first one begins with the word.
   READ_ONLY(std::vector<CStyleTransition>, StyleTransitions)
 
  private:
@@ -118,14 +118,14 @@ VECTOR(Word, CWord)
 
 class CWordFinder;
 
-/// Gets words one by one: derive from it and override Call.
+/// Receives words one by one: derive from it and override Call.
 CALLBACK(WordProc)
 class CWordProc {
  public:
-  /// One that stops at once.
+  /// Creates a procedure that stops at once.
   CWordProc();
   virtual ~CWordProc();
-  /// Gets a word and the number of its page. Answers whether to go on.
+  /// Called for each word. Returns whether to go on.
   virtual bool Call(CWordFinder const& finder, CWord const& word, int32_t page);
 };
 
@@ -133,12 +133,12 @@ class CWordProc {
 EXPORT(WordFinder)
 class CWordFinder {
  public:
-  /// `algorithmVersion` changes nothing; null stands for a configuration with all switches off.
+  /// Creates a finder with settings of your own.
   CWordFinder(CDocument const& document, int32_t algorithmVersion, WordFinderConfig *config);
   virtual ~CWordFinder();
-  /// All words of a page, which is counted from 0.
+  /// Finds all words of a page.
   std::vector<CWord> GetWordList(int32_t page);
-  /// Gives a procedure the words of a page until it answers false, which is the answer then. It ends the words that the
-  /// finder has found before, and those that the procedure gets end when this returns.
+  /// Passes the words of a page to a procedure until that returns false. The words that the finder has found before
+  /// end, and those that the procedure gets end with the call. Returns false when the procedure has ended it.
   bool EnumWords(int32_t page, CWordProc& procedure);
 };

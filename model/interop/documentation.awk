@@ -39,8 +39,9 @@ function described(class, name, text, parameters,    kept, results, thrown, sent
   n = split(text, sentences, /\. /)
   for (i = 1; i <= n; i++) {
     line = sentences[i] (i < n ? "." : "")
-    if (line ~ /^Returns /) {
-      results = results (results ? " " : "") toupper(substr(line, 9, 1)) substr(line, 10)
+    if (line ~ /^Returns / || (results && line ~ /^Null /)) {
+      sub(/^Returns /, "", line)
+      results = results (results ? " " : "") toupper(substr(line, 1, 1)) substr(line, 2)
     } else {
       kept = kept (kept ? " " : "") line
       if (line !~ /^Throws /) continue

@@ -38,7 +38,7 @@ class CTextRun : public CElement {
  public:
   /// Creates a text in one line, which begins where the matrix leads. Throws when the font lacks a character, with the
   /// code `CharacterMissing` and the character in the message. For a document's font that is not installed, the code is
-  /// `BadArgument`.
+  /// `FontMissing`.
   CTextRun(WString text, CFont& font, CGraphicState& graphicState, CTextState& textState, CMatrix matrix);
   ~CTextRun();
   /// The text. In a run whose font has codes of several bytes it cannot be changed: put a new run in its place. Throws

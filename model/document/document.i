@@ -54,223 +54,221 @@
 %}
 
 %typemap(csin) SaveFlags "Limits.Flags($csinput)"
-/// A PDF document. It belongs to the thread that opened it, and so does all that is obtained from it, which ends with
+/// A PDF document. It belongs to the thread that opened it, and so does everything obtained from it, which ends with
 /// it. Dispose of it to close its file.
 EXPORT(Document)
 class CDocument {
  public:
-  /// A new document without pages.
+  /// Creates a document without pages.
   CDocument();
-  /// Opens a file. Damage is repaired; `WasRepaired` tells. Throws a PasswordException for one that needs a password.
+  /// Opens a file. Damage is repaired; `WasRepaired` tells. Throws a PasswordException for a file that needs a
+  /// password.
   CDocument(WString const& path);
   /// Opens a protected file with a password that permits an operation. Throws a PasswordException for one that does
-  /// not. Without `repair`, a damaged file is refused.
+  /// not.
   CDocument(WString const& path, Password const& password, PermOperation operation, bool repair);
   /// Converts an XPS or OpenXPS file. Save the document with a path: its `FileName` is that of the XPS file.
   CDocument(WString const& path, CXPSConvertParams parameters);
-  /// Opens a document from a stream, which it reads until it is closed: always from the beginning. A stream that cannot
-  /// seek is read into memory at once.
+  /// Opens a document from a stream. A stream that cannot seek is read into memory at once. Throws a PasswordException
+  /// for a document that needs a password.
   CDocument(CDotNetStreamFile *stream);
   /// Opens a protected document from a stream with a password that permits an operation. Throws a PasswordException for
-  /// one that does not. Without `repair`, a damaged one is refused.
+  /// one that does not.
   CDocument(CDotNetStreamFile *stream, Password const& password, PermOperation operation, bool repair);
   virtual ~CDocument();
 
-  /// How many pages it has.
+  /// The number of pages.
   READ_ONLY(int32_t, NumPages)
-  /// The page with that number, counted from 0. Throws when there is none.
+  /// A page of the document. Throws when there is none with that number.
   CPage GetPage(int32_t index);
-  /// Adds a blank page after the one with that number, or at a PagePosition such as `PagePosition.Last`.
+  /// Adds an empty page.
   CPage CreatePage(int32_t after, CRect const& mediaBox);
-  /// Deletes pages from the first to the last, both included and counted from 0. What shows only on them is no longer in
-  /// the file once it was saved with `SaveFlags.Full`. Bookmarks that led to them stay, with their titles, and lead
-  /// nowhere: remove them with `Bookmark.Destroy`.
+  /// Deletes pages from the first to the last, both included. Content that only they show is gone from the file once it
+  /// was saved with `SaveFlags.Full`. Bookmarks that led to them stay, with their titles, and lead nowhere: remove them
+  /// with `Bookmark.Destroy`.
   void DeletePages(int32_t first, int32_t last);
-  /// Copies pages of another document, or of this one, with their links, fields, layers and tags; bookmarks come along only
-  /// with `InsertFlags.WithBookmarks`. They come after the page with that number, or at a PagePosition. The count may be
-  /// `PagePosition.All`. Page labels, attachments and scripts of the other document stay there: fields that
-  /// call functions of these scripts compute no more.
+  /// Copies pages of another document, or of this one, with their links, fields, layers and tags; bookmarks come along
+  /// only with `InsertFlags.WithBookmarks`. Page labels, attachments and scripts of the other document stay there:
+  /// fields that call functions of these scripts no longer compute anything.
   void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
-  /// Puts copies of pages of another document in the place of as many pages of this one. Without their own annotations,
-  /// they take over the old ones.
+  /// Replaces pages by copies of as many pages of another document.
   void ReplacePages(int32_t start, CDocument const& source, int32_t first, int32_t count, bool withAnnotations);
-  /// Moves a page to behind another one, both numbered as before, or to a PagePosition.
+  /// Moves a page after another one. Both have the numbers from before the move.
   void MovePage(int32_t after, int32_t page);
-  /// What viewers show beside the pages when they open it.
+  /// What viewers show beside the pages when they open the document.
   PROPERTY(PageMode, PageMode)
 
-  /// Saves it to a file. With `SaveFlags.Full` a whole new one, from which it reads from then on, unless there is
-  /// `SaveFlags.Copy`, too. Without Full the changes only, behind the old content of its own file, so that signatures
-  /// stay valid. A failed save changes nothing.
+  /// Saves the document to a file. With `SaveFlags.Full`, that is a new file, from which the document reads from then
+  /// on, unless `SaveFlags.Copy` is set, too. Without it, only the changes are added at the end of the document's own
+  /// file, so that signatures stay valid. A failed save changes nothing.
   void Save(SaveFlags flags, WString const& path);
-  /// Writes it to a file. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
+  /// Saves the document to a file. The operation can be followed and stopped.
   void Save(SaveFlags flags, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
-  /// Saves it to its own file: with `SaveFlags.Full` anew, without it by adding the changes behind the old content, so
-  /// that signatures stay valid.
+  /// Saves the document to its own file: with `SaveFlags.Full` as a new one, without it by adding the changes at the
+  /// end, so that signatures stay valid.
   void Save(SaveFlags flags);
-  /// Saves it to its own file. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
+  /// Saves the document to its own file. The operation can be followed and stopped.
   void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
   %typemap(csin) SaveFlags "Limits.Flags($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
-  /// Writes a copy to a stream, from the position of the stream on: a whole new file, which breaks signatures. Only
-  /// with `SaveFlags.CloseAfterSave` and without Full, it is the old file with the changes behind it, and they stay
-  /// valid. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
+  /// Writes a copy to a stream: a new file, which breaks signatures. Only with `SaveFlags.CloseAfterSave` and without
+  /// `SaveFlags.Full`, it is the old file with the changes at its end, and signatures stay valid. The operation can be
+  /// followed and stopped.
   void Save(SaveFlags flags, CDotNetStreamFile *target, CProgressMonitor *monitor, CCancelProc *cancel);
-  /// Writes a copy to a stream, from the position of the stream on: a whole new file, which breaks signatures. Only
-  /// with `SaveFlags.CloseAfterSave` and without Full, it is the old file with the changes behind it, and they stay
-  /// valid.
+  /// Writes a copy to a stream: a new file, which breaks signatures. Only with `SaveFlags.CloseAfterSave` and without
+  /// `SaveFlags.Full`, it is the old file with the changes at its end, and signatures stay valid.
   void Save(SaveFlags flags, CDotNetStreamFile *target);
   %typemap(csin) SaveFlags "Limits.Flags($csinput)"
-  /// Closes it and its file. Whatever was obtained from it ends, but for elements of its content, which can go on to
-  /// other documents: for their pictures, its file may stay open. Changes that were not saved are lost.
+  /// Closes the document and its file. Everything obtained from it ends, except elements of its content, which can go
+  /// on to other documents: for their pictures, the file may stay open. Changes that were not saved are lost.
   void Close();
 
-  /// Prints it on the printer that the parameters name, or else on the default one.
+  /// Prints the document on the printer that the settings name, or else on the default one.
   void Print(CPrintUserParams &parameters);
-  /// Prints it on that printer. The cancel procedure can stop it; it may be null.
+  /// Prints the document. The operation can be stopped.
   void Print(CPrintUserParams &parameters, CPrintCancelProc *cancel);
-  /// Prints it on that printer. The cancel procedure can stop it, the other hears how far it is; both may be null.
+  /// Prints the document. The operation can be followed and stopped.
   void Print(CPrintUserParams &parameters, CPrintCancelProc *cancel, CPrintProgressProc *progress);
   /// Writes what the printer would get to a file.
   void PrintToFile(CPrintUserParams &parameters, WString const &path);
-  /// Writes what the printer would get to a file. The cancel procedure can stop it; it may be null.
+  /// Writes what the printer would get to a file. The operation can be stopped.
   void PrintToFile(CPrintUserParams &parameters, CPrintCancelProc *cancel, WString const &path);
-  /// Writes what the printer would get to a file. The cancel procedure can stop it, the other hears how far it is; both
-  /// may be null.
+  /// Writes what the printer would get to a file. The operation can be followed and stopped.
   void PrintToFile(CPrintUserParams &parameters, CPrintCancelProc *cancel, CPrintProgressProc *progress,
                    WString const &path);
-  /// Writes PostScript to a file, for no printer in particular.
+  /// Writes the document to a file as PostScript, for no printer in particular.
   void ExportAsPostScript(CPrintUserParams &parameters, WString const &path);
-  /// Writes PostScript to a file. The cancel procedure can stop it; it may be null.
+  /// Writes the document to a file as PostScript. The operation can be stopped.
   void ExportAsPostScript(CPrintUserParams &parameters, CPrintCancelProc *cancel, WString const &path);
-  /// Writes PostScript to a file. The cancel procedure can stop it, the other hears how far it is; both may be null.
+  /// Writes the document to a file as PostScript. The operation can be followed and stopped.
   void ExportAsPostScript(CPrintUserParams &parameters, CPrintCancelProc *cancel, CPrintProgressProc *progress,
                           WString const &path);
 
-  /// Whether an operation is permitted with a password. A right one widens what is permitted for as long as the
+  /// Whether an operation is permitted with a password. The right password widens what is permitted for as long as the
   /// document is open.
   bool PermRequest(Password const& password, PermOperation operation);
   /// Whether an operation is permitted.
   bool PermRequest(PermOperation operation);
-  /// What people may do who open the document with the user's password; 0 when it is not protected. These members ask for
-  /// it: `Page.Content`, pictures of pages, printing, new attachments and copies of links. Words, redaction and changes of
-  /// pages do not.
+  /// What people may do who open the document with the user's password; 0 when it is not protected. These members
+  /// respect it: `Page.Content`, pictures of pages, printing, new attachments and copies of links. Words, redaction and
+  /// changes of pages do not.
   READ_ONLY(Permissions, PermissionFlags)
-  /// Protects the document, from the next save on. The user's password only opens it, with these permissions; the owner's
-  /// gives all rights. Without one for the user (null) anybody opens it; one for the user alone counts as both. Throws
-  /// without any password.
+  /// Protects the document, from the next save on. The user's password only opens it, with these permissions; the
+  /// owner's gives all rights. Without one for the user, anybody can open it. One for the user alone counts as both.
+  /// Throws without any password.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword);
-  /// Protects it by a certain kind of encryption.
+  /// Protects the document by a certain kind of encryption, from the next save on. Throws without any password.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type);
-  /// Protects it by a certain kind of encryption, perhaps with metadata that stay readable for everybody.
+  /// Protects the document by a certain kind of encryption, from the next save on, and chooses whether everybody can
+  /// read its metadata. Throws without any password.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type,
               bool encryptMetadata);
   /// Removes the protection, from the next save on. Throws unless the document was opened with the owner's password.
   void Unsecure();
-  /// Whether it has been signed, or has usage rights, which are a signature, too. Two ways to save leave signatures
-  /// valid, both without `SaveFlags.Full`: to its own file, and to a stream with `SaveFlags.CloseAfterSave`.
+  /// Whether the document has been signed, or has usage rights, which are a signature, too. Two ways to save leave
+  /// signatures valid, both without `SaveFlags.Full`: to its own file, and to a stream with `SaveFlags.CloseAfterSave`.
   READ_ONLY(bool, HasSignature)
 
   /// Whether there are changes that were not saved.
   CALLERS_STATE(NeedsSave)
-  /// Whether the next save needs `SaveFlags.Full`: it could only be opened repaired, was redacted or protected anew, or
+  /// Whether the next save needs `SaveFlags.Full`: the document had to be repaired, was redacted or protected anew, or
   /// has no file yet.
   CALLERS_STATE(RequiresFullSave)
-  /// Whether its file is deleted when it is closed: of a new document, the first that it is saved to. Saving under another
-  /// name deletes the old file at once and keeps the new one.
+  /// Whether the file is deleted when the document is closed. For a new document, that is the first file that it is
+  /// saved to. Saving under another name deletes the old file at once and keeps the new one.
   CALLERS_STATE(DeleteOnClose)
-  /// Whether damaged objects read as null in place of throwing.
+  /// Whether damaged objects read as null instead of throwing.
   CALLERS_STATE(SuppressErrors)
   /// A mark for your own use.
   CALLERS_STATE(IsEmbedded)
-  /// Whether the file is linearized and nothing has been added since. Setting it changes this answer only, not the file.
+  /// Whether the file is linearized and nothing has been added since. Setting it changes this value only, not the file.
   CALLERS_STATE(IsOptimized)
   /// Whether there are changes that were not saved.
   STATE(IsModified)
-  /// Whether the file is ordered for reading it over a network from its first page on.
+  /// Whether the file is ordered for reading over a network from the first page on.
   STATE(IsLinearized)
   /// Always false.
   STATE(IsPxDF)
-  /// Whether the file was damaged and has been repaired in memory, or its last changes were not saved completely and are
-  /// left out. Saving it writes a sound one.
+  /// Whether the file was damaged and has been repaired in memory, or its last changes were not saved completely and
+  /// are left out. Saving writes a sound file.
   STATE(WasRepaired)
-  /// Whether the file says PDF 2.0 or higher.
+  /// Whether the version of the file is PDF 2.0 or higher.
   STATE(MajorVersionIsNewerThanCurrentLibrary)
-  /// Whether the file says PDF 1.8 or 1.9.
+  /// Whether the version of the file is PDF 1.8 or 1.9.
   STATE(MinorVersionIsNewerThanCurrentLibrary)
-  /// Whether the file says less than PDF 1.7.
+  /// Whether the version of the file is below PDF 1.7.
   STATE(VersionIsOlderThanCurrentLibrary)
   /// How the objects of the file are stored.
   READ_ONLY(CompressionLevel, CompressionLevel)
-  /// The 1 of PDF 1.7.
+  /// The first number of the PDF version: the 1 of PDF 1.7.
   READ_ONLY(int16_t, MajorVersion)
-  /// The 7 of PDF 1.7. A new one is written by the next save.
+  /// The second number of the PDF version: the 7 of PDF 1.7. The next save writes a new one.
   LIMITED(Digit, PROPERTY, int16_t, MinorVersion)
-  /// Such as "1.7".
+  /// The PDF version, such as "1.7".
   READ_ONLY(WString, VersionString)
-  /// The file that it came from or was last saved to; null when there is none.
+  /// The path of the file that the document came from or was last saved to; null when there is none.
   READ_ONLY(std::optional<WString>, FileName)
 
-  /// Its title; empty when there is none.
+  /// The title; empty when there is none.
   INFORMATION(Title)
-  /// Who wrote it; empty when nobody is named.
+  /// The author; empty when nobody is named.
   INFORMATION(Author)
-  /// What it is about; empty when it does not say.
+  /// The subject; empty when there is none.
   INFORMATION(Subject)
-  /// Its keywords; empty when there are none.
+  /// The keywords; empty when there are none.
   INFORMATION(Keywords)
-  /// The program that it was written in; empty when none is named.
+  /// The program in which the document was written; empty when none is named.
   INFORMATION(Creator)
   /// The program that made a PDF of it; empty when none is named.
   INFORMATION(Producer)
-  /// What it says of itself under a key, such as "Title"; empty when there is nothing.
+  /// The text that the document has under a key, such as its title; empty when there is none.
   WString GetInfo(WString const& key) const;
-  /// Sets what it says of itself under a key. An empty text removes the entry.
+  /// Sets the text that the document has under a key.
   void SetInfo(WString const& key, WString const& value);
-  /// All that it says of itself, as an object of the file.
+  /// The dictionary with the title, the author and the like.
   READ_ONLY(CPDFDict, InfoDict)
   /// The XMP metadata as XML; empty when the file has none. `Title` and the like are stored apart from it. Throws when you
   /// set a text that is not XML.
   PROPERTY(WString, XMPMetadata)
-  /// A property of its XMP metadata, such as "xmpMM:History[0]/stEvt:when"; empty when there is none.
+  /// A property of the XMP metadata, such as "xmpMM:History[0]/stEvt:when"; empty when there is none.
   WString GetXMPMetadataProperty(WString const& namespaceURI, WString const& path) const;
-  /// Sets a property of its XMP metadata.
+  /// Sets a property of the XMP metadata.
   void SetXMPMetadataProperty(WString const& namespaceURI, WString const& prefix, WString const& path,
                               WString const& value);
-  /// How many items a property of its XMP metadata has.
+  /// The number of items that a property of the XMP metadata has.
   int32_t CountXMPMetadataArrayItems(WString const& namespaceURI, WString const& path) const;
-  /// An item of a property of its XMP metadata, counted from 0; empty when there is none.
+  /// An item of a property of the XMP metadata; empty when there is none.
   WString GetXMPMetadataArrayItem(WString const& namespaceURI, WString const& path, int32_t index) const;
-  /// Sets an item of a property of its XMP metadata, counted from 0. One more than there are adds one.
+  /// Sets an item of a property of the XMP metadata.
   void SetXMPMetadataArrayItem(WString const& namespaceURI, WString const& prefix, WString const& path, int32_t index,
                                WString const& value);
   /// The keywords from all places that have some, each once.
   READ_ONLY(WString, MergedXMPKeywords)
   /// Writes the keywords from all places that have some to all of them.
   void MergeXMPKeywords();
-  /// What relative web addresses in its links begin with.
+  /// The beginning of relative web addresses in links.
   PROPERTY(WString, BaseURI)
-  /// Stays the same for as long as the document lives; null for a file without. A copy.
+  /// An identifier that stays the same for as long as the document lives; null for a file without one. A copy.
   READ_ONLY(std::unique_ptr<std::vector<uint8_t>>, PermanentID)
-  /// Changes with every save; null for a file without. A copy.
+  /// An identifier that changes with every save; null for a file without one. A copy.
   READ_ONLY(std::unique_ptr<std::vector<uint8_t>>, InstanceID)
 
-  /// What all bookmarks are below. There is always one.
+  /// The root of all bookmarks. There is always one.
   READ_ONLY(CBookmark, BookmarkRoot)
-  /// The first bookmark with exactly that title, down to so many levels; null when there is none.
+  /// Finds the first bookmark with exactly this title, down to a certain level. Returns null when there is none.
   std::unique_ptr<CBookmark> FindBookmark(WString const& title, int32_t depth);
-  /// The first bookmark with exactly that title; null when there is none.
+  /// Finds the first bookmark with exactly this title. Returns null when there is none.
   std::unique_ptr<CBookmark> FindBookmark(WString const& title);
-  /// How its pages are numbered: one entry for each range, none when they just count from 1. The list is a copy: set a
+  /// The numbering of the pages: one entry for each range, none when they just count from 1. The list is a copy: set a
   /// new one to change it.
   PROPERTY(std::vector<CPageLabel>, PageLabels)
-  /// What people read as the number of a page, such as "iv". The page is counted from 0; empty when there is none.
+  /// The number that people read for a page, such as "iv"; empty when there is none.
   WString FindLabelForPageNum(int32_t page);
-  /// The page, counted from 0, that people know by that number; -1 when there is none.
+  /// Finds the page that people know by a number. Returns its own number, counted from 0, or -1 when there is none.
   int32_t FindPageNumForLabel(WString const& label);
 
   /// A table in the catalog's name dictionary, such as "Dests"; null when there is none.
   std::unique_ptr<CNameTree> GetNameTree(WString const& name);
-  /// A table in the catalog's name dictionary, which is made when it is missing.
+  /// A table in the catalog's name dictionary, which is created when it is missing.
   CNameTree CreateNameTree(WString const& name);
   /// Removes a table from the catalog's name dictionary.
   void RemoveNameTree(WString const& name);
@@ -280,99 +278,103 @@ class CDocument {
   void CollectNamesOfTree(CPDFArray const& names, std::vector<boost::shared_ptr<CFileAttachment>>& found);
   %csmethodmodifiers LookForKidsInNameTree "private";
   void LookForKidsInNameTree(CPDFDict node, std::vector<boost::shared_ptr<CFileAttachment>>& found);
-  /// The portfolio that viewers show of its attachments; null when there is none.
+  /// The portfolio in which viewers show the attachments; null when there is none.
   READ_ONLY(std::unique_ptr<CCollection>, Collection)
-  /// Makes it a portfolio, if it is none yet.
+  /// Makes the document a portfolio, unless it is one already.
   void CreateCollection();
-  /// Makes it an ordinary document again. Its attachments stay.
+  /// Makes the document an ordinary one again. Its attachments stay.
   void RemoveCollection();
 
-  /// Its layers. The list is a copy, the layers in it are not.
+  /// The layers. The list is a copy, the layers in it are not.
   READ_ONLY(std::vector<COptionalContentGroup>, OptionalContentGroups)
   /// Removes a layer. Its content stays, and is always shown.
   void RemoveOCG(COptionalContentGroup group);
-  /// Makes one layer of those that have the same name.
+  /// Merges the layers that have the same name.
   void RemoveDuplicateOCG();
-  /// Which layers are shown now. `DefaultOptionalContentConfig` has those that the file shows when it is opened.
+  /// The layers that are shown now. `DefaultOptionalContentConfig` has those that are shown when the file is opened.
   READ_ONLY(COptionalContentContext, OptionalContentContext)
-  /// What the file says of its layers; null when it has none.
+  /// What the file says of the layers; null when it has none.
   READ_ONLY(std::unique_ptr<COptionalContentConfig>, DefaultOptionalContentConfig)
-  /// All that the file says of its layers: the default one first, then others to choose from.
+  /// Everything that the file says of the layers: the default configuration first, then others to choose from.
   READ_ONLY(std::vector<COptionalContentConfig>, OptionalContentConfigs)
-  /// Deletes what is hidden, and makes the rest ordinary content, on all pages. True when that is done.
+  /// Removes what is hidden, and makes the rest ordinary content, on all pages. Returns true when that is done.
   bool FlattenOptionalContent();
-  /// Deletes what is hidden while the layers have these states, and makes the rest ordinary content. True when that is
-  /// done.
+  /// Removes what is hidden while the layers have these states, and makes the rest ordinary content. Returns true when
+  /// that is done.
   bool FlattenOptionalContent(COptionalContentContext context);
 
-  /// Removes for good what a redaction covers, or all of them for null: text, drawings, pictures, annotations and form
-  /// fields, seen or not. What else tells of them goes, too: descriptions in tags, previews, and the form's XFA data.
-  /// All signatures go, which name people and reasons; their fields stay, empty. Each area gets its color and its text.
-  /// Bookmarks, other metadata, destinations and attachments stay. Always false: throws, with nothing changed, where
-  /// something cannot be removed faithfully. The next save needs `SaveFlags.Full`, since the old file still holds it
-  /// all.
+  /// Removes for good what a redaction covers: text, drawings, pictures, annotations and form fields, visible or not.
+  /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
+  /// name people and reasons; their fields stay, empty. Each area gets its color and its text. The title, bookmarks,
+  /// other metadata, names of fields, destinations and attachments stay: check them yourself. The next save needs
+  /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws, with nothing changed,
+  /// where something cannot be removed faithfully.
   bool ApplyRedactions(CRedaction *redaction);
+  /// Removes for good what all redactions cover: text, drawings, pictures, annotations and form fields, visible or not.
+  /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
+  /// name people and reasons; their fields stay, empty. Each area gets its color and its text. The title, bookmarks,
+  /// other metadata, names of fields, destinations and attachments stay: check them yourself. The next save needs
+  /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws, with nothing changed,
+  /// where something cannot be removed faithfully.
   bool ApplyRedactions();
   /// Stamps pages with the look of a page, which may be of another document. Its annotations are left out.
   void Watermark(CPage& page, CWatermarkParams& placement);
-  /// Stamps pages with text. Throws when its font is not installed, or lacks a character that no other one has.
+  /// Stamps pages with text. Throws when the font is not installed, or when no font has one of the characters.
   void Watermark(CWatermarkTextParams& text, CWatermarkParams& placement);
 
   %csmethodmodifiers CloneAsPDFADocumentInternal "private";
   std::unique_ptr<CDocument> CloneAsPDFADocumentInternal(PdfAType type, CPDFAConvertParams parameters);
   %csmethodmodifiers CloneAsPDFXDocumentInternal "private";
   std::unique_ptr<CDocument> CloneAsPDFXDocumentInternal(PdfXType type, CPDFXConvertParams parameters);
-  /// How a copy for archives is to be saved. `None` for other documents.
+  /// The flags to save a copy for archives with; `None` for other documents.
   SaveFlags RetrieveCloneAsPDFADocumentSaveFlags() const;
-  /// How a copy for print shops is to be saved. `None` for other documents.
+  /// The flags to save a copy for print shops with; `None` for other documents.
   SaveFlags RetrieveCloneAsPDFXDocumentSaveFlags() const;
 
-  /// The fonts on the pages from the first to the last, both included and counted from 0, with those of forms and
-  /// annotations. `PagePosition` names the last page, too.
+  /// The fonts on the pages from the first to the last, both included, with those of forms and annotations.
   std::vector<CFont> GetFonts(int32_t first, int32_t last) const;
-  /// The fonts that were read since it was opened.
+  /// The fonts that were read since the document was opened.
   READ_ONLY(std::vector<CFont>, LoadedFonts)
   /// Embeds the fonts that the file only names, as far as its text needs them, so that it looks the same everywhere.
-  /// What is not installed, or may not be embedded, stays as it is.
+  /// Fonts that are not installed, or may not be embedded, stay as they are.
   void EmbedFonts();
-  /// Embeds the fonts that the file only names. The flags say whether whole, and whether the 14 standard fonts, too.
+  /// Embeds the fonts that the file only names.
   void EmbedFonts(EmbedFlags flags);
-  /// Embeds the fonts that the file only names. The monitor hears how far it is, the cancel procedure can stop it, the
-  /// report procedure hears of each font that cannot be embedded; all three may be null.
+  /// Embeds the fonts that the file only names. The operation can be followed and stopped.
   void EmbedFonts(EmbedFlags flags, CProgressMonitor *monitor, CCancelProc *cancel, CReportProc *report);
-  /// Embeds some of the document's fonts. Throws when one of them is another document's.
+  /// Embeds some of the document's fonts. Throws when one of them belongs to another document.
   void EmbedFonts(std::vector<CFont>& fonts);
-  /// Embeds some of the document's fonts, perhaps whole.
   void EmbedFonts(std::vector<CFont>& fonts, EmbedFlags flags);
-  /// Embeds some of the document's fonts. The monitor hears how far it is, the cancel procedure can stop it, the report
-  /// procedure hears of each font that cannot be embedded; all three may be null.
+  /// Embeds some of the document's fonts. The operation can be followed and stopped. Throws when one of the fonts
+  /// belongs to another document.
   void EmbedFonts(std::vector<CFont>& fonts, EmbedFlags flags, CProgressMonitor *monitor, CCancelProc *cancel,
                   CReportProc *report);
   /// Embeds the fonts of recognised text. Saving does that, too.
   void EmbedOCRFonts();
 
-  /// Converts the colors on all pages, annotations included, by the first rule that fits. Pictures that pages share stay
-  /// shared. After a failure, the pages before that one are converted.
+  /// Converts the colors on all pages, annotations included, by the first rule that fits. Pictures that pages share
+  /// stay shared. Returns true when that is done. Throws when a page cannot be converted; those before it then have
+  /// their new colors.
   bool ColorConvertPages(CColorConvertParams params);
 
-  /// Makes what is transparent opaque on all pages, for archives, presses and printers that know no transparency. They
-  /// look as before: only what something transparent touches becomes a picture, under which text can still be found. What
-  /// layers hide now is left out where it is transparent. The answer is how many pages had any transparency; all others
-  /// stay as they are.
+  /// Makes transparent things opaque on all pages, for archives, presses and printers that know no transparency. The
+  /// pages look as before: only what something transparent touches becomes a picture, under which text can still be
+  /// found. What layers hide now is left out where it is transparent. Returns how many pages had any transparency; all
+  /// others stay as they are.
   int32_t FlattenTransparency();
-  /// Makes what is transparent opaque on all pages, in the way that the settings say. The answer is how many pages had any
+  /// Makes transparent things opaque on all pages, in the way that the settings say. Returns how many pages had any
   /// transparency.
   int32_t FlattenTransparency(CFlattenTransparencyParams params);
-  /// Makes what is transparent opaque on the pages from the first to the last, both included and counted from 0. The last
-  /// may be `PagePosition.Last`. The answer is how many pages had any transparency.
+  /// Makes transparent things opaque on the pages from the first to the last, both included. Returns how many pages had
+  /// any transparency.
   int32_t FlattenTransparency(CFlattenTransparencyParams params, int32_t firstPage, int32_t lastPage);
 
-  /// The catalog: the dictionary that all else in the file hangs on.
+  /// The catalog: the dictionary from which everything else in the file can be reached.
   READ_ONLY(CPDFDict, Root)
   EQUAL_BY(CDocument, Root)
-  /// The indirect object with that number; null when there is none.
+  /// Finds an indirect object by its number. Returns null when there is none.
   std::unique_ptr<CPDFObject> FindPDFObjectByID(int32_t number) const;
-  /// Gives a procedure all indirect objects, each without a value, until it answers false. Answers whether it got them
-  /// all.
+  /// Passes all indirect objects to a procedure, each without a value, until it returns false. Returns whether the
+  /// procedure got them all.
   bool EnumIndirectPDFObjects(CPDFObjectEnumProc& procedure);
 };

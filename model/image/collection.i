@@ -6,22 +6,21 @@
 EXPORT(ImageCollection)
 class CImageCollection {
  public:
-  /// Without images.
+  /// Creates a collection without images.
   CImageCollection();
-  /// All pages of a TIFF file, or the picture of another one. They are stored in the document, if one is given, and can be
-  /// used in any.
+  /// Reads all pages of a TIFF file, or the picture of another one. The images can be used in any document.
   CImageCollection(WString const& path);
   CImageCollection(WString const& path, CDocument *document);
-  /// With one image.
+  /// Creates a collection with one image.
   CImageCollection(CImage image);
   ~CImageCollection();
-  /// Adds an image at the end. It stays the same image: changes in it are seen here, too.
+  /// Adds an image at the end. Changes in that image are seen here, too.
   void Append(CImage image);
-  /// How many it has.
+  /// The number of images.
   READ_ONLY(int32_t, Count)
-  /// The image with that number, counted from 0. Throws when there is none.
+  /// An image of the collection. Throws when there is none with that number.
   CImage GetImage(int32_t index);
-  /// Writes all to a file, which replaces another one. Only TIFF files hold more than one.
+  /// Writes all images to a file, which replaces an existing one. Only TIFF files hold more than one.
   void Save(WString const& path, ImageType type);
   void Save(WString const& path, ImageType type, CImageSaveParams parameters);
 };

@@ -9,60 +9,62 @@
   }
 %}
 
-/// A picture in page content, or a new one from a file. It stands for the very element, so that changes in it change the
-/// content.
+/// A picture in page content, or a new one from a file. Changes in it change the content.
 EXPORT(Image)
 class CImage : public CElement {
  public:
-  /// Reads a BMP, GIF, JPEG, PNG or TIFF file, of several pictures the first. The image is stored in the document, if one
-  /// is given, and can be used in any.
+  /// Reads a BMP, GIF, JPEG, PNG or TIFF file; of several pictures, the first one. The image can be used in any
+  /// document.
   CImage(WString const& path);
   CImage(WString const& path, CDocument *document);
   CImage(CDotNetStreamFile *stream);
   CImage(CDotNetStreamFile *stream, CDocument *document);
   ~CImage();
 
-  /// How many bits a sample has: 1, 2, 4, 8 or 16.
+  /// The number of bits of a sample: 1, 2, 4, 8 or 16.
   READ_ONLY(int32_t, BitsPerComponent)
-  /// How many pixels it has from left to right. `Matrix` says how large they are.
+  /// The number of pixels from left to right. `Matrix` says how large they are.
   READ_ONLY(int32_t, Width)
-  /// How many pixels it has from top to bottom. `Matrix` says how large they are.
+  /// The number of pixels from top to bottom. `Matrix` says how large they are.
   READ_ONLY(int32_t, Height)
-  /// How many samples a pixel has, such as 3 for RGB.
+  /// The number of samples of a pixel, such as 3 for RGB.
   READ_ONLY(int32_t, NumberComponents)
-  /// What the samples mean.
+  /// The space that gives the samples their meaning.
   READ_ONLY(std::unique_ptr<CColorSpace>, ColorSpace)
-  /// Whether it is a stencil, through which the fill color is painted.
+  /// Whether the image is a stencil, through which the fill color is painted.
   READ_ONLY(bool, IsImageMask)
-  /// The samples as they are stored, without what compresses them: rows from the top, each filled up to whole bytes.
+  /// The samples without compression: rows from the top, each filled up to whole bytes.
   READ_ONLY(std::vector<uint8_t>, Data)
-  /// How the samples are compressed. Setting it stores the picture anew, which content shows when the image is added to it
-  /// again. `DCT` loses details and is refused for images with a palette, `CCITTG3` and `CCITTG4` are for black and white
-  /// ones.
+  /// The compression of the samples. Setting it stores the picture anew, which content shows when the image is added to
+  /// it again. `DCT` loses details and is refused for images with a palette; `CCITTG3` and `CCITTG4` are for images in
+  /// black and white.
   PROPERTY(ImageCompression, Compression)
-  /// How colors are converted that the device does not have, such as "Perceptual". Throws for an image that stands in the
-  /// content itself.
+  /// How colors are converted that the device does not have, such as "Perceptual". Throws for an image that stands in
+  /// the content itself.
   PROPERTY(WString, Intent)
   /// An image whose gray is the opacity of this one; null for none. It may have another size.
   PROPERTY_OF(std::unique_ptr<CImage>, CImage const *, SoftMask)
-  /// What it is painted with.
+  /// The colors and settings that the image is painted with.
   LIVE_PROPERTY(CGraphicState, GraphicState)
   /// The image as an object of the file; null for one that stands in the content itself.
   READ_ONLY(std::unique_ptr<CPDFStream>, Stream)
   /// Whether something was wrong with the file that it was read from.
   READ_ONLY(bool, DidWarningsOccurDuringImport)
 
-  /// Moves it by points, in the directions of the page.
+  /// Moves the image by points, in the directions of the page.
   void Translate(double horizontal, double vertical);
-  /// Turns it counterclockwise around its lower left corner. It stays as large as it is on the page.
+  /// Turns the image around its lower left corner. Its size on the page stays the same.
   void Rotate(double degrees);
-  /// Another image that shows the picture in its place with that many pixels per inch. For images that are upright or turned by a quarter.
+  /// Creates an image that shows the picture in its place with another resolution. Throws for images that are turned by
+  /// anything but a quarter.
   CImage ChangeResolution(int32_t resolution);
   CLONES(CImage)
   COLOR_CONVERT(CImage)
 
-  /// Writes it to a file, which replaces another one. Throws for parameters that do not fit the type and the colors.
+  /// Writes the image to a file, which replaces an existing one. Throws for settings that do not fit the type of the
+  /// file and the colors.
   void Save(WString const& path, ImageType type, CImageSaveParams parameters);
+  /// Writes the image to a file, which replaces an existing one.
   void Save(WString const& path, ImageType type);
 
   %csmethodmodifiers InternalGetData "private";

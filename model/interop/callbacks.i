@@ -3,35 +3,35 @@
 %}
 
 %typemap(csdirectorout) void CProgressMonitor::EndOperation "Native.RunInAnyCase(() => $cscall)"
-/// Follows a long operation: derive from it and override what you want to hear of. What these methods throw ends the
-/// operation, and is thrown again by the method that started it.
+/// Follows a long operation: derive from it and override what you want to hear of. An exception thrown by these methods
+/// ends the operation, and is thrown again by the method that started it.
 CALLBACK(ProgressMonitor)
 class CProgressMonitor {
  public:
-  /// One that only remembers the numbers.
+  /// Creates a monitor that only remembers the numbers.
   CProgressMonitor();
   virtual ~CProgressMonitor();
   /// Called before the first step.
   virtual void BeginOperation();
   /// Called after the last step, also after a failure.
   virtual void EndOperation();
-  /// Tells the value at which the operation will be complete.
+  /// Called with the value at which the operation will be complete.
   virtual void SetDuration(int32_t duration);
-  /// Tells how far the operation has come, from 0 to the duration.
+  /// Called when the operation has come further.
   virtual void SetCurrentValue(int32_t value);
-  /// What was last given to SetDuration.
+  /// The value last passed to `SetDuration`.
   virtual int32_t GetDuration() const;
-  /// What was last given to SetCurrentValue.
+  /// The value last passed to `SetCurrentValue`.
   virtual int32_t GetCurrentValue() const;
-  /// Tells what is being done.
+  /// Called with a description of what is being done.
   virtual void SetText(WString const& text);
 };
 
-/// Hears of warnings and errors in the course of an operation: derive from it and override Call.
+/// Receives the warnings and errors of an operation: derive from it and override Call.
 CALLBACK(ReportProc)
 class CReportProc {
  public:
-  /// One that ignores all.
+  /// Creates a procedure that ignores everything.
   CReportProc();
   virtual ~CReportProc();
   /// Called for each warning or error.

@@ -7,33 +7,33 @@
 EXPORT(CollectionSchemaField)
 class CCollectionSchemaField {
  public:
-  /// A new one that is hidden and named like its key. `CollectionSchema.AddField` gives it to a portfolio.
+  /// Creates a field that is hidden and has its key as its name. `CollectionSchema.AddField` adds it to a portfolio.
   CCollectionSchemaField(WString const& key, CollectionSchemaFieldSubtype subtype);
   ~CCollectionSchemaField();
-  /// Its key, by which attachments store their values.
+  /// The key by which attachments store their values.
   READ_ONLY(WString, ID)
-  /// What it shows: a text, date or number of its own, or a property of the file.
+  /// What the field shows: a text, date or number of its own, or a property of the file.
   READ_ONLY(CollectionSchemaFieldSubtype, Subtype)
-  /// What people see as its title.
+  /// The title that people see.
   PROPERTY_OF(WString, WString const&, Name)
-  /// Its place among the fields: lower numbers come first.
+  /// The place among the fields: lower numbers come first.
   PROPERTY(int32_t, Index)
-  /// Whether it is shown.
+  /// Whether the field is shown.
   PROPERTY(bool, Visible)
-  /// Whether viewers let people change its values.
+  /// Whether viewers let people change the values.
   PROPERTY(bool, Editable)
 };
 
-/// A field by which the files of a portfolio are sorted. Never changes: make a new one.
+/// A field by which the files of a portfolio are sorted. It never changes: make a new one.
 EXPORT(CollectionSortItem)
 class CCollectionSortItem {
  public:
-  /// Sorts by the field with that key.
+  /// Sorts by a field.
   CCollectionSortItem(WString const& key, bool ascending);
   ~CCollectionSortItem();
-  /// The field's key.
+  /// The key of the field.
   READ_ONLY(WString, Name)
-  /// Whether the smallest comes first.
+  /// Whether the smallest value comes first.
   READ_ONLY(bool, Ascending)
 };
 POINTER_VECTOR(CollectionSortItem, CCollectionSortItem)
@@ -48,30 +48,31 @@ EXPORT(CollectionSchema)
 class CCollectionSchema {
  public:
   ~CCollectionSchema();
-  /// How many there are.
+  /// The number of fields.
   READ_ONLY(int32_t, FieldsNumber)
-  /// The field with that key; null when there is none. What you change in it takes effect at once.
+  /// A field by its key; null when there is none. Changes in it take effect at once.
   std::unique_ptr<CCollectionSchemaField> GetField(WString const& key) const;
-  /// The field at a position, counted from 0 in the order in which they are shown; null when there is none.
+  /// A field by its place; null when there is none. Changes in it take effect at once.
   std::unique_ptr<CCollectionSchemaField> GetField(int32_t position) const;
-  /// Adds a copy of a field, or replaces the one with its key. Set `Visible` and `Name` before, or change what `GetField`
-  /// answers.
+  /// Adds a copy of a field, or replaces the one with the same key. Set `Visible` and `Name` before, or change what
+  /// `GetField` returns.
   void AddField(CCollectionSchemaField const& field);
-  /// Removes the field with that key.
+  /// Removes a field.
   void RemoveField(CCollectionSchemaField const& field);
 
  private:
   CCollectionSchema();
 };
 
-/// A document as a portfolio: viewers show its attachments in a table.
+/// A portfolio: viewers show the attachments of the document in a table.
 EXPORT(Collection)
 class CCollection {
  public:
   ~CCollection();
-  /// The columns of the table, live.
+  /// The columns of the table.
   READ_ONLY(CCollectionSchema, Schema)
-  /// The fields by which it is sorted; the first counts most. The list is a copy: set a new one to change it.
+  /// The fields by which the files are sorted; the first one counts most. The list is a copy: set a new one to change
+  /// it.
   PROPERTY(std::vector<boost::shared_ptr<CCollectionSortItem>>, Sort)
   /// Chooses how viewers show the files, and how they split their window.
   void ChangeCollectionViewMode(CollectionView view, CollectionSplit split);
@@ -84,25 +85,26 @@ class CCollection {
 EXPORT(FileAttachment)
 class CFileAttachment {
  public:
-  /// Embeds a file under its own name, with a number behind it when the document has one of that name.
+  /// Embeds a file under its own name, followed by a number when the document already has one of that name. Throws when
+  /// the document does not permit changes.
   CFileAttachment(CDocument& document, WString const& path);
   ~CFileAttachment();
-  /// Its name as the document has it. That may be a path, also one that leads out of your folder: use
-  /// `Path.GetFileName` before you save a file under it.
+  /// The name in the document. It may be a path, even one that leads out of your folder: use `Path.GetFileName` before
+  /// you save a file under it.
   READ_ONLY(WString, FileName)
-  /// Its bytes; at most 0x7FFFFFFF.
+  /// The number of bytes; at most 0x7FFFFFFF.
   READ_ONLY(int32_t, FileSize)
-  /// Writes its content to a file, and replaces an old one when all has gone well.
+  /// Writes the content to a file. An existing one is replaced once everything has gone well.
   void SaveToFile(WString const& path);
-  /// Replaces its content by that of a file. The name stays.
+  /// Replaces the content by that of a file. The name stays.
   void UpdateFromFile(WString const& path);
-  /// What a portfolio shows for it in a field of texts. Throws when there is nothing.
+  /// The text that a portfolio shows for the file in a field. Throws when there is none.
   WString GetCollectionItemString(CCollectionSchemaField const& field) const;
-  /// Sets what a portfolio shows for it in a field of texts.
+  /// Sets the text that a portfolio shows for the file in a field.
   void SetCollectionItemString(CCollectionSchemaField const& field, WString const& value);
-  /// What a portfolio shows for it in a field of numbers. Throws when there is nothing.
+  /// The number that a portfolio shows for the file in a field. Throws when there is none.
   float GetCollectionItemNumber(CCollectionSchemaField const& field) const;
-  /// Sets what a portfolio shows for it in a field of numbers.
+  /// Sets the number that a portfolio shows for the file in a field.
   void SetCollectionItemNumber(CCollectionSchemaField const& field, float value);
 };
 POINTER_VECTOR(FileAttachment, CFileAttachment)

@@ -3,16 +3,16 @@
 #include "navigation/bookmark.h"
 %}
 
-/// Names a file in actions.
+/// A file that actions refer to.
 EXPORT(FileSpecification)
 class CFileSpecification {
  public:
-  /// For the file at a path, which need not exist.
+  /// Refers to a file by its path.
   CFileSpecification(CDocument& document, WString const& path);
   virtual ~CFileSpecification();
-  /// The path as the document has it.
+  /// The path in the document.
   READ_ONLY(WString, Path)
-  /// Its text or dictionary in the file, for entries that have no member here.
+  /// The text or dictionary in the file, for entries that have no member here.
   READ_ONLY(std::unique_ptr<CPDFObject>, PDFObject)
   WString ToString() const;
 };
@@ -37,28 +37,27 @@ class CFileSpecification {
 
 %define DESTINATION(NAME)
   %csmethodmodifiers C##NAME "private";
-  /// A new one for the page with that number, counted from 0. By default, viewers keep their zoom and show the top of the
-  /// page, or what the sides say.
+  /// Creates a destination. By default, viewers keep their zoom and show the top of the page, or what the sides say.
   C##NAME(CDocument& document, int32_t page, WString fit, CRect rect, double zoom);
   virtual ~C##NAME();
-  /// The page, counted from 0.
+  /// The number of the page, counted from 0.
   PROPERTY(int32_t, PageNumber)
-  /// How the page is fitted into the window: one of the texts in `FitType`. Sides that do not matter for it are null, but
-  /// a single height reads as top and bottom, a single distance from the left as left and right. They are those of the
-  /// page before it is turned: at 90 and 270 degrees, `FitH` wants a distance from the left, `FitV` a height.
+  /// How the page fits into the window: one of the texts in `FitType`. Sides that do not matter for it are null, but a
+  /// single height reads as top and bottom, and a single distance from the left as left and right. They are those of
+  /// the page before it is turned: at 90 and 270 degrees, `FitH` needs a distance from the left, `FitV` a height.
   PROPERTY(WString, FitType)
   READ_PROPERTY(CRect, DestRect)
   WRITE_PROPERTY(CRect, DestRect)
   /// The zoom, where 1 is 100 %.
   READ_PROPERTY(double, Zoom)
   WRITE_PROPERTY(double, Zoom)
-  /// The left edge of the window, or of what is fitted into it; rounded to whole points.
+  /// The left edge of the window, or of the area that fits into it; rounded to whole points.
   SIDE(Right, Left)
-  /// The upper edge of the window, or of what is fitted into it; rounded to whole points.
+  /// The upper edge of the window, or of the area that fits into it; rounded to whole points.
   SIDE(Bottom, Top)
-  /// The right edge of what is fitted into the window; rounded to whole points.
+  /// The right edge of the area that fits into the window; rounded to whole points.
   SIDE(Left, Right)
-  /// The lower edge of what is fitted into the window; rounded to whole points.
+  /// The lower edge of the area that fits into the window; rounded to whole points.
   SIDE(Top, Bottom)
   %proxycode {
   public double? Zoom {
@@ -74,23 +73,23 @@ class CFileSpecification {
   WString ToString() const;
 %enddef
 
-/// A place in the same document, live: what you change in it changes wherever it is used. A side or zoom that is not
-/// given is null, and viewers leave it as it is.
+/// A place in the same document. Changes in it count wherever it is used. A side or zoom that is not given is null, and
+/// viewers leave it as it is.
 EXPORT(ViewDestination)
 class CViewDestination {
  public:
   DESTINATION(ViewDestination)
-  /// Its array in the file: `document.Root["OpenAction"] = destination.PDFArray` shows it first.
+  /// The array in the file: `document.Root["OpenAction"] = destination.PDFArray` shows the place first.
   READ_ONLY(CPDFArray, PDFArray)
 };
 
-/// A place in another file, live: what you change in it changes wherever it is used. A side or zoom that is not given
-/// is null, and viewers leave it as it is.
+/// A place in another file. Changes in it count wherever it is used. A side or zoom that is not given is null, and
+/// viewers leave it as it is.
 EXPORT(RemoteDestination)
 class CRemoteDestination {
  public:
   DESTINATION(RemoteDestination)
-  /// Its array in the file.
+  /// The array in the file.
   READ_ONLY(std::unique_ptr<CPDFObject>, PDFObject)
 };
 
@@ -101,12 +100,12 @@ class CRemoteDestination {
 EXPORT(Action)
 class CAction {
  public:
-  /// A new one with no more than its type, one of the texts in `ActionSubtype` or another one of PDF.
+  /// Creates an action with nothing but its type.
   CAction(CDocument const& document, WString const& subtype);
   virtual ~CAction();
-  /// Its dictionary in the file, for entries that have no member here.
+  /// The dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
-  /// Its type, such as "GoTo"; `ActionSubtype` has those with a class of their own.
+  /// The type, such as "GoTo"; `ActionSubtype` has those with a class of their own.
   READ_ONLY(WString, Subtype)
   EQUALITY(CAction, PDFDict.GetHashCode())
   WString ToString() const;
@@ -116,7 +115,7 @@ class CAction {
 EXPORT(GoToAction)
 class CGoToAction : public CAction {
  public:
-  /// One that goes to a place.
+  /// Creates an action that goes to a place.
   CGoToAction(CViewDestination& destination);
   ~CGoToAction();
   /// The place. A copy of what you set is stored; null removes the place. Reading it throws when there is none, or when
@@ -128,7 +127,7 @@ class CGoToAction : public CAction {
 EXPORT(URIAction)
 class CURIAction : public CAction {
  public:
-  /// One for an address. With `isMap`, viewers add the place of the click.
+  /// Creates an action that opens a web address.
   CURIAction(std::string uri, bool isMap);
   ~CURIAction();
   /// The address.
@@ -140,7 +139,7 @@ class CURIAction : public CAction {
 %define FILE_ACTION
   /// The file; null when the document names none. It cannot be removed.
   PROPERTY_OF(std::unique_ptr<CFileSpecification>, CFileSpecification const&, FileSpecification)
-  /// Whether it opens in a window of its own. Reading throws when the document leaves that to the viewer.
+  /// Whether the file opens in a window of its own. Reading throws when the document leaves that to the viewer.
   PROPERTY(bool, NewWindow)
 %enddef
 
@@ -148,7 +147,7 @@ class CURIAction : public CAction {
 EXPORT(LaunchAction)
 class CLaunchAction : public CAction {
  public:
-  /// One for that file.
+  /// Creates an action that opens a file.
   CLaunchAction(CFileSpecification& file);
   ~CLaunchAction();
   FILE_ACTION
@@ -158,7 +157,7 @@ class CLaunchAction : public CAction {
 EXPORT(RemoteGoToAction)
 class CRemoteGoToAction : public CAction {
  public:
-  /// One that goes to a place in that file.
+  /// Creates an action that goes to a place in another file.
   CRemoteGoToAction(CFileSpecification& file, CRemoteDestination& destination);
   ~CRemoteGoToAction();
   FILE_ACTION
@@ -168,71 +167,75 @@ class CRemoteGoToAction : public CAction {
 
 // ---- Bookmarks ------------------------------------------------------------------------------------------------------
 
-/// A bookmark of a document, wherever it is moved. `Document.BookmarkRoot` has the first ones as its children.
+/// A bookmark of a document, wherever it is moved. The first ones are the children of `Document.BookmarkRoot`.
 EXPORT(Bookmark)
 class CBookmark {
  public:
   virtual ~CBookmark();
-  /// The one that it is below; null for the root.
+  /// The bookmark above this one; null for the root.
   READ_ONLY(std::unique_ptr<CBookmark>, Parent)
-  /// The first one directly below it; null when there is none.
+  /// The first bookmark directly below this one; null when there is none.
   READ_ONLY(std::unique_ptr<CBookmark>, FirstChild)
-  /// The last one directly below it; null when there is none.
+  /// The last bookmark directly below this one; null when there is none.
   READ_ONLY(std::unique_ptr<CBookmark>, LastChild)
-  /// The next one on its level; null for the last.
+  /// The next bookmark on the same level; null for the last.
   READ_ONLY(std::unique_ptr<CBookmark>, Next)
-  /// The one before it on its level; null for the first.
+  /// The previous bookmark on the same level; null for the first.
   READ_ONLY(std::unique_ptr<CBookmark>, Previous)
-  /// Whether there are any below it.
+  /// Whether there are bookmarks below this one.
   bool HasChildren() const;
-  /// The first one below it with exactly that title, down to so many levels; null when there is none.
+  /// Finds the first bookmark below this one with exactly this title, down to a certain level. Returns null when there
+  /// is none.
   std::unique_ptr<CBookmark> FindDescendentBookmark(WString const& title, int32_t depth);
-  /// The first one below it with exactly that title; null when there is none.
+  /// Finds the first bookmark below this one with exactly this title. Returns null when there is none.
   std::unique_ptr<CBookmark> FindDescendentBookmark(WString const& title);
   EQUALITY(CBookmark, PDFDict.GetHashCode())
 
-  /// Its text, as viewers list it.
+  /// The text that viewers list.
   PROPERTY(WString, Title)
-  /// Of the title. Null when the file does not say, which means black; it cannot be set. Device colors only.
+  /// The color of the title; null when the file does not say, which means black. It must be a device color, and cannot
+  /// be set to null.
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, Color)
-  /// Whether it is set in italics or bold.
+  /// Whether the title is in italics or bold.
   PROPERTY(BookmarkFlags, Flags)
-  /// Whether those below it are shown at first.
+  /// Whether the bookmarks below this one are shown at first.
   PROPERTY(bool, Open)
   %feature("action") IsOpen "result = arg1->GetOpen();"
-  /// Whether viewers show what is below it.
+  /// Whether the bookmarks below this one are shown.
   bool IsOpen() const;
-  /// How deep it lies: 0 for the root and for those directly below it.
+  /// The level: 0 for the root and for the bookmarks directly below it.
   READ_ONLY(int32_t, Indent)
-  /// How many are shown below it; negative while it is closed.
+  /// The number of bookmarks shown below this one; negative while it is closed.
   READ_ONLY(int32_t, Count)
-  /// What it does; null for nothing, and to remove it. For a bookmark that only has a place, an action that goes there.
+  /// What a click on the bookmark does; null for nothing, and to remove it. For a bookmark that only has a place, this
+  /// is an action that goes there.
   PROPERTY_OF(std::unique_ptr<CAction>, CAction *, Action)
-  /// Where it leads; null when it does something else. Throws when the document names a place that it does not have.
+  /// The place that the bookmark leads to; null when it does something else. Throws when the document names a place
+  /// that it does not have.
   READ_ONLY(std::unique_ptr<CViewDestination>, ViewDestination)
-  /// Its dictionary in the file, for entries that have no member here.
+  /// The dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
   WString ToString() const;
 
-  /// A new one, last among those directly below it, that leads to the top of a page, at 100 %.
+  /// Adds a bookmark, last among those directly below this one, that leads to the top of a page, at 100 %.
   CBookmark CreateNewChild(CPage page, WString const& title);
-  /// A new one below it, leading nowhere yet.
+  /// Adds a bookmark below this one that leads nowhere yet.
   CBookmark CreateNewChild(WString const& title);
-  /// A new one behind it, leading nowhere yet.
+  /// Adds a bookmark after this one that leads nowhere yet.
   CBookmark CreateNewSibling(WString const& title);
-  /// Moves another one with all below it, to be the last one directly below this. Throws for one of another document,
-  /// and for one that this one is below.
+  /// Moves another bookmark, with everything below it, to be the last one directly below this one. Throws for a
+  /// bookmark of another document, and for one above this one.
   void AddChild(CBookmark other);
-  /// Moves another one with all below it, to stand behind this one.
+  /// Moves another bookmark, with everything below it, to the place after this one.
   void AddNextSibling(CBookmark other);
-  /// Moves another one with all below it, to stand before this one.
+  /// Moves another bookmark, with everything below it, to the place before this one.
   void AddPreviousSibling(CBookmark other);
-  /// Adds a new one with that title, and below it copies of what is below the other one, which may be of another
-  /// document. Insert the pages of that one first: the copies then lead to them.
+  /// Adds a bookmark with copies of everything below another one, which may be of another document. Insert the pages of
+  /// that document first: the copies then lead to them.
   void AddSubtree(CBookmark other, WString const& title);
-  /// Takes it out with all below it, to be added elsewhere.
+  /// Takes the bookmark out with everything below it, to be added elsewhere.
   void Unlink();
-  /// Deletes it with all below it.
+  /// Deletes the bookmark with everything below it.
   void Destroy();
 
  private:

@@ -2,50 +2,51 @@
 #include "ocr/engine.h"
 %}
 
-/// One of the languages in which text may be written. Never changes: make a new one, and set a new list.
+/// A language that the text may be written in. It never changes: make a new one, and set a new list.
 EXPORT(LanguageSetting)
 struct CLanguageSetting {
-  /// A language to recognise. One to `prohibit` never is, not even where another language would bring it along.
+  /// Names a language to recognise, or one to leave out, even where another language would bring it along.
   CLanguageSetting(OcrLanguage language, bool prohibit);
   /// The language.
   VALUE_FIELD(OcrLanguage, Language)
-  /// Whether it is one that must not be recognised.
+  /// Whether the language must not be recognised.
   VALUE_FIELD(bool, Prohibit)
 };
 VECTOR(LanguageSetting, CLanguageSetting)
 
-/// How text in images is recognised.
+/// The settings of text recognition.
 EXPORT(OCRParams)
 struct COCRParams {
-  /// English text, with the engine that came with the library.
+  /// Creates settings for English text, with the engine that came with the library.
   COCRParams();
   ~COCRParams();
-  /// The name of what recognises the text.
+  /// The name of the engine that recognises the text.
   FIELD(std::string, Engine)
   /// The languages of the text, the most frequent one first. Values that are no language are left out.
   PROPERTY(std::vector<CLanguageSetting>, Languages)
-  /// Whether speed counts or accuracy. Values that are neither are ignored.
+  /// Whether speed or accuracy counts. Values that are neither are ignored.
   PROPERTY(OcrPerformance, Performance)
   /// What the images show: whole pages, a column, a line and so on.
   FIELD(PageSegmentation, PageSegmentationMode)
-  /// How many pixels per inch the images have.
+  /// The resolution of the images, in pixels per inch.
   FIELD(double, Resolution)
   /// The name of the engine that came with the library.
   STATIC_READ_ONLY(std::string, Tesseract3Engine)
 };
 
 /// Makes the text in images searchable: a scanned page looks as before, but its words can be found, marked and copied.
-/// Making one takes a moment, so use it for all images.
+/// Creating an engine takes a moment, so use one for all images.
 EXPORT(OCREngine)
 class COCREngine {
  public:
-  /// An engine for English text.
+  /// Creates an engine for English text.
   COCREngine();
-  /// For text as the parameters say. Throws when there is no such engine, or when it lacks the data of a language.
+  /// Creates an engine with settings of your own. Throws when there is no such engine, or when it lacks the data of a
+  /// language.
   COCREngine(COCRParams const& parameters);
   ~COCREngine();
-  /// A form that looks like the image, with its text underneath. It belongs where the image is: add it to the same content
-  /// and remove the image. It is stored in the document, if one is given, and can be used in any.
+  /// Recognises the text of an image. Returns a form that looks like the image, with its text underneath: add it to the
+  /// same content, and remove the image. It can be used in any document.
   CForm PlaceTextUnder(CImage const& image) const;
   CForm PlaceTextUnder(CImage const& image, CDocument const& document) const;
 };

@@ -8,61 +8,61 @@
 EXPORT(OptionalContentGroup)
 class COptionalContentGroup {
  public:
-  /// A new one, which is shown at first. Viewers list it once it has a place in the order of the default configuration:
-  /// `document.DefaultOptionalContentConfig.Order.Add(new OptionalContentOrderLeaf(group))`.
+  /// Creates a layer, which is shown at first. Viewers list it once it has a place in the order of the default
+  /// configuration: `document.DefaultOptionalContentConfig.Order.Add(new OptionalContentOrderLeaf(group))`.
   COptionalContentGroup(CDocument const& document, WString const& name);
   ~COptionalContentGroup();
-  /// Its name, as viewers list it.
+  /// The name that viewers list.
   PROPERTY(WString, Name)
-  /// What it is for, such as "View" or "Design". The list is a copy: set a new one to change it.
+  /// The purposes of the layer, such as "View" or "Design". The list is a copy: set a new one to change it.
   PROPERTY(std::vector<WString>, Intent)
-  /// Its dictionary in the file, for entries that have no member here.
+  /// The dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
   EQUALITY(COptionalContentGroup, PDFDict.GetHashCode())
   WString ToString() const;
 };
 VECTOR(OptionalContentGroup, COptionalContentGroup)
 
-/// Which layers are shown: now, or in a drawing. The file keeps what is shown at first in an OptionalContentConfig.
+/// The layers that are shown: now, or in a drawing. An `OptionalContentConfig` has those that the file shows at first.
 EXPORT(OptionalContentContext)
 class COptionalContentContext {
  public:
-  /// A new one that shows what the file shows at first. It counts only where it is handed over, as in `DrawParams`;
-  /// `Document.OptionalContentContext` changes what is shown.
+  /// Creates a context with the layers that the file shows at first. It counts only where it is passed on, as in
+  /// `DrawParams`; `Document.OptionalContentContext` changes what is shown.
   COptionalContentContext(CDocument const& document);
   virtual ~COptionalContentContext();
-  /// A copy that can be changed on its own.
+  /// Creates a copy that can be changed on its own.
   COptionalContentContext Clone();
   /// Whether a layer is shown.
   bool GetStateOfOCG(COptionalContentGroup group);
-  /// Shows or hides a layer for as long as the document is open. For the file, change the `OnArray` and `OffArray` of
+  /// Shows or hides a layer for as long as the document is open. To change the file, set `OnArray` and `OffArray` of
   /// `Document.DefaultOptionalContentConfig`.
   void SetStateOfOCG(COptionalContentGroup group, bool on);
-  /// Whether each of these layers is shown, in their order.
+  /// Whether each of several layers is shown, in the same order.
   std::vector<bool> GetOCGStates(std::vector<COptionalContentGroup> const& groups);
-  /// Shows or hides each of these layers. Throws for lists of different lengths.
+  /// Shows or hides several layers. Throws for lists of different lengths.
   void SetOCGStates(std::vector<COptionalContentGroup> const& groups, std::vector<bool> const& states);
-  /// Whether what is shown follows the layers at all.
+  /// Whether drawings follow the layers at all.
   PROPERTY(DrawOptionalContent, DrawOptionalContent)
   EQUALITY(COptionalContentContext, 0)
   WString ToString();
 };
 
-/// What makes some content appear: several layers, and which of them must be shown or hidden.
+/// The condition for showing some content: several layers, and which of them must be shown or hidden.
 EXPORT(OptionalContentMembershipDict)
 class COptionalContentMembershipDict {
  public:
-  /// A new one for these layers of the document.
+  /// Creates a condition for these layers of the document.
   COptionalContentMembershipDict(CDocument const& document, std::vector<COptionalContentGroup> const& groups,
                                  VisibilityPolicy policy);
-  /// Shows content by an expression, such as an array of the name And, a layer, and an array of the name Not and another
-  /// layer. It decides alone; older viewers go by the policy.
+  /// Creates a condition from an expression, such as an array of the name And, a layer, and an array of the name Not
+  /// and another layer. The expression decides alone; older viewers use the policy.
   COptionalContentMembershipDict(CDocument const& document, std::vector<COptionalContentGroup> const& groups,
                                  VisibilityPolicy policy, CPDFArray const& expression);
   ~COptionalContentMembershipDict();
   /// The layers.
   READ_ONLY(std::vector<COptionalContentGroup>, OptionalContentGroups)
-  /// Which of them must be shown or hidden.
+  /// Which of the layers must be shown or hidden.
   READ_ONLY(VisibilityPolicy, VisibilityPolicy)
   /// The expression that decides in place of the policy; null when there is none.
   READ_ONLY(std::unique_ptr<CPDFArray>, VisibilityExpression)
@@ -72,7 +72,7 @@ class COptionalContentMembershipDict {
 
 // ---- Configurations -------------------------------------------------------------------------------------------------
 
-/// A layer or a list of layers, as viewers list them.
+/// A layer or a list of layers, in the order in which viewers show them.
 EXPORT(OptionalContentOrderNode)
 class COptionalContentOrderNode {
  public:
@@ -82,63 +82,67 @@ class COptionalContentOrderNode {
   COptionalContentOrderNode();
 };
 
-/// A layer, as viewers list it.
+/// A layer in the list that viewers show.
 EXPORT(OptionalContentOrderLeaf)
 class COptionalContentOrderLeaf : public COptionalContentOrderNode {
  public:
-  /// A new entry for a layer.
+  /// Creates an entry for a layer.
   COptionalContentOrderLeaf(COptionalContentGroup group);
   ~COptionalContentOrderLeaf();
   /// The layer.
   READ_ONLY(COptionalContentGroup, OptionalContentGroup)
 };
 
-/// Layers and further lists, as viewers list them. Live; entries count from 0.
+/// Layers and further lists, in the order in which viewers show them. Changes count at once; entries are counted from
+/// 0.
 EXPORT(OptionalContentOrderArray)
 class COptionalContentOrderArray : public COptionalContentOrderNode {
  public:
-  /// A new, empty one that is part of nothing yet.
+  /// Creates an empty list that is part of nothing yet.
   COptionalContentOrderArray(CDocument& document);
-  /// An empty list with a title.
+  /// Creates an empty list with a title.
   COptionalContentOrderArray(CDocument& document, WString const& title);
   ~COptionalContentOrderArray();
-  /// How many entries it has.
+  /// The number of entries.
   READ_ONLY(int32_t, Length)
-  /// The entry at an index; null for what is neither layer nor list.
+  /// An entry of the list; null for what is neither layer nor list.
   std::unique_ptr<COptionalContentOrderNode> Get(int32_t index);
-  /// Puts an entry at the end; null changes nothing. Throws for one of another document, and for a list that would come
-  /// to lie in itself.
+  /// Adds an entry at the end; null changes nothing. Throws for an entry of another document, and for a list that would
+  /// come to lie in itself.
   void Add(COptionalContentOrderNode *node);
-  /// Puts an entry before the one at an index.
+  /// Adds an entry before another one.
   void Insert(int32_t index, COptionalContentOrderNode *node);
-  /// Puts an entry in the place of the one at an index.
+  /// Replaces an entry.
   void Put(int32_t index, COptionalContentOrderNode *node);
-  /// Removes the entry at an index.
+  /// Removes an entry.
   void RemoveAt(int32_t index);
-  /// What people read above it; null for nothing.
+  /// The title that people read above the list; null for nothing.
   PROPERTY(std::optional<WString>, Title)
 };
 
-/// What a file says of its layers: which are shown when it is opened, and how viewers list them.
+/// What a file says of its layers: which ones are shown when it is opened, and how viewers list them.
 EXPORT(OptionalContentConfig)
 class COptionalContentConfig {
  public:
-  /// A new one to choose from, last among the others.
+  /// Adds a configuration to choose from, last among the others.
   COptionalContentConfig(CDocument const& document);
   ~COptionalContentConfig();
   /// Whether layers are shown that are in neither of the two lists.
   PROPERTY(BaseState, BaseState)
-  /// Those that are shown at first; null when the file does not say. The list is a copy: set a new one to change it.
+  /// The layers that are shown at first; null when the file does not say. The list is a copy: set a new one to change
+  /// it.
   PROPERTY_OF(std::unique_ptr<std::vector<COptionalContentGroup>>, std::vector<COptionalContentGroup> *, OnArray)
-  /// Those that are hidden at first; null when the file does not say. The list is a copy: set a new one to change it.
+  /// The layers that are hidden at first; null when the file does not say. The list is a copy: set a new one to change
+  /// it.
   PROPERTY_OF(std::unique_ptr<std::vector<COptionalContentGroup>>, std::vector<COptionalContentGroup> *, OffArray)
-  /// How viewers list the layers, live.
+  /// The list of layers that viewers show. Changes in it count at once.
   READ_ONLY(COptionalContentOrderArray, Order)
-  /// The purposes of layers that it counts for, such as "View". The list is a copy: set a new one to change it.
+  /// The purposes of layers that the configuration counts for, such as "View". The list is a copy: set a new one to
+  /// change it.
   PROPERTY(std::vector<WString>, Intent)
-  /// What people read when they choose; null for nothing.
+  /// The name that people read when they choose a configuration; null for nothing.
   PROPERTY(std::optional<WString>, Name)
-  /// Its dictionary in the file, for entries that have no member here.
+  /// The dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
 };
 VECTOR(OptionalContentConfig, COptionalContentConfig)

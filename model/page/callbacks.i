@@ -6,10 +6,11 @@
 CALLBACK(CancelProc)
 class CCancelProc {
  public:
-  /// One that never stops anything.
+  /// Creates a procedure that never stops anything.
   CCancelProc();
   virtual ~CCancelProc();
-  /// Asked again and again. True stops the operation, which then throws a LibraryException with the code Cancelled.
+  /// Called again and again. Returns true to stop the operation, which then throws a LibraryException with the code
+  /// `Cancelled`.
   virtual bool Call();
 };
 
@@ -17,10 +18,10 @@ class CCancelProc {
 CALLBACK(RenderProgressProc)
 class CRenderProgressProc {
  public:
-  /// One that ignores all.
+  /// Creates a procedure that ignores everything.
   CRenderProgressProc();
   virtual ~CRenderProgressProc();
-  /// Told how far the drawing has come, from 0 to 1. While the name is empty, the stage is a RenderStage or FlattenStage.
+  /// Called when the drawing has come further.
   virtual void Call(float progress, WString const& stageName, int32_t stage);
 };
 
@@ -28,10 +29,11 @@ class CRenderProgressProc {
 CALLBACK(PrintCancelProc)
 class CPrintCancelProc {
  public:
-  /// One that never stops anything.
+  /// Creates a procedure that never stops anything.
   CPrintCancelProc();
   virtual ~CPrintCancelProc();
-  /// Asked again and again. True stops printing, which then throws a LibraryException with the code Cancelled.
+  /// Called again and again. Returns true to stop printing, which then throws a LibraryException with the code
+  /// `Cancelled`.
   virtual bool Call();
 };
 
@@ -39,10 +41,9 @@ class CPrintCancelProc {
 CALLBACK(PrintProgressProc)
 class CPrintProgressProc {
  public:
-  /// One that ignores all.
+  /// Creates a procedure that ignores everything.
   CPrintProgressProc();
   virtual ~CPrintProgressProc();
-  /// Told how far the printing of a page has come, from 0 to 1. While the name is empty, the stage is a PrintStage or
-  /// FlattenStage.
+  /// Called when the printing of a page has come further.
   virtual void Call(int32_t page, int32_t pageCount, float progress, WString const& stageName, int32_t stage);
 };

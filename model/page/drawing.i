@@ -11,17 +11,17 @@
 %typemap(csin) CDrawParams const &copied "NativeObject.Handle(copied)"
 %csmethodmodifiers CDrawParams::CDrawParams(CDrawParams const &copied) "internal";
 
-/// How a page is drawn: where to, in which colors, and what of it. Set `DestRect`, and `Matrix` to
-/// `new Matrix(1, 0, 0, -1, 0, height)`, or the page is upside down.
+/// The way in which a page is drawn: where to, in which colors, and what of it. Set `DestRect`, and `Matrix` to `new
+/// Matrix(1, 0, 0, -1, 0, height)`, or the page is upside down.
 EXPORT(DrawParams)
 struct CDrawParams {
-  /// RGB, without smooth edges. Drawing into bytes needs a `DestRect`, too.
+  /// Creates settings for RGB, without smooth edges. Drawing into bytes needs a `DestRect`, too.
   CDrawParams();
   CDrawParams(CDrawParams const& copied);
   virtual ~CDrawParams();
-  /// From the space of the page, before its rotation, to the pixels. Their rows run downwards.
+  /// The matrix from the space of the page, before its rotation, to the pixels. Their rows run downwards.
   FIELD(CMatrix, Matrix)
-  /// The pixels, which begin at its lower left corner as numbers go.
+  /// The area of the pixels, whose first row lies at its `Bottom`.
   FIELD(CRect, DestRect)
   /// The part of the page that is drawn; empty for all of it.
   FIELD(CRect, UpdateRect)
@@ -31,16 +31,16 @@ struct CDrawParams {
   FIELD(SmoothFlags, SmoothFlags)
   /// How colors are converted that the pixels cannot have.
   FIELD(RenderIntent, RenderIntent)
-  /// Draws the page although its document forbids copying.
+  /// Whether the page is drawn although its document forbids copying.
   FIELD(bool, BypassCopyPerm)
-  /// Makes the darkest color of the page the darkest that the pixels can have. Without a profile, black ink is so on
-  /// screens anyway.
+  /// Whether the darkest color of the page becomes the darkest that the pixels can have. Without a profile, black ink
+  /// does so on screens anyway.
   FIELD(bool, EnableBlackPointCompensation)
-  /// Keeps thin lines visible and of even width.
+  /// Whether thin lines stay visible and of even width.
   FIELD(bool, EnableThinLineHeuristics)
-  /// Asked again and again whether to stop; null for nobody.
+  /// A procedure that can stop the drawing; null for none.
   PROCEDURE_FIELD(CCancelProc, CancelProc)
-  /// Told how far the drawing is; null for nobody.
+  /// A procedure that follows the progress; null for none.
   PROCEDURE_FIELD(CRenderProgressProc, ProgressProc)
   /// The colors of the pixels: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. Bitmaps
   /// have colors of their own.
@@ -49,26 +49,26 @@ struct CDrawParams {
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext const *, OptionalContentContext)
 };
 
-/// How a part of a page becomes an image.
+/// The way in which a part of a page becomes an image.
 EXPORT(PageImageParams)
 class CPageImageParams {
  public:
-  /// RGB at 300 pixels per inch, without smooth edges.
+  /// Creates settings for RGB at 300 pixels per inch, without smooth edges.
   CPageImageParams();
-  /// With either the size in pixels or the pixels per inch; the other two are 0.
+  /// Creates settings with either the size in pixels or the pixels per inch; the other two are 0.
   CPageImageParams(CColorSpace *colorSpace, SmoothFlags smoothing, int32_t pixelWidth, int32_t pixelHeight,
                    double horizontalResolution, double verticalResolution, DrawFlags pageDrawFlags);
   ~CPageImageParams();
-  /// The colors of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. For example
-  /// `NamedColorSpace.MakeDeviceGray()`.
+  /// The colors of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile; for
+  /// example `NamedColorSpace.MakeDeviceGray()`.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
-  /// Pixels per inch from left to right. Set `VerticalResolution`, too, or the picture is distorted.
+  /// The pixels per inch from left to right. Set `VerticalResolution`, too, or the picture is distorted.
   PROPERTY(double, HorizontalResolution)
-  /// Pixels per inch from top to bottom. Set `HorizontalResolution`, too, or the picture is distorted.
+  /// The pixels per inch from top to bottom. Set `HorizontalResolution`, too, or the picture is distorted.
   PROPERTY(double, VerticalResolution)
-  /// The width in pixels; 0 to go by the resolution, or by the height.
+  /// The width in pixels; 0 to use the resolution, or the height.
   FIELD(int32_t, PixelWidth)
-  /// The height in pixels; 0 to go by the resolution, or by the width.
+  /// The height in pixels; 0 to use the resolution, or the width.
   FIELD(int32_t, PixelHeight)
   /// What is drawn, and how.
   FIELD(DrawFlags, PageDrawFlags)
@@ -76,32 +76,32 @@ class CPageImageParams {
   FIELD(RenderIntent, RenderIntent)
   /// What is drawn with smooth edges.
   FIELD(SmoothFlags, Smoothing)
-  /// Makes the darkest color of the page the darkest that the image can have. Without a profile, black ink is so on
-  /// screens anyway.
+  /// Whether the darkest color of the page becomes the darkest that the image can have. Without a profile, black ink
+  /// does so on screens anyway.
   FIELD(bool, BlackPointCompensation)
-  /// Keeps thin lines visible and of even width.
+  /// Whether thin lines stay visible and of even width.
   FIELD(bool, ThinLineHeuristics)
-  /// Draws the page although its document forbids copying.
+  /// Whether the page is drawn although its document forbids copying.
   FIELD(bool, BypassCopyPerm)
-  /// Takes colors without a profile for calibrated ones. It counts with `DrawFlags.ApplyCalibration`.
+  /// Whether colors without a profile count as calibrated ones, with `DrawFlags.ApplyCalibration`.
   FIELD(bool, CalibrateDeviceSpacesWhenPrinting)
 };
 
 /// One ink of a separation: how its dots are placed, and where its PostScript file goes.
 EXPORT(SeparationPlate)
 struct CSeparationPlate {
-  /// For an ink that a page lists.
+  /// Creates a plate for an ink that a page lists.
   CSeparationPlate(CInk ink);
   ~CSeparationPlate();
   /// The name of the ink.
   FIELD(WString, ColorantName)
-  /// Another name that the ink goes by. It has no effect on the plate.
+  /// Another name of the ink. It has no effect on the plate.
   FIELD(WString, Alias)
-  /// Lines of dots per inch.
+  /// The lines of dots per inch.
   FIELD(double, Frequency)
-  /// By how many degrees the lines of dots are turned.
+  /// The angle of the lines of dots, in degrees.
   FIELD(double, Angle)
-  /// How much light the ink absorbs, as printers measure it. It has no effect on the plate.
+  /// The amount of light that the ink absorbs, as printers measure it. It has no effect on the plate.
   FIELD(double, Density)
   /// How the ink covers others. It has no effect on the plate.
   FIELD(InkType, InkType)
@@ -115,17 +115,17 @@ VECTOR(SeparationPlate, CSeparationPlate)
 %typemap(csconstruct) CSeparationParams %{: this(Native.New($imcall), true) { keptPlates = plates; }
 %}
 
-/// How a page is separated into one PostScript file for each ink.
+/// The way in which a page is separated into one PostScript file for each ink.
 EXPORT(SeparationParams)
 struct CSeparationParams {
-  /// With these plates.
+  /// Creates settings with these plates.
   CSeparationParams(std::vector<CSeparationPlate> plates);
   ~CSeparationParams();
   /// The version of PostScript that is written, 2 or 3.
   FIELD(int32_t, PostScriptLevel)
-  /// Writes pictures as any bytes. Otherwise the files are text, which takes more room, but arrives everywhere.
+  /// Whether pictures may have any bytes. Otherwise the files are text, which takes more room, but works everywhere.
   FIELD(bool, BinaryChannelAvailable)
-  /// Whether annotations are printed. Off at first: plates then lack form fields, too.
+  /// Whether annotations are printed. This is off at first: plates then lack form fields, too.
   FIELD(bool, EmitAnnotations)
   /// Whether each plate says how its dots are placed.
   FIELD(bool, EmitHalftones)
@@ -137,29 +137,30 @@ struct CSeparationParams {
   FIELD(bool, SuppressCJKSubstitution)
   /// Has no effect: the fonts that are used are always written.
   FIELD(EmitFontOption, EmitFontOption)
-  /// Writes TrueType fonts as they are, with what makes them clear on coarse printers.
+  /// Whether TrueType fonts are written as they are, with the hints that make them clear on coarse printers.
   FIELD(bool, ConvertTrueTypeToType42)
   /// Has no effect: the fonts that are used are always written.
   FIELD(bool, PrinterHasFarEastFonts)
   /// At 0, a page with transparency becomes one picture; otherwise only what is transparent does.
   FIELD(int32_t, TransparencyLevel)
-  /// Takes the working space for the colors of the press, and not the profile.
+  /// Whether the working space describes the colors of the press, and not the profile.
   FIELD(bool, UseCMYKWorkingColorSpace)
   /// The name of the press's profile.
   FIELD(WString, DestinationProfileString)
-  /// Prints spot colors with the four process inks, as they look over each other. Their own plates stay empty.
+  /// Whether spot colors are printed with the four process inks, as they look over each other. Their own plates stay
+  /// empty.
   FIELD(bool, ConvertToProcessUsingOPP)
   FIELD_ACCESS(std::vector<CSeparationPlate>, Plates)
   /// The layers to print; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext *, OCContext)
-  /// Lets layers say whether they are printed.
+  /// Whether layers decide themselves if they are printed.
   FIELD(bool, ApplyOCGPrintOverrides)
-  /// Exchanges what is printed and what is not.
+  /// Whether the plates are printed as negatives.
   FIELD(bool, InvertPlates)
-  /// Whether the plates are printed as in a mirror.
+  /// Whether the plates are mirrored.
   FIELD(MirrorPrint, MirrorPrint)
-  /// What is printed beside the page.
+  /// The marks printed beside the page.
   FIELD(PageMarks, PageMarksToEmit)
-  /// Draws the marks of `PageMarksToEmit` as printers in the West do.
+  /// Whether the marks of `PageMarksToEmit` look as in the West.
   FIELD(bool, UseWesternStylePageMarks)
 };

@@ -210,6 +210,17 @@ void ConformBoxes(Pages& pages, QorObj page) {
   PutEntry(page, Names::BleedBox, isAround ? NewBox({}, around) : QorObj());
 }
 
+// Boxes whose numbers are objects of their own count as empty for some readers.
+void BringNumbersHome(Pages& pages, QorObj page) {
+  for (Atom const key : {Names::MediaBox, Names::CropBox, Names::TrimBox, Names::ArtBox, Names::BleedBox}) {
+    bool const isInherited = key == Names::MediaBox || key == Names::CropBox;
+    QorObj const box = isInherited ? pages.Attribute(page, key) : GetEntry(page, key);
+    bool isElsewhere = false;
+    for (int32_t i = 0; i < CountItems(box); i++) isElsewhere = isElsewhere || IsIndirect(GetItem(box, i));
+    if (isElsewhere && ReadBox(box)) PutEntry(page, key, NewBox({}, *ReadBox(box)));
+  }
+}
+
 // An archive wants no box that is smaller or larger than any sheet, and needs none of these.
 void RemoveOddBoxes(QorObj page) {
   for (Atom const key : {Names::TrimBox, Names::ArtBox, Names::BleedBox}) {
@@ -320,6 +331,7 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
       if (TypeOf(GetItem(contents, i)) != ObjectType::Stream)
         RemoveItem(contents, i);  // over which not all readers pass
     }
+    BringNumbersHome(pages, page);
     if (!ReadBox(pages.Attribute(page, Names::MediaBox))) {  // which viewers show all the same
       PutEntry(page, Names::MediaBox, NewBox({}, VisibleBox(document, page)));
     }

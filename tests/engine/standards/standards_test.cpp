@@ -225,6 +225,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   odd.replace(odd.find("/Contents"), 29, "/Contents[4 0 R 5 0 R]       ");
   std::string const mended = Converted(odd, kArchive);
   EXPECT_LT(mended.find(']', mended.find("/Contents[")), mended.find(' ', mended.find("/Contents[")));
+  std::string apart = PdfWith("", "", "", "100");
+  apart.replace(apart.find("100 100"), 7, "7 0 R 9");
+  EXPECT_NE(Converted(apart, kArchive).find("/MediaBox[0 0 100 9]"), std::string::npos);
   std::string const objects = "<</Type/ObjStm/Length 3>>stream\nodd\nendstream";
   EXPECT_EQ(Converted(PdfWith("", "/PieceInfo 7 0 R", "", objects), {Standard::X1a}).find("/ObjStm"),
             std::string::npos);

@@ -322,7 +322,9 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
   for (size_t i = 1, first = 0; i < files_.size(); i++) {
     FontFile& file = files_[i];
     if (file.name != files_[first].name) first = i;
-    if (!file.HasStyleOf(files_[first]) && !file.styledNames.empty()) file.name = file.styledNames[0];
+    if (file.HasStyleOf(files_[first]) || file.styledNames.empty()) continue;
+    // Else it is the same style, and another format says something else of its weight.
+    if (KeyOf(file.styledNames[0]) != KeyOf(file.name)) file.name = file.styledNames[0];
   }
   SortFiles();
   // Of fonts with the same name, the first stays.

@@ -69,6 +69,8 @@ TEST(SystemFonts, AreFoundWhereTheMachineIsToldToLook) {
       {"LiberationMono-Italic.ttf", "Changing", "Italic", "Changing"},
       {"LiberationMono-Regular.ttf", "Changing", "Regular", "Changing"},
       {"LiberationMono-Regular.ttf", "Changing", "Light", "Changing", 300},
+      {"LiberationMono-Regular.ttf", "Weighed", "Book", "Weighed-Book"},
+      {"LiberationMono-Regular.ttf", "Weighed", "Book", "Weighed-Book", 300},
       // The one with fewer characters comes first by its path.
       {"PlainSymbols.ttf", "Twice", "Regular", "Twice"},
       {"LiberationSerif-Regular.ttf", "Twice", "Regular", "Twice"},
@@ -97,6 +99,7 @@ TEST(SystemFonts, AreFoundWhereTheMachineIsToldToLook) {
       ASSERT_TRUE(font) << name;
       EXPECT_EQ(std::string_view(name) == "Changing Italic", font->GetInfo().facts.isItalic) << name;
     }
+    EXPECT_EQ("Weighed-Book", SystemFont::Find("Weighed Book")->Name());
     EXPECT_EQ(300, SystemFont::Find("Changing Light")->GetInfo().facts.weight);
     for (auto const& [name, width] : {std::pair("Growing", 0.3), std::pair("Growing Bold", 0.5)}) {
       Ref<SystemFont> const font = SystemFont::Find(name);

@@ -8,12 +8,12 @@ namespace Kestrion.Vxkl {
 public class LibraryException : ApplicationException {
   internal LibraryException(string message, EngineError code = EngineError.None) : base(message) { Code = code; }
 
-  /// <summary>Tells errors apart; None for those that only have a message.</summary>
+  /// <summary>The kind of error; <see cref="EngineError.None"/> for those that only have a message.</summary>
   public EngineError Code { get; private set; }
 }
 
-/// <summary>A protected document was opened without a password, or with one that does not permit what was asked for.
-/// </summary>
+/// <summary>A protected document was opened without a password, or with one that does not permit what was asked
+/// for.</summary>
 public class PasswordException : LibraryException {
   internal PasswordException(string message, EngineError code = EngineError.None) : base(message, code) {}
 }

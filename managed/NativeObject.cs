@@ -4,8 +4,8 @@ using System.Threading;
 
 namespace Kestrion.Vxkl {
 
-/// <summary>An object of the native library. Disposing it gives its memory back at once; otherwise the garbage
-/// collector does so in its own time.</summary>
+/// <summary>An object of the native library. Disposing of it frees its memory at once; otherwise the garbage collector
+/// does so in its own time.</summary>
 public abstract class NativeObject : IDisposable {
   IntPtr pointer;
   NativeObject whole;
@@ -67,7 +67,7 @@ public abstract class NativeObject : IDisposable {
 
   internal virtual bool IsSame(NativeObject other) { return false; }
 
-  /// <summary>A number that all share that are equal to it.</summary>
+  /// <summary>A number that equal objects share.</summary>
   public override int GetHashCode() { return System.Runtime.CompilerServices.RuntimeHelpers.GetHashCode(this); }
 
   // ---- Its pointer ------------------------------------------------------------------------------------------------
@@ -161,7 +161,7 @@ public abstract class NativeObject : IDisposable {
     if (ownership != null) ownership.NeedRare().IsLeftToCollector = true;
   }
 
-  /// <summary>Gives its memory back. Later uses of it throw an <see cref="ObjectDisposedException"/>.</summary>
+  /// <summary>Frees the memory of the object. Later uses of the object throw an <see cref="ObjectDisposedException"/>.</summary>
   public void Dispose() {
     var mine = ownership;
     if (mine != null && mine.Rare != null && mine.Rare.IsLeftToCollector) return;

@@ -10,7 +10,7 @@ enum class AnnotationFlags : int32_t {  // How viewers treat an annotation.
   Invisible = 0x001,                    // viewers that do not know its kind leave it out
   Hidden = 0x002,                       // neither shown nor printed
   Print = 0x004,                        // printed with the page
-  NoZoom = 0x008,                       // as large at every zoom
+  NoZoom = 0x008,                       // its size stays the same at every zoom
   NoRotate = 0x010,                     // upright when the page is turned
   NoView = 0x020,                       // not shown, but perhaps printed
   ReadOnly = 0x040,                     // people cannot use it
@@ -25,18 +25,18 @@ inline constexpr char Line[] = "Line";            // a line, perhaps with arrows
 inline constexpr char FreeText[] = "FreeText";    // text on the page
 inline constexpr char Square[] = "Square";        // a rectangle
 inline constexpr char Circle[] = "Circle";        // an ellipse
-inline constexpr char Link[] = "Link";            // leads to a place or does something
+inline constexpr char Link[] = "Link";            // a link, which leads to a place or does something
 inline constexpr char Polygon[] = "Polygon";      // a closed shape of straight lines
 inline constexpr char PolyLine[] = "PolyLine";    // several straight lines, end to end
 inline constexpr char Ink[] = "Ink";              // lines drawn by hand
 inline constexpr char Highlight[] = "Highlight";  // text marked as with a highlighter
 inline constexpr char Underline[] = "Underline";  // underlined text
-inline constexpr char Redact[] = "Redact";        // what is to be removed for good
+inline constexpr char Redact[] = "Redact";        // a mark over what is to be removed for good
 }  // namespace AnnotationSubtype
 
 // The index an annotation takes in its page's list. A negative one, or one past the end, is the last.
 namespace AnnotationPosition {
-inline constexpr int32_t Last = -2;  // over all others
+inline constexpr int32_t Last = -2;  // above all others
 }  // namespace AnnotationPosition
 
 // How the border of an annotation is drawn. These are the names in PDF files.
@@ -69,9 +69,9 @@ enum class LinkHighlightMode : int32_t {  // How a link looks while it is clicke
 };
 
 enum class TextAlign : int16_t {  // Where lines of text stand.
-  Left = 0,                       // they begin on the left
+  Left = 0,                       // lines begin on the left
   Center = 1,                     // in the middle
-  Right = 2,                      // they end on the right
+  Right = 2,                      // lines end on the right
 };
 
 template <>

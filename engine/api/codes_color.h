@@ -79,8 +79,8 @@ enum class ColorSpaceAttrs : uint32_t {  // Which color spaces a conversion rule
 };
 
 enum class ConvertAction : int32_t {  // What happens to a color.
-  Keep = 0,                           // it stays as it is
-  Convert = 1,                        // it is converted to the profile; in rules for inks, to CMYK
+  Keep = 0,                           // the color stays as it is
+  Convert = 1,                        // the color is converted to the profile; in rules for inks, to CMYK
   Decalibrate = 2,  // its numbers stay, and its profile goes; in rules for inks, the ink gets its other name
 };
 

@@ -32,7 +32,7 @@ enum class TextRenderMode : int32_t {  // What is done with letters.
   Invisible = 3,                       // nothing is seen; the text can be found and copied
   FillClip = 4,                        // they are filled, and clip what follows
   StrokeClip = 5,                      // their outlines are drawn, and they clip what follows
-  FillStrokeClip = 6,                  // both, and they clip what follows
+  FillStrokeClip = 6,                  // they are filled, their outlines are drawn, and they clip what follows
   Clip = 7,                            // they only clip what follows
 };
 
@@ -84,7 +84,7 @@ enum class BlendMode : int32_t {
   Lighten = 6,      // the lighter of both stays
   ColorDodge = 7,   // what is beneath gets brighter where the color is bright
   ColorBurn = 8,    // what is beneath gets darker where the color is dark
-  Exclusion = 9,    // as Difference, with less contrast
+  Exclusion = 9,    // like Difference, with less contrast
   HardLight = 10,   // Multiply where the color is dark, Screen where it is light
   Overlay = 11,     // Multiply where the backdrop is dark, Screen where it is light
   SoftLight = 12,   // darker or lighter, as under a soft lamp

@@ -79,7 +79,7 @@ enum class PageMode : int16_t {
   UseAttachments = 5,  // the attached files
 };
 
-// How bad it is what an operation reports.
+// The severity of what an operation reports.
 enum class ReportKind : int16_t {
   Note = 0,     // nothing is wrong
   Warning = 1,  // the result may look other than meant

@@ -30,7 +30,7 @@ enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
 };
 
 enum class RenderWarnings : uint32_t {  // Why a page may look other than meant.
-  None = 0,                             // it looks as meant
+  None = 0,                             // the page looks as meant
   FormNeedsAppearances = 0x1,           // its form wants viewers to draw the fields anew
   RichTextWithoutAppearance = 0x2,      // an annotation has rich text, but does not say what it looks like
   AppearanceCannotBeGenerated = 0x4,    // nor does another one, of a kind that nothing can be made for

@@ -21,17 +21,17 @@ enum class ImageCompression : int32_t {
   NONE = 1,     // not at all
   FLATE = 2,    // without loss, as in PNG files
   LZW = 3,      // without loss, larger than Flate
-  CCITTG3 = 4,  // as early fax machines: black and white only
-  CCITTG4 = 5,  // as later fax machines: black and white only, the smallest for scanned text
-  DCT = 6,      // as in JPEG files, with some loss
-  JPX = 7,      // as in JPEG 2000 files; for the optimizer only
+  CCITTG3 = 4,  // like early fax machines: black and white only
+  CCITTG4 = 5,  // like later fax machines: black and white only, the smallest for scanned text
+  DCT = 6,      // like JPEG files, with some loss
+  JPX = 7,      // like JPEG 2000 files; for the optimizer only
 };
 
 // In which order the bytes of numbers lie in a TIFF file.
 enum class TIFFByteOrder : int32_t {
   BigEndian = 0,     // the highest byte comes first
   LittleEndian = 1,  // the lowest byte comes first
-  Machine = 2,       // as the processor has it
+  Machine = 2,       // the order of the processor
 };
 
 // ---- Engine only ----------------------------------------------------------------------------------------------------

@@ -9,12 +9,12 @@
 namespace FitType {
 inline constexpr char XYZ[] = "XYZ";      // left and top at the corner of the window, with a zoom
 inline constexpr char Fit[] = "Fit";      // the whole page
-inline constexpr char FitH[] = "FitH";    // its width, from top on
-inline constexpr char FitV[] = "FitV";    // its height, from left on
+inline constexpr char FitH[] = "FitH";    // the width of the page, from top on
+inline constexpr char FitV[] = "FitV";    // the height of the page, from left on
 inline constexpr char FitR[] = "FitR";    // what lies between the four sides
-inline constexpr char FitB[] = "FitB";    // all that is on the page
-inline constexpr char FitBH[] = "FitBH";  // the width of that, from top on
-inline constexpr char FitBV[] = "FitBV";  // the height of that, from left on
+inline constexpr char FitB[] = "FitB";    // the box around all that is on the page
+inline constexpr char FitBH[] = "FitBH";  // the width of that box, from top on
+inline constexpr char FitBV[] = "FitBV";  // the height of that box, from left on
 }  // namespace FitType
 
 // Names of the actions that have a class of their own.
@@ -27,9 +27,9 @@ inline constexpr char URI[] = "URI";        // opens an address on the web
 
 // How the title of a bookmark is set.
 enum class BookmarkFlags : int32_t {
-  None = 0,      // upright and thin
-  ITALIC = 0x1,  // leaning letters
-  BOLD = 0x2,    // thick letters
+  None = 0,      // plain letters
+  ITALIC = 0x1,  // italic letters
+  BOLD = 0x2,    // bold letters
 };
 
 // How many levels a search goes down; 1 is the direct children.
@@ -63,7 +63,7 @@ enum class CollectionSchemaFieldSubtype : int32_t {
 enum class CollectionView : uint16_t {
   Details = 0,  // a table with a line for each
   Tile = 1,     // small pictures
-  Hidden = 2,   // not at all, at first
+  Hidden = 2,   // hidden at first
 };
 
 // How viewers divide their window between a portfolio and a file in it.

@@ -36,8 +36,8 @@ enum class PageSegmentation : int32_t {
 };
 
 enum class OcrPerformance : int32_t {  // What counts when text is recognised.
-  Default = 0,                         // as Balanced
-  Accurate = 1,                        // few faults
+  Default = 0,                         // the same as Balanced
+  Accurate = 1,                        // few mistakes
   Balanced = 2,                        // between the two
   Fast = 3,                            // little time
 };

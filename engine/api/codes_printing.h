@@ -38,7 +38,7 @@ inline constexpr uint16_t PaperSize = 0xFFFF;  // as the width or height of the 
 inline constexpr int32_t PaperSource = -1;     // as the tray: the printer's usual one
 }  // namespace PrintNotSet
 
-enum class MirrorPrint : uint16_t {  // Whether pages are printed as in a mirror.
+enum class MirrorPrint : uint16_t {  // Whether pages are mirrored.
   Off = 0,                           // as they are; 1 means the same
   Horizontal = 2,                    // left and right change places
   Vertical = 3,                      // top and bottom change places
@@ -75,9 +75,9 @@ enum class InkType : uint8_t {
 
 // How a preview shows an ink.
 enum class PreviewOption : uint8_t {
-  Shown = 0,      // as it would be printed
+  Shown = 0,      // the way it would be printed
   AsProcess = 1,  // shown through its CMYK equivalent
-  Hidden = 2,     // as if there were none of it
+  Hidden = 2,     // not at all
 };
 
 // What Quillery::AddNotification can announce.

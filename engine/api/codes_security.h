@@ -12,12 +12,12 @@ enum class Permissions : uint32_t {
   Open = 0x0001,                     // always added
   Print = 0x0004,                    // on paper, perhaps coarsely
   Modify = 0x0008,                   // what no other permission names
-  Copy = 0x0010,                     // text and pictures out of it
+  Copy = 0x0010,                     // taking text and pictures out of it
   Annotate = 0x0020,                 // adding comments, and filling in forms
   FillForms = 0x0100,                // filling in the form fields that it has, and signing
   ExtractForAccessibility = 0x0200,  // text, for people who cannot see it
   Assemble = 0x0400,                 // adding, turning and removing pages and bookmarks
-  PrintHighQuality = 0x0800,         // as finely as the printer can
+  PrintHighQuality = 0x0800,         // on paper, with the full resolution of the printer
   Reserved = 0x8000,                 // always added
 };
 

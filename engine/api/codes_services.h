@@ -61,8 +61,8 @@ enum class ColorCompressionScheme : int32_t {  // How colored pictures are compr
 };
 
 enum class MonoCompressionScheme : int32_t {  // How black and white pictures are compressed.
-  MonoCCITTGroup3Compression = 0,             // as early fax machines
-  MonoCCITTGroup4Compression = 1,             // as later fax machines: the smallest for scanned text; the default
+  MonoCCITTGroup3Compression = 0,             // like early fax machines
+  MonoCCITTGroup4Compression = 1,             // like later fax machines: the smallest for scanned text; the default
   MonoRunLengthCompression = 2,               // for large areas of one color
   MonoZIPCompression = 3,                     // for patterns that repeat
 };

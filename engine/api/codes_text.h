@@ -14,7 +14,7 @@ enum class FontCreateFlags : uint32_t {
 };
 
 enum class WritingMode : uint16_t {  // The direction of lines of text.
-  Horizontal = 0,                    // to the right
+  Horizontal = 0,                    // lines run to the right
   Vertical = 1,                      // down
 };
 
@@ -23,26 +23,26 @@ enum class FontFlags : uint32_t {
   None = 0,               // nothing special
   FixedPitch = 0x00001,   // all letters are equally wide
   Serif = 0x00002,        // letters have serifs
-  Symbolic = 0x00004,     // it has signs other than Latin letters
+  Symbolic = 0x00004,     // the font has signs other than Latin letters
   Script = 0x00008,       // letters look like handwriting
-  Nonsymbolic = 0x00020,  // it has Latin letters
+  Nonsymbolic = 0x00020,  // the font has Latin letters
   Italic = 0x00040,       // letters lean
-  AllCap = 0x10000,       // it has capitals only
+  AllCap = 0x10000,       // the font has capitals only
   SmallCap = 0x20000,     // small letters look like small capitals
   ForceBold = 0x40000,    // bold letters stay bold at small sizes
 };
 
 enum class WordAttributes : uint32_t {  // What a word consists of, and what follows it.
   None = 0,                             // nothing of this
-  Letters = 0x0001,                     // it has letters
-  Capitals = 0x0002,                    // it has capital letters
-  Digits = 0x0004,                      // it has digits
-  Punctuation = 0x0008,                 // it has punctuation marks
+  Letters = 0x0001,                     // the word has letters
+  Capitals = 0x0002,                    // the word has capital letters
+  Digits = 0x0004,                      // the word has digits
+  Punctuation = 0x0008,                 // the word has punctuation marks
   Hyphenated = 0x0010,                  // joined from two lines
-  Rotated = 0x0020,                     // it does not run to the right
-  Invisible = 0x0040,                   // nobody sees it, as the text of scans
-  RightToLeft = 0x0080,                 // it is read from right to left
-  SpaceAfter = 0x0800,                  // a blank follows
+  Rotated = 0x0020,                     // the word does not run to the right
+  Invisible = 0x0040,                   // nobody sees the word, as in scans with recognised text
+  RightToLeft = 0x0080,                 // the word is read from right to left
+  SpaceAfter = 0x0800,                  // a space follows
   LastOnLine = 0x8000,                  // the next word is on another line
 };
 

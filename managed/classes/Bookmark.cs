@@ -3,7 +3,8 @@ using System.Collections.Generic;
 namespace Kestrion.Vxkl {
 
 public partial class Bookmark {
-  /// <summary>Those directly below, in their order. Each may be disposed or taken out on the way.</summary>
+  /// <summary>The bookmarks directly below this one, in their order. Each may be disposed of or taken out during a
+  /// foreach.</summary>
   public IEnumerable<Bookmark> Children {
     get {
       for (Bookmark child = FirstChild, next; child != null; child = next) {

@@ -11,7 +11,7 @@ public partial class Color {
     return hasOwnColors || Space.Equals(color.Space);
   }
 
-  /// <summary>A number that all share that are equal to it.</summary>
+  /// <summary>A number that equal objects share.</summary>
   public override int GetHashCode() { return Value.FirstOrDefault().GetHashCode(); }
 }
 

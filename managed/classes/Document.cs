@@ -14,11 +14,11 @@ public partial class Document {
   /// <param name="password">The owner's password, or the user's.</param>
   public Document(Stream stream, string password) : this(stream, password, PermOperation.Open, true) {}
 
-  /// <summary>Its pages, counted from 0. A foreach throws when some come or go on the way.</summary>
+  /// <summary>The pages, counted from 0. A foreach throws when one is added or removed during it.</summary>
   public IReadOnlyList<Page> Pages { get { return new ItemList<Page>(() => NumPages, GetPage); } }
 
-  /// <summary>Writes the whole document to a file, from which it reads from then on. An existing file is replaced once
-  /// all has gone well, also the one that the document came from. Signatures do not stay valid: see
+  /// <summary>Saves the whole document to a file, from which it reads from then on. An existing file is replaced once
+  /// everything has gone well, even the one that the document came from. Signatures do not stay valid: see
   /// <c>HasSignature</c>.</summary>
   /// <param name="path">The path of the file.</param>
   public void Save(string path) { Save(SaveFlags.Full, path); }
@@ -28,7 +28,7 @@ public partial class Document {
   /// <param name="stream">The stream.</param>
   public void Save(Stream stream) { Save(SaveFlags.Full, stream); }
 
-  /// <summary>The embedded files, in the order of their names, but for those of annotations. The list is a copy, the files
+  /// <summary>The embedded files, in the order of their names, except those of annotations. The list is a copy, the files
   /// in it are not.</summary>
   public IReadOnlyList<FileAttachment> Attachments {
     get {
@@ -46,21 +46,22 @@ public partial class Document {
     }
   }
 
-  /// <summary>A copy for archives, as the standard PDF/A wants it. It looks the same; save it with the flags that its
-  /// <c>RetrieveCloneAsPDFADocumentSaveFlags</c> answers. Null when the document cannot comply, with attachments that
-  /// the level forbids for example: the log says why (<c>Library.LogParams</c>).</summary>
+  /// <summary>Creates a copy for archives that follows the standard PDF/A and looks the same. Save it with the flags that
+  /// its <c>RetrieveCloneAsPDFADocumentSaveFlags</c> returns.</summary>
   /// <param name="type">The part and level of the standard.</param>
   /// <param name="parameters">The settings.</param>
+  /// <returns>The copy; null when the document cannot comply, for example with attachments that the level forbids: the log
+  /// says why (<c>Library.LogParams</c>).</returns>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
   public Document CloneAsPDFADocument(PdfAType type, PDFAConvertParams parameters) {
     return CloneAsPDFADocumentInternal(type, parameters);
   }
 
-  /// <summary>A copy for print shops, as the standard PDF/X wants it. It looks the same; save it with the flags that its
-  /// <c>RetrieveCloneAsPDFXDocumentSaveFlags</c> answers. Null when the document cannot comply: the log says why
-  /// (<c>Library.LogParams</c>).</summary>
+  /// <summary>Creates a copy for print shops that follows the standard PDF/X and looks the same. Save it with the flags that
+  /// its <c>RetrieveCloneAsPDFXDocumentSaveFlags</c> returns.</summary>
   /// <param name="type">The version of the standard.</param>
   /// <param name="parameters">The settings.</param>
+  /// <returns>The copy; null when the document cannot comply: the log says why (<c>Library.LogParams</c>).</returns>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
   public Document CloneAsPDFXDocument(PdfXType type, PDFXConvertParams parameters) {
     return CloneAsPDFXDocumentInternal(type, parameters);
@@ -71,8 +72,8 @@ public partial class Document {
   // What PDFObject.Document answers is another view of a document that somebody else has opened.
   internal bool IsView;
 
-  /// <summary>Closes the document and its file. Pages and whatever else was obtained from it end with it, disposed of or
-  /// not, but for elements of its content, for whose pictures the file may stay open. Changes that were not saved are
+  /// <summary>Closes the document and its file. Everything obtained from it ends, disposed of or not, except elements of
+  /// its content, for whose pictures the file may stay open. Changes that were not saved are
   /// lost.</summary>
   /// <param name="disposing">True for a call of Dispose, false for the garbage collector.</param>
   protected override void Dispose(bool disposing) {

@@ -12,8 +12,9 @@ public partial class Image {
     internal IntPtr Pixels;
   }
 
-  /// <summary>Copies the picture into a bitmap with as many rows, the top one first. Gray images and those with a <see cref="Palette"/> keep their 1, 4 or 8 bits for each pixel; all others have
-  /// three bytes for it: blue, green and red.</summary>
+  /// <summary>Copies the picture into a bitmap with as many rows, the top one first. Gray images and those with a
+  /// <see cref="Palette"/> keep their 1, 4 or 8 bits for each pixel; all others have three bytes for it: blue, green and
+  /// red.</summary>
   /// <param name="pixels">The top row.</param>
   /// <param name="stride">The bytes from one row to the next.</param>
   public void CopyPixels(IntPtr pixels, int stride) {
@@ -26,8 +27,7 @@ public partial class Image {
     }
   }
 
-  /// <summary>The colors that the samples of an image number, with a byte for each of their components; null for an image
-  /// without a palette.</summary>
+  /// <summary>The palette of the image, with a byte for each component of each color; null for an image without one.</summary>
   public byte[] Palette {
     [return: System.Diagnostics.CodeAnalysis.MaybeNull] get {
       return internalGetNumColorSpaceComps() > 0 ? internalGetColorSpaceTable() : null;
@@ -36,7 +36,7 @@ public partial class Image {
 }
 
 public partial class ImageCollection {
-  /// <summary>Its images, counted from 0.</summary>
+  /// <summary>The images, counted from 0.</summary>
   public IReadOnlyList<Image> Images { get { return new ItemList<Image>(() => Count, GetImage); } }
 }
 

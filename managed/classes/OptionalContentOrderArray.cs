@@ -3,8 +3,8 @@ using System.Collections.Generic;
 namespace Kestrion.Vxkl {
 
 public partial class OptionalContentOrderArray {
-  /// <summary>Groups and further arrays, in their order; null for what is neither. A foreach throws when some come or go
-  /// on the way.</summary>
+  /// <summary>The layers and further lists, in their order; null for what is neither. A foreach throws when one is added or
+  /// removed during it.</summary>
   public IReadOnlyList<OptionalContentOrderNode> Items {
     get { return new ItemList<OptionalContentOrderNode>(() => Length, Get); }
   }

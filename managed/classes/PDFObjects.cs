@@ -25,10 +25,10 @@ public partial class PDFDict : IEnumerable<KeyValuePair<string, PDFObject>> {
     set { Put(key, value); }
   }
 
-  /// <summary>The keys that it has now.</summary>
+  /// <summary>The keys that the dictionary has now.</summary>
   public IReadOnlyList<string> Keys { get { return Keys_get().Select(key => ((PDFName)key).Value).ToArray(); } }
 
-  /// <summary>Goes through the keys that there were at the start. The dictionary may be changed on the way.</summary>
+  /// <summary>Goes through the keys that there were at the start. The dictionary may be changed during a foreach.</summary>
   public IEnumerator<KeyValuePair<string, PDFObject>> GetEnumerator() {
     foreach (var key in Keys) {
       var value = Get(key);
@@ -44,7 +44,7 @@ public partial class PDFArray : IEnumerable<PDFObject> {
   /// <param name="index">The number of the item, counted from 0.</param>
   public PDFObject this[int index] { get { return Get(index); } set { Put(index, value); } }
 
-  /// <summary>Goes through the items; throws when some come or go on the way.</summary>
+  /// <summary>Goes through the items. A foreach throws when one is added or removed during it.</summary>
   public IEnumerator<PDFObject> GetEnumerator() {
     return new ItemList<PDFObject>(() => Length, Get).GetEnumerator();
   }
@@ -53,7 +53,8 @@ public partial class PDFArray : IEnumerable<PDFObject> {
 }
 
 public partial class PDFStream {
-  /// <summary>Stores data from a stream's position to its end, encoded as the dictionary's "Filter" asks.</summary>
+  /// <summary>Creates a stream with the data from the position of another one to its end, encoded as the
+  /// dictionary's "Filter" says.</summary>
   /// <param name="data">The data.</param>
   /// <param name="document">The document that gets the new stream.</param>
   /// <param name="dictionary">Entries for its dictionary; null for none.</param>
@@ -70,7 +71,7 @@ public partial class PDFStream {
     SetDataInternal(new StreamSource(data), dictionary, filterParameters);
   }
 
-  /// <summary>The data, to be read from the start. They stay readable after the document has been closed.</summary>
+  /// <summary>Opens the data for reading from the start. They stay readable after the document has been closed.</summary>
   /// <param name="mode">Whether the data are decoded.</param>
   public Stream OpenData(StreamMode mode = StreamMode.Decoded) { return new NozzleStream(GetOutputNozzle(mode)); }
 }

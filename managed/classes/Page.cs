@@ -8,23 +8,23 @@ namespace Kestrion.Vxkl {
 /// <summary>A bitmap in the caller's memory.</summary>
 [StructLayout(LayoutKind.Sequential)]
 public struct BitmapDescription {
-  /// <summary>In pixels.</summary>
+  /// <summary>The width, in pixels.</summary>
   public int Width;
-  /// <summary>In pixels.</summary>
+  /// <summary>The height, in pixels.</summary>
   public int Height;
-  /// <summary>Bytes from one row to the next: those of its pixels, filled up to a multiple of 4. No other number will do.
-  /// </summary>
+  /// <summary>The bytes from one row to the next: those of its pixels, filled up to a multiple of 4. Other numbers are
+  /// refused.</summary>
   public int Stride;
-  /// <summary>What the bytes of a pixel are.</summary>
+  /// <summary>The meaning of the bytes of a pixel.</summary>
   public PixelFormat PixelFormat;
-  /// <summary>The uppermost row.</summary>
+  /// <summary>The address of the top row.</summary>
   public IntPtr Pixels;
 }
 
 public partial class Page {
   bool hasWeighed;
 
-  /// <summary>What it draws. Changes in it show once <c>UpdateContent</c> has written them.</summary>
+  /// <summary>The content of the page. Changes in it show once <c>UpdateContent</c> has written them.</summary>
   public Content Content {
     get {
       var content = Content_get();
@@ -34,20 +34,19 @@ public partial class Page {
     }
   }
 
-  /// <summary>Its annotations, the lowest first. A foreach throws when some come or go on the way, and leaves out what a
-  /// damaged file has in their place, which is null at its index.</summary>
+  /// <summary>The annotations, the lowest first. A foreach throws when one is added or removed during it. A damaged entry is
+  /// null at its index, and a foreach leaves it out.</summary>
   public IReadOnlyList<Annotation> Annotations {
     get { return new ItemList<Annotation>(() => NumAnnotations, GetAnnotation, skipsNull: true); }
   }
 
-  /// <summary>Draws the page into a bitmap of the caller; <see cref="DrawParams.DestRect"/> does not count. One with alpha
-  /// is clear before. Others keep what lies beneath the page, unless <see cref="DrawFlags.ClearToPaper"/> is set.</summary>
+  /// <summary>Draws the page into a bitmap; <see cref="DrawParams.DestRect"/> has no effect. A bitmap with alpha is cleared
+  /// first. Others keep what lies beneath the page, unless <see cref="DrawFlags.ClearToPaper"/> is set.</summary>
   /// <param name="bitmap">The bitmap.</param>
   /// <param name="parameters">The settings.</param>
   public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }
 
-  /// <summary>Draws a part of the page into a bitmap of the caller that has no alpha, through a matrix from the page to the
-  /// pixels. An empty part is all of it.</summary>
+  /// <summary>Draws a part of the page into a bitmap without alpha, through a matrix.</summary>
   /// <param name="bitmap">The bitmap.</param>
   /// <param name="matrix">The matrix from the page to the pixels.</param>
   /// <param name="part">The part of the page, before its rotation; empty for all of it.</param>
@@ -60,15 +59,14 @@ public partial class Page {
   /// <param name="parameters">The settings.</param>
   public void DrawContents(IntPtr surface, DrawParams parameters) { DrawContentsInternal(surface, parameters); }
 
-  /// <summary>Draws a part of the page onto a surface of the Cairo library, a <c>cairo_t</c>, through a matrix. An empty part
-  /// is all of it.</summary>
+  /// <summary>Draws a part of the page onto a surface of the Cairo library, a <c>cairo_t</c>, through a matrix.</summary>
   /// <param name="surface">The <c>cairo_t</c>.</param>
   /// <param name="matrix">The matrix from the page to the pixels.</param>
   /// <param name="part">The part of the page, before its rotation; empty for all of it.</param>
   public void DrawContents(IntPtr surface, Matrix matrix, Rect part) { DrawContentsInternal(surface, matrix, part); }
 
   /// <summary>Draws a part of the page into a bitmap that is as large as <see cref="CalculateBufferDimension"/> says, in RGB
-  /// or gray. An empty part stands for what viewers show.</summary>
+  /// or gray.</summary>
   /// <param name="bitmap">The bitmap.</param>
   /// <param name="rect">The part of the page, before its rotation; empty for what viewers show.</param>
   /// <param name="parameters">The settings.</param>
@@ -86,7 +84,7 @@ public partial class Page {
 }
 
 public partial class DrawParams {
-  /// <summary>A copy, which can be changed on its own.</summary>
+  /// <summary>Creates a copy that can be changed on its own.</summary>
   /// <param name="other">The settings to copy.</param>
   public DrawParams(DrawParams other) : this((NativeObject)Native.Required(other, nameof(other))) {
     CancelProc = other.CancelProc;
@@ -106,7 +104,7 @@ public partial class SeparationPlate {
   }
   readonly BaseOutputNozzle target;  // must live as long as any copy of the plate: SeparationParams keep the plate
 
-  /// <summary>For an ink that a page lists, whose PostScript file is written to a stream.</summary>
+  /// <summary>Creates a plate for an ink that a page lists, and writes its PostScript file to a stream.</summary>
   /// <param name="ink">The ink.</param>
   /// <param name="target">The stream that gets the file.</param>
   public SeparationPlate(Ink ink, Stream target) : this(ink) {
@@ -119,7 +117,7 @@ public partial class SeparationPlate {
 public partial class SeparationParams {
   IReadOnlyList<SeparationPlate> keptPlates;
 
-  /// <summary>The inks.</summary>
+  /// <summary>The plates, one for each ink.</summary>
   public IReadOnlyList<SeparationPlate> Plates {
     get { return keptPlates; }
     set {

@@ -1,7 +1,7 @@
 namespace Kestrion.Vxkl {
 
 public partial class WatermarkParams {
-  /// <summary>The pages to stamp: all of them at first. <c>new PageRange(2, 2, PageSpec.AllPages)</c> is the third alone.
+  /// <summary>The pages to stamp; at first all of them. <c>new PageRange(2, 2, PageSpec.AllPages)</c> is the third page.
   /// </summary>
   public PageRange TargetRange {
     get { return TargetRange_get(); }

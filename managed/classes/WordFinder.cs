@@ -3,7 +3,7 @@ using System.Runtime.InteropServices;
 namespace Kestrion.Vxkl {
 
 public partial class WordFinder {
-  /// <summary>Finds the words of a document as people read them.</summary>
+  /// <summary>Creates a finder for the words of a document, as people read them.</summary>
   /// <param name="document">The document.</param>
   public WordFinder(Document document) : this(document, 0, null) {}
 

@@ -189,8 +189,8 @@ class && /^  public / {
   if (mayBeNull && head ~ /\(/) $0 = "  " MAY_BE_NULL "\n" $0
   else markGetter = mayBeNull
   if (found) print "  " described(class, name, found, parameters)
-  else if (name == "ToString") print "  " summary("Describes it, for logs and debuggers.")
-  else if (name == "GetHashCode") print "  " summary("A number that all share that are equal to it.")
+  else if (name == "ToString") print "  " summary("Describes the object, for logs and debuggers.")
+  else if (name == "GetHashCode") print "  " summary("A number that equal objects share.")
 }
 markGetter && sub(/ get \{/, " " MAY_BE_NULL "&") { markGetter = 0 }
 { print }

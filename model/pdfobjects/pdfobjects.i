@@ -7,15 +7,14 @@
 #include "pdfobjects/values.h"
 %}
 
-/// Gets PDF objects one by one: derive from it and override Call.
+/// Receives PDF objects one by one: derive from it and override Call.
 CALLBACK(PDFObjectEnumProc)
 class CPDFObjectEnumProc {
  public:
-  /// One that stops at once.
+  /// Creates a procedure that stops at once.
   CPDFObjectEnumProc();
   virtual ~CPDFObjectEnumProc();
-  /// Gets an entry: the key and value of a dictionary, the index and item of an array, or an object without a value.
-  /// Answers whether to go on.
+  /// Called for each entry of a dictionary or array, or for each object. Returns whether to go on.
   virtual bool Call(CPDFObject *key, CPDFObject *value);
 };
 
@@ -34,41 +33,38 @@ SWIGEXPORT void SWIGSTDCALL VXKLPDFObjectOfItsKind(void *object) {
 }
 %typemap(csout) CPDFObject Clone { return OfItsKind(Native.Made<PDFObject>($imcall)); }
 
-/// An object of a PDF file, live: it changes with the file, and fails once it is gone from there. Null stands for a PDF
-/// null.
+/// An object of a PDF file. It changes with the file, and fails once it is gone from there. Null stands for a PDF null.
 EXPORT(PDFObject)
 class CPDFObject {
  public:
   virtual ~CPDFObject();
-  /// A copy in the same document; indirect if this one is. Indirect objects within it are shared, not copied.
+  /// Creates a copy in the same document; indirect if this object is. Indirect objects within it are shared, not
+  /// copied.
   CPDFObject Clone();
-  /// A copy in another document.
+  /// Creates a copy in another document.
   CPDFObject Clone(CDocument const& document);
-  /// A copy in another document, with a number of its own (indirect) or as a part of other objects.
   CPDFObject Clone(CDocument const& document, bool indirect);
-  /// A copy in the document of another object.
+  /// Creates a copy in the document of another object.
   CPDFObject Clone(CPDFObject const& other);
-  /// A copy in the document of another object, with a number of its own (indirect) or as a part of other objects.
   CPDFObject Clone(CPDFObject const& other, bool indirect);
-  /// A fixed order among objects: by type, then by value or number.
+  /// Compares two objects by type, then by value or number, which gives them a fixed order.
   CompareResult CompareTo(CPDFObject const& other);
-  /// A number that equal objects share, as GetHashCode.
+  /// A number that equal objects share, the same as `GetHashCode` returns.
   EQUALITY(CPDFObject, PDFHashValue)
-  /// Removes it from its document. References to it read as null from then on. Direct names, numbers and booleans stay:
-  /// set their key to null.
+  /// Removes the object from its document. References to it read as null from then on. Direct names, numbers and
+  /// booleans stay: set their key to null.
   void Destroy();
-  /// Gives a procedure the entries of a dictionary or an array, until it answers false. Answers whether it got them
-  /// all.
+  /// Passes the entries of a dictionary or an array to a procedure, until it returns false. Returns whether the
+  /// procedure got them all.
   bool EnumPDFObjects(CPDFObjectEnumProc& procedure);
   WString ToString() const;
-  /// The document that it belongs to; null when that is not open. Disposing of what this answers does not close the
-  /// document.
+  /// The document of the object; null when that is not open. Disposing of this view does not close the document.
   READ_ONLY(std::unique_ptr<CDocument>, Document)
-  /// Whether it has a number of its own, by which others refer to it.
+  /// Whether the object has a number of its own, by which others refer to it.
   READ_ONLY(bool, Indirect)
-  /// The number of an indirect object. Throws for others.
+  /// The number of an indirect object. Throws for a direct one.
   READ_ONLY(int32_t, ID)
-  /// The generation of an indirect object, mostly 0. Throws for others.
+  /// The generation of an indirect object, mostly 0. Throws for a direct one.
   READ_ONLY(uint16_t, Generation)
   READ_ONLY(int32_t, PDFHashValue)
   FROM_ADDRESS(CPDFObject)
@@ -82,9 +78,9 @@ POINTER_VECTOR(PDFObject, CPDFObject)
 EXPORT(PDFBoolean)
 class CPDFBoolean : public CPDFObject {
  public:
-  /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
+  /// Creates a boolean in a document.
   CPDFBoolean(bool value, CDocument& document, bool indirect);
-  /// A new one in the document of another object.
+  /// Creates a boolean in the document of another object.
   CPDFBoolean(bool value, CPDFObject const& sibling, bool indirect);
   ~CPDFBoolean();
   /// The value.
@@ -96,9 +92,9 @@ class CPDFBoolean : public CPDFObject {
 EXPORT(PDFInteger)
 class CPDFInteger : public CPDFObject {
  public:
-  /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
+  /// Creates a whole number in a document.
   CPDFInteger(int32_t value, CDocument& document, bool indirect);
-  /// A new one in the document of another object.
+  /// Creates a whole number in the document of another object.
   CPDFInteger(int32_t value, CPDFObject const& sibling, bool indirect);
   ~CPDFInteger();
   /// The value.
@@ -110,9 +106,9 @@ class CPDFInteger : public CPDFObject {
 EXPORT(PDFReal)
 class CPDFReal : public CPDFObject {
  public:
-  /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
+  /// Creates a number in a document.
   CPDFReal(double value, CDocument& document, bool indirect);
-  /// A new one in the document of another object.
+  /// Creates a number in the document of another object.
   CPDFReal(double value, CPDFObject const& sibling, bool indirect);
   ~CPDFReal();
   /// The value.
@@ -124,9 +120,9 @@ class CPDFReal : public CPDFObject {
 EXPORT(PDFName)
 class CPDFName : public CPDFObject {
  public:
-  /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
+  /// Creates a name in a document.
   CPDFName(WString const& value, CDocument const& document, bool indirect);
-  /// A new one in the document of another object.
+  /// Creates a name in the document of another object.
   CPDFName(WString const& value, CPDFObject const& sibling, bool indirect);
   ~CPDFName();
   /// The value.
@@ -134,79 +130,76 @@ class CPDFName : public CPDFObject {
   WString ToString() const;
 };
 
-/// Bytes, which may be those of a text.
+/// A string of bytes, which may stand for a text.
 EXPORT(PDFString)
 class CPDFString : public CPDFObject {
  public:
-  /// A new one from bytes; with `hex` they are written in hexadecimal. An indirect one has a number of its own; others
-  /// can only be parts of other objects.
+  /// Creates a string from bytes.
   CPDFString(std::vector<uint8_t> const& bytes, CDocument& document, bool indirect, bool hex);
-  /// A new one in the document of another object.
+  /// Creates a string from bytes in the document of another object.
   CPDFString(std::vector<uint8_t> const& bytes, CPDFObject const& sibling, bool indirect, bool hex);
-  /// A new one from a text, which takes UTF-16 if it must, or always with `unicode`.
+  /// Creates a string from a text, as UTF-16 where that is needed or wanted.
   CPDFString(WString const& text, CDocument& document, bool indirect, bool hex, bool unicode);
-  /// A new one in the document of another object.
+  /// Creates a string from a text in the document of another object, as UTF-16 where that is needed or wanted.
   CPDFString(WString const& text, CPDFObject const& sibling, bool indirect, bool hex, bool unicode);
-  /// A new one from a text, which takes UTF-16 if it must.
+  /// Creates a string from a text, as UTF-16 where that is needed.
   CPDFString(WString const& text, CDocument& document, bool indirect, bool hex);
-  /// A new one in the document of another object.
+  /// Creates a string from a text in the document of another object, as UTF-16 where that is needed.
   CPDFString(WString const& text, CPDFObject const& sibling, bool indirect, bool hex);
   ~CPDFString();
-  /// The bytes, as a copy.
+  /// A copy of the bytes.
   READ_ONLY(std::vector<uint8_t>, Bytes)
-  /// The bytes read as a text.
+  /// The text that the bytes stand for.
   READ_ONLY(WString, Value)
-  /// Whether it is written in hexadecimal.
+  /// Whether the file has the string in hexadecimal digits.
   READ_ONLY(bool, StoredAsHex)
   WString ToString() const;
 };
 
-/// A list of objects, counted from 0. What is put into it stays live, unless it comes from another document: then a
-/// copy is put in.
+/// A list of objects, counted from 0. An object that is put into it stays the same one, unless it comes from another
+/// document: then a copy is put in.
 EXPORT(PDFArray)
 class CPDFArray : public CPDFObject {
  public:
-  /// A new, empty one in the document. An indirect one has a number of its own; others can only be parts of other
-  /// objects.
+  /// Creates an empty array in a document.
   CPDFArray(CDocument& document, bool indirect);
-  /// A new one in the document of another object.
+  /// Creates an empty array in the document of another object.
   CPDFArray(CPDFObject const& sibling, bool indirect);
   ~CPDFArray();
-  /// How many items it has.
+  /// The number of items.
   READ_ONLY(int32_t, Length)
-  /// The item at an index; null for a PDF null, and outside the array.
+  /// An item; null for a PDF null, and outside the array.
   std::unique_ptr<CPDFObject> Get(int32_t index);
-  /// Puts an object at the end; null is a PDF null.
+  /// Adds an object at the end.
   void Add(CPDFObject *value);
-  /// Puts an object before the one at an index.
+  /// Adds an object before another item.
   void Insert(int32_t index, CPDFObject *value);
-  /// Puts an object in the place of the one at an index.
+  /// Replaces an item.
   void Put(int32_t index, CPDFObject *value);
   /// Removes the first item that equals an object, if there is one.
   void Remove(CPDFObject *value);
-  /// Removes the item at an index.
+  /// Removes an item.
   void RemoveAt(int32_t index);
   WString ToString();
 };
 
-/// Objects by their keys, which are names without a slash. What is put into it stays live, unless it comes from another
-/// document: then a copy is put in.
+/// Objects with keys, which are names without a slash. An object that is put into it stays the same one, unless it
+/// comes from another document: then a copy is put in.
 EXPORT(PDFDict)
 class CPDFDict : public CPDFObject {
  public:
-  /// A new, empty one in the document. An indirect one has a number of its own; others can only be parts of other
-  /// objects.
+  /// Creates an empty dictionary in a document.
   CPDFDict(CDocument& document, bool indirect);
-  /// A new one in the document of another object.
+  /// Creates an empty dictionary in the document of another object.
   CPDFDict(CPDFObject const& sibling, bool indirect);
   ~CPDFDict();
   /// The value of a key, given as a PDFName; null for an absent one.
   std::unique_ptr<CPDFObject> Get(CPDFObject *key);
   /// The value of a key; null for an absent one.
   std::unique_ptr<CPDFObject> Get(WString const& key);
-  /// Whether it has a key, given as a PDFName.
+  /// Whether there is a key, given as a PDFName.
   bool Contains(CPDFObject *key);
-  /// Whether it has a key.
+  /// Whether there is a key.
   bool Contains(WString const& key);
   /// Sets the value of a key, given as a PDFName. Null removes it.
   void Put(CPDFObject *key, CPDFObject *value);
@@ -234,11 +227,11 @@ class CPDFStream : public CPDFObject {
   CPDFStream(BaseInputNozzle *source, CDocument& document, CPDFDict *dictionary, CPDFDict *filterParameters);
   CPDFStream(BaseInputNozzle *source, CPDFObject const& sibling, CPDFDict *dictionary, CPDFDict *filterParameters);
   ~CPDFStream();
-  /// The dictionary, live.
+  /// The dictionary. Changes in it count at once.
   READ_ONLY(CPDFDict, Dict)
-  /// How many bytes the data have when they are decoded.
+  /// The number of bytes of the decoded data.
   READ_ONLY(int32_t, Length)
-  /// Where the data begin in the file; only the lower 32 bits. All are set when they are in no file.
+  /// The position of the data in the file: only the lower 32 bits. All bits are set when the data are in no file.
   READ_ONLY(uint32_t, StreamPos)
   OutputNozzle GetOutputNozzle(StreamMode mode) const;
   void SetDataInternal(BaseInputNozzle *source, CPDFDict *dictionary, CPDFDict *filterParameters);
@@ -255,11 +248,11 @@ class OutputNozzle {
   OutputNozzle();
 };
 
-/// A sorted table of objects by texts, as documents have for destinations and attachments.
+/// A sorted table of objects with texts as keys, as documents have for destinations and attachments.
 EXPORT(NameTree)
 class CNameTree {
  public:
-  /// A new, empty one that is attached nowhere yet.
+  /// Creates an empty table that is not attached to anything yet.
   CNameTree(CDocument const& document);
   ~CNameTree();
   /// The value of a key; null for an absent one.
@@ -268,18 +261,18 @@ class CNameTree {
   void Put(CPDFString key, CPDFObject value);
   /// Removes a key if it is there.
   void Remove(CPDFString key);
-  /// Gives a procedure all keys and values, in the order of the keys, until it answers false.
+  /// Passes all keys and values to a procedure, in the order of the keys, until it returns false.
   void EnumEntries(CPDFObjectEnumProc& procedure);
   /// The tree as an object of the file.
   READ_ONLY(CPDFDict, PDFDict)
   EQUALITY(CNameTree, PDFDict.GetHashCode())
 };
 
-/// A sorted table of objects by integers.
+/// A sorted table of objects with whole numbers as keys.
 EXPORT(NumberTree)
 class CNumberTree {
  public:
-  /// A new, empty one that is attached nowhere yet.
+  /// Creates an empty table that is not attached to anything yet.
   CNumberTree(CDocument& document);
   ~CNumberTree();
   /// The value of a key; null for an absent one.

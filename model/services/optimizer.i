@@ -2,44 +2,44 @@
 #include "services/optimizer.h"
 %}
 
-/// Writes copies of documents that are smaller, look the same, and have lost nothing that anybody can see, search, click
-/// or fill in. Its settings are good for reading on a screen and for office printers.
+/// Writes copies of documents that are smaller, look the same, and have lost nothing that anybody can see, search,
+/// click or fill in. The settings suit reading on a screen and office printers.
 EXPORT(PDFOptimizer)
 class CPDFOptimizer {
  public:
-  /// With settings that serve most documents.
+  /// Creates an optimizer with settings that suit most documents.
   CPDFOptimizer();
   ~CPDFOptimizer();
-  /// How well pictures of that kind are kept when they are compressed anew.
+  /// The quality of pictures of a kind when they are compressed anew.
   ImageQuality GetCompressionQuality(OptimizerImageKind imageKind);
-  /// Sets how well pictures of that kind are kept when they are compressed anew.
+  /// Sets the quality of pictures of a kind when they are compressed anew.
   void SetCompressionQuality(OptimizerImageKind imageKind, ImageQuality quality);
-  /// How pictures of that kind are compressed, as far as that makes them smaller.
+  /// The compression of pictures of a kind, as far as it makes them smaller.
   ImageCompression GetRecompressionType(OptimizerImageKind imageKind);
-  /// Sets how pictures of that kind are compressed, as far as that makes them smaller. `Default` leaves each what it is.
+  /// Sets the compression of pictures of a kind, as far as it makes them smaller.
   void SetRecompressionType(OptimizerImageKind imageKind, ImageCompression type);
-  /// The pixels per inch above which pictures of that kind get fewer; 0 for no limit.
+  /// The highest resolution of pictures of a kind, in pixels per inch; 0 for no limit.
   int32_t GetMaxResolution(OptimizerImageKind imageKind);
-  /// Sets the pixels per inch above which pictures of that kind get fewer, up to 32767; 0 for no limit. Those in black
-  /// and white keep theirs where thin lines, or grays made of dots, would suffer.
+  /// Sets the highest resolution of pictures of a kind. Those above it get the one of `SetResampleToResolution`.
+  /// Pictures in black and white keep theirs where thin lines, or grays made of dots, would suffer.
   void SetMaxResolution(OptimizerImageKind imageKind, int32_t resolution);
-  /// The pixels per inch that they get then.
+  /// The resolution that pictures of a kind get when theirs is too high, in pixels per inch.
   int32_t GetResampleToResolution(OptimizerImageKind imageKind);
-  /// Sets the pixels per inch that they get then, up to 32767.
+  /// Sets the resolution that pictures of a kind get when theirs is too high.
   void SetResampleToResolution(OptimizerImageKind imageKind, int32_t resolution);
   /// Whether an option is on.
   bool GetOption(OptimizerOption option);
   /// Switches an option on or off.
   void SetOption(OptimizerOption option, bool on);
-  /// Writes a smaller copy to a file; the document stays as it was. The monitor hears how far it is, the cancel
-  /// procedure can stop it; both may be null. A file that is there is replaced only when the copy is complete. A signed
-  /// document without changes is copied as it is, so that its signatures stay valid.
+  /// Writes a smaller copy to a file; the document stays as it was. An existing file is replaced only when the copy is
+  /// complete. A signed document without changes is copied as it is, so that its signatures stay valid. The operation
+  /// can be followed and stopped.
   void Optimize(CDocument const& document, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
-  /// Writes a smaller copy to a file; the document stays as it was.
+  /// Writes a smaller copy to a file; the document stays as it was. An existing file is replaced only when the copy is
+  /// complete. A signed document without changes is copied as it is, so that its signatures stay valid.
   void Optimize(CDocument const& document, WString const& path);
-  /// Writes a smaller copy to a stream, from the position of the stream on. The monitor hears how far it is, the cancel
-  /// procedure can stop it; both may be null.
+  /// Writes a smaller copy to a stream; the document stays as it was. The operation can be followed and stopped.
   void Optimize(CDocument const& document, CDotNetStreamFile *target, CProgressMonitor *monitor, CCancelProc *cancel);
-  /// Writes a smaller copy to a stream, from the position of the stream on.
+  /// Writes a smaller copy to a stream; the document stays as it was.
   void Optimize(CDocument const& document, CDotNetStreamFile *target);
 };

@@ -7,121 +7,125 @@
   FIELD_AT(TYPE, record.FIELD, NAME)
 %enddef
 
-/// What is printed of a document, and how. It belongs to the `PrintUserParams` that it came from, or is one by itself.
+/// What is printed of a document, and how. These settings belong to the `PrintUserParams` that they came from, or stand
+/// by themselves.
 EXPORT(PrintParams)
 class CPrintParams {
  public:
-  /// All pages, made smaller where the paper is too small.
+  /// Creates settings for all pages, which become smaller where the paper is too small.
   CPrintParams();
   ~CPrintParams();
 
-  /// The pages to print, in this order. Empty for those from `StartPage` to `EndPage`. The list is copied here: set a
+  /// The pages to print, in this order. When there are none, `StartPage` and `EndPage` count. The list is a copy: set a
   /// changed one again.
   PROPERTY(std::vector<PDPageRange>, PageRanges)
-  /// Prints the last page first.
+  /// Whether the last page is printed first.
   OPTION(bool, reverse, Reverse)
-  /// Copies that lie one behind the other; 0 for one. `NCopies` counts instead where it is set.
+  /// The number of copies, one complete copy after the other; 0 for one. `NCopies` counts instead where it is set.
   OPTION(int32_t, numCollatedCopies, NumCollatedCopies)
-  /// Which sides of the paper are used.
+  /// The sides of the paper that are used.
   OPTION(Duplex, duplex, Duplex)
-  /// What of a page is printed.
+  /// The parts of a page that are printed.
   OPTION(PrintWhat, printWhat, PrintWhat)
-  /// Which annotations are printed. Those without an appearance look as in `Page.GetImage`.
+  /// The annotations that are printed. Those without an appearance look as in `Page.GetImage`.
   OPTION(PrintAnnots, printWhatAnnot, PrintWhatAnnot)
   /// The layers to print; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext *, OptionalContentContext)
-  /// Lets layers say whether they are printed.
+  /// Whether layers decide themselves if they are printed.
   OPTION(bool, applyOcgPrintOverrides, ApplyOCGPrintOverrides)
 
   /// The size of the pages in percent.
   OPTION(float, scale, Scale)
-  /// Makes pages smaller that are larger than the paper.
+  /// Whether pages that are larger than the paper become smaller.
   OPTION(bool, shrinkToFit, ShrinkToFit)
-  /// Makes pages larger that are smaller than the paper.
+  /// Whether pages that are smaller than the paper become larger.
   OPTION(bool, expandToFit, ExpandToFit)
-  /// Turns wide pages on tall paper and tall ones on wide paper, and puts them in its middle.
+  /// Whether wide pages are turned on tall paper, and tall ones on wide paper, and all are centered.
   OPTION(bool, rotateAndCenter, RotateAndCenter)
-  /// Puts pages in the middle of the paper.
+  /// Whether pages are centered on the paper.
   OPTION(bool, centerCropBox, CenterCropBox)
-  /// Turns pages by 90 degrees.
+  /// Whether pages are turned by 90 degrees.
   OPTION(bool, rotate, Rotate)
-  /// Asks for paper as large as each page. What a printer of this machine does not have is printed on its usual paper.
-  /// Set it for `Document.ExportAsPostScript`, too, unless whoever prints the file chooses the paper: without it, the file
-  /// says nothing of that, and programs that convert it cut off what is larger than theirs.
+  /// Whether paper as large as each page is asked for. Where the printer does not have it, it uses its usual paper. Set
+  /// this for `Document.ExportAsPostScript`, too, unless whoever prints the file chooses the paper: without it, the
+  /// file does not name any, and programs that convert it cut off what is larger than theirs.
   OPTION(bool, setPageSize, SetPageSize)
-  /// The part of each page that is printed, in its own space; empty for all that viewers show.
+  /// The part of each page that is printed, in the page's own space; empty for everything that viewers show.
   PROPERTY(CRect, BoundingBox)
-  /// Prints as in a mirror.
+  /// Whether pages are mirrored.
   OPTION(MirrorPrint, mirrorPrint, Mirrorprint)
-  /// Prints white for black and black for white.
+  /// Whether white is printed for black, and black for white.
   OPTION(bool, negative, Negative)
 
   /// The version of PostScript that is written, 2 or 3.
   OPTION(int32_t, psLevel, PsLevel)
-  /// Whether a page is written for a printer, or to stand in other documents.
+  /// Whether a page is written for a printer, or to be placed in other documents.
   OPTION(OutputType, outputType, OutputType)
-  /// Writes pictures as any bytes. Otherwise the PostScript is text, which takes more room, but arrives everywhere.
+  /// Whether pictures may have any bytes. Otherwise the PostScript is text, which takes more room, but works
+  /// everywhere.
   OPTION(bool, binaryOk, BinaryOK)
-  /// Has no effect: data say themselves where they end.
+  /// Has no effect: data always say where they end.
   OPTION(bool, useSubFileDecode, UseSubFileDecode)
-  /// Lets pictures that occur several times stay in the memory of the printer, with `OptimizeForSpeed` and from
-  /// `PsLevel` 3 on. Otherwise they are written as often.
+  /// Whether pictures that occur several times stay in the memory of the printer, with `OptimizeForSpeed` and from
+  /// `PsLevel` 3 on. Otherwise they are written each time.
   OPTION(bool, useExecForm, UseExecForm)
-  /// Writes fonts once, before all pages. Otherwise each page has its own, so that it can be cut out of the file.
+  /// Whether fonts are written once, before all pages. Otherwise each page has its own, so that it can be cut out of
+  /// the file.
   OPTION(bool, optimizeForSpeed, OptimizeForSpeed)
-  /// Writes TrueType fonts before all others.
+  /// Whether TrueType fonts are written before all others.
   OPTION(bool, emitTtFontsFirst, EmitTTFontsFirst)
-  /// Writes TrueType fonts as they are, with what makes them clear on coarse printers: as fonts of Type 42. Otherwise
-  /// printers get their outlines.
+  /// Whether TrueType fonts are written as they are, as fonts of Type 42, with the hints that make them clear on coarse
+  /// printers. Otherwise printers get their outlines.
   OPTION(bool, ttAsT42, TTasT42)
-  /// The same as CIDFonts of Type 2. It takes `PsLevel` 3; below it has no effect.
+  /// Whether TrueType fonts are written as they are, as CIDFonts of Type 2. This takes `PsLevel` 3; below it has no
+  /// effect.
   OPTION(bool, ttAsCidT2, TTasCIDT2)
 
-  /// Prints a sheet for each ink.
+  /// Whether there is a sheet for each ink.
   OPTION(bool, emitColorSeps, EmitColorSeps)
-  /// Lets the printer make a sheet for each ink. It takes `PsLevel` 3.
+  /// Whether the printer makes a sheet for each ink. This takes `PsLevel` 3.
   OPTION(bool, emitInRipSeps, EmitInRipSeps)
-  /// Writes gray and CMYK in place of RGB, so that other programs can take the inks apart.
+  /// Whether gray and CMYK are written in place of RGB, so that other programs can separate the inks.
   OPTION(bool, emitSeparableImagesOnly, EmitSeparableImagesOnly)
-  /// Shows what inks that are printed over others do, also on printers that cannot print so. What that
-  /// changes becomes a picture; all else stays as it is.
+  /// Whether inks that are printed over others show their effect on printers that cannot print so. What that changes
+  /// becomes a picture; all else stays as it is.
   OPTION(bool, doOpp, DoOPP)
-  /// Has no effect: all colors but spot inks are converted before they reach the printer.
+  /// Has no effect: all colors except spot inks are converted before they reach the printer.
   OPTION(bool, hostBasedCm, HostBasedCM)
-  /// Has no effect: no colors are written but those of devices and inks.
+  /// Has no effect: only colors of devices and inks are written.
   OPTION(bool, suppressCsa, SuppressCSA)
-  /// Writes the document's own halftones. With `EmitColorSeps`, each ink has the angle that is usual for it.
+  /// Whether the document's own halftones are written. With `EmitColorSeps`, each ink has its usual angle.
   OPTION(bool, emitHalftones, EmitHalftones)
-  /// Leaves transfer functions of the document to the printer. Otherwise its colors are changed before they are
-  /// written.
+  /// Whether transfer functions of the document are left to the printer. Otherwise its colors are changed before they
+  /// are written.
   OPTION(bool, emitTransfer, EmitTransfer)
-  /// Writes how the document makes black ink.
+  /// Whether the document's way to make black ink is written.
   OPTION(bool, emitBg, EmitBG)
-  /// Writes how the document takes away other inks below black.
+  /// Whether the document's way to remove other inks below black is written.
   OPTION(bool, emitUcr, EmitUCR)
-  /// Writes how exact the document wants its curves.
+  /// Whether the precision that the document wants for curves is written.
   OPTION(bool, emitFlatness, EmitFlatness)
-  /// Lets inks print over others where the document says so. Otherwise they cover each other.
+  /// Whether inks are printed over others where the document says so. Otherwise they cover each other.
   OPTION(bool, emitDeviceExtGState, EmitDeviceExtGState)
 
-  /// Refuses pages with transparency, which printers do not know: printing fails.
+  /// Whether pages with transparency, which printers do not know, are refused: printing fails.
   OPTION(bool, disableFlattening, DisableFlattening)
   /// At 0, a page with transparency becomes one picture; otherwise only what is transparent does.
   OPTION(int32_t, transparencyQuality, TransparencyQuality)
-  /// Pixels per inch of text and lines that become pictures, because something transparent covers them.
+  /// The pixels per inch of text and lines that become pictures, because something transparent covers them.
   OPTION(int32_t, bitmapResolution, BitmapResolution)
-  /// Pixels per inch of smooth shades, which become pictures at `PsLevel` 2.
+  /// The pixels per inch of smooth shades, which become pictures at `PsLevel` 2.
   OPTION(int32_t, gradientResolution, GradientResolution)
-  /// Pixels per inch of transparent things without text and lines.
+  /// The pixels per inch of transparent things without text and lines.
   PROPERTY(float, FlattenInfoExternalDPI)
   /// Has no effect: JPEG 2000 pictures are always printed with all their pixels.
   OPTION(bool, useFullResolutionJp2kData, UseFullResolutionJP2KData)
 
-  /// What is printed beside the pages. It takes half an inch on each side.
+  /// The marks printed beside the pages. They take half an inch on each side.
   OPTION(PageMarks, whichMarks, WhichMarks)
-  /// Draws the marks of `WhichMarks` as printers in the West do.
+  /// Whether the marks of `WhichMarks` look as in the West.
   OPTION(bool, westernMarksStyle, WesternMarksStyle)
-  /// How wide the lines of the marks of `WhichMarks` are, in points; 0 for the usual width.
+  /// The width of the lines of `WhichMarks`, in points; 0 for the usual width.
   OPTION(float, lineWidth, LineWidth)
 
   /// Has no effect: the fonts that are used are always written.
@@ -138,9 +142,9 @@ class CPrintParams {
   OPTION(int16_t, incProcsets, IncProcsets)
   /// Has no effect: what is used is always written.
   OPTION(int16_t, incOtherResources, IncOtherResources)
-  /// Has no effect: fonts of East Asia are written as others.
+  /// Has no effect: fonts of East Asia are written as others are.
   OPTION(int16_t, farEastFontOpt, FarEastFontOpt)
-  /// Has no effect: another font takes the place of any that is missing.
+  /// Has no effect: another font always replaces a missing one.
   OPTION(bool, suppressCjkSubstitution, SuppressCJKSubstitution)
   /// Has no effect: fonts have names of their own.
   OPTION(bool, useFontAliasNames, UseFontAliasNames)
@@ -148,7 +152,7 @@ class CPrintParams {
   OPTION(bool, emitPs, EmitPS)
   /// Has no effect.
   OPTION(bool, emitRawData, EmitRawData)
-  /// Has no effect: pages leave nothing behind in the printer's memory.
+  /// Has no effect: pages leave nothing in the printer's memory.
   OPTION(bool, saveVm, SaveVM)
   /// Has no effect.
   OPTION(bool, useMaxVm, UseMaxVM)
@@ -181,18 +185,19 @@ class CPrintParams {
 };
 
 %nodefaultctor CPaperSource;
-/// Where paper comes from in a printer. `PrintUserParams` know paper sources by their numbers.
+/// A paper source of a printer. `PrintUserParams` know paper sources by their numbers.
 EXPORT(PaperSource)
 struct CPaperSource {
   ~CPaperSource();
 };
 
-/// What is printed, where to, and on which paper. An option that is set here counts, and not the one in `PrintParams`;
-/// but their page ranges do. One left at false, 0 or `AsMarked` counts as not set: switch things off in `PrintParams`.
+/// What is printed, on which printer, and on which paper. An option that is set here counts, and not the one in
+/// `PrintParams`, except for page ranges. An option that is false, 0 or `AsMarked` counts as not set: switch things off
+/// in `PrintParams`.
 EXPORT(PrintUserParams)
 class CPrintUserParams {
  public:
-  /// For the whole document, without a printer.
+  /// Creates settings for the whole document, without a printer.
   CPrintUserParams();
   ~CPrintUserParams();
 
@@ -201,32 +206,32 @@ class CPrintUserParams {
 
   /// The name of the printer.
   FIELD(WString, DeviceName)
-  /// Make and model of the printer.
+  /// The make and model of the printer.
   FIELD(WString, DriverName)
   /// The address of the printer. It has no effect: printers are found by their names.
   FIELD(WString, PortName)
   /// The title of what is printed; empty for the name of the document's file.
   FIELD(WString, InFileName)
-  /// A file that gets what the printer would; empty to print.
+  /// The path of a file that gets what the printer would; empty to print.
   FIELD(WString, OutFileName)
-  /// Takes the printer that is used when none is named, and its usual paper, for all pages. Throws when there is none.
+  /// Chooses the default printer and its usual paper. Throws when there is none.
   void UseDefaultPrinter(CDocument const& document);
-  /// There is no dialog: takes the default printer, or answers false when there is none.
+  /// Chooses the default printer; there is no dialog. Returns false when there is none.
   bool PosePrintDialog(CDocument const& document);
 
-  /// The width of the paper in points; 65535 for the printer's usual one.
+  /// The width of the paper, in points; 65535 for the printer's usual one.
   OPTION(uint16_t, paperWidth, PaperWidth)
-  /// The height of the paper in points; 65535 for the printer's usual one.
+  /// The height of the paper, in points; 65535 for the printer's usual one.
   OPTION(uint16_t, paperHeight, PaperHeight)
-  /// Takes the smallest paper of the printer on which a page of this size finds room, in points. It counts until another
-  /// size is set. Throws when none is large enough.
+  /// Chooses the smallest paper of the printer that has room for a page of this size. It counts until another size is
+  /// set. Throws when none is large enough.
   void ChoosePaperSourceBySize(double width, double height);
-  /// The number of the tray that paper comes from, counted from 1; 0 for the printer's usual one, -1 when it is not set.
+  /// The number of the tray with the paper, counted from 1; 0 for the printer's usual one, -1 when it is not set.
   PROPERTY(int32_t, PaperSource)
   /// The names of the printer's trays.
   std::vector<WString> EnumeratePaperSources();
-  /// The number of a tray, from one of those names, or from what the printer itself or its print server call it, which
-  /// is the same in all languages: "Tray 2" or "tray-2". Throws for a name that no tray has.
+  /// Finds the number of a tray. Both its name and what the printer or its server calls it, which is the same in all
+  /// languages, will do: "Tray 2" or "tray-2". Throws when no tray has the name.
   int32_t PaperSourceIdByName(WString const& name);
 
   /// The first page to print, counted from 0.
@@ -234,32 +239,32 @@ class CPrintUserParams {
   /// The last page to print, counted from 0. While it is 0, all pages from `StartPage` on are printed: to print the
   /// first page alone, set `PrintParams.PageRanges`.
   PROPERTY(int32_t, EndPage)
-  /// Prints the last page first, unless it is 0.
+  /// Whether the last page is printed first: 0 for no.
   OPTION(int32_t, reverse, Reverse)
-  /// How often it is printed; 0 for once.
+  /// The number of copies; 0 for one.
   OPTION(int32_t, copies, NCopies)
-  /// Prints one copy after the other, and not each page so many times.
+  /// Whether each copy is printed completely before the next. Otherwise each page is printed several times.
   PROPERTY(bool, Collate)
-  /// Makes pages smaller that are larger than the paper.
+  /// Whether pages that are larger than the paper become smaller.
   PROPERTY(bool, ShrinkToFit)
-  /// Which annotations are printed.
+  /// The annotations that are printed.
   PROPERTY(PrintAnnots, PrintAnnots)
 
-  /// Has no effect: the members of `Document` say where they print to.
+  /// Has no effect: the members of `Document` decide where the output goes.
   OPTION(bool, emitToFile, EmitToFile)
-  /// Has no effect: the members of `Document` say where they print to.
+  /// Has no effect: the members of `Document` decide where the output goes.
   OPTION(bool, emitToPrinter, EmitToPrinter)
   /// The version of PostScript that is written, 2 or 3.
   OPTION(int32_t, psLevel, PsLevel)
-  /// Writes pictures as any bytes, unless it is 0.
+  /// Whether pictures may have any bytes: 0 for no.
   OPTION(int32_t, binaryOk, BinaryOK)
-  /// Writes the document's own halftones, unless it is 0.
+  /// Whether the document's own halftones are written: 0 for no.
   OPTION(int32_t, emitHalftones, EmitHalftones)
-  /// Unless it is 0, only what is transparent becomes pictures.
+  /// Whether only what is transparent becomes pictures, and not whole pages: 0 for no.
   OPTION(int32_t, transQuality, TransQuality)
-  /// Unless it is 0, shows what inks that are printed over others do.
+  /// Whether inks that are printed over others show their effect: 0 for no.
   OPTION(int32_t, doOpp, DoOPP)
-  /// Has no effect: fonts of East Asia are written as others.
+  /// Has no effect: fonts of East Asia are written as others are.
   PROPERTY(int16_t, FarEastFontOpt)
   /// Has no effect.
   OPTION(int32_t, startResult, StartResult)

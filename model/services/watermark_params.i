@@ -4,39 +4,41 @@
 
 class CColor;
 
-/// Where pages are stamped, and which ones. All of it counts for the page as it is shown, however it is turned.
+/// The place of a stamp, and the pages that get it. Everything counts for the page as it is shown, however it is
+/// turned.
 EXPORT(WatermarkParams)
 struct CWatermarkParams {
-  /// In the middle of every page, above what it has, half as large as it is.
+  /// Creates settings for a stamp in the middle of every page, above its content, at half the size.
   CWatermarkParams();
   ~CWatermarkParams();
   %csmethodmodifiers TargetRange_get "private";
   %feature("action") TargetRange_get "result = &arg1->TargetRange;";
   PDPageRange *TargetRange_get();
-  /// Prints it in the same place and size on every paper. It is a note above the page then, whatever `ZOrderTop` says.
+  /// Whether the stamp is printed in the same place and size on every paper. It is then a note above the page, whatever
+  /// `ZOrderTop` says.
   FIELD(bool, FixedPrint)
-  /// Above what the page has, else below.
+  /// Whether the stamp lies above the content of the page. Otherwise it lies below.
   FIELD(bool, ZOrderTop)
-  /// Shows it on screens.
+  /// Whether screens show the stamp.
   FIELD(bool, ShowOnScreen)
-  /// Shows it on paper. Printing asks for that only with `ApplyOCGPrintOverrides`, which is off unless it is set: else
-  /// paper gets what screens show.
+  /// Whether paper shows the stamp. Printing respects this only with `ApplyOCGPrintOverrides`, which is off unless it
+  /// is set: otherwise paper gets what screens show.
   FIELD(bool, ShowOnPrint)
   /// The side of the page from which `HorizValue` counts.
   FIELD(HorizAlign, HorizAlign)
   /// The end of the page from which `VertValue` counts.
   FIELD(VertAlign, VertAlign)
-  /// How far it is from that side; from the middle, to the right.
+  /// The distance from the side that `HorizAlign` names; from the middle, to the right.
   FIELD(float, HorizValue)
-  /// How far it is from that end; from the middle, up.
+  /// The distance from the end that `VertAlign` names; from the middle, upwards.
   FIELD(float, VertValue)
-  /// Makes `HorizValue` and `VertValue` percent of the page; else they are points.
+  /// Whether `HorizValue` and `VertValue` are percentages of the page. Otherwise they are points.
   FIELD(bool, PercentageVals)
-  /// How large it is, as a factor; at first 0.5.
+  /// The size, as a factor; at first 0.5.
   FIELD(float, Scale)
-  /// How far it is turned, in degrees, against the clock.
+  /// The angle, in degrees counterclockwise.
   FIELD(float, Rotation)
-  /// From 0, which shows nothing, to 1, which hides what lies below.
+  /// The opacity, from 0 (invisible) to 1.
   LIMITED(Share, FIELD, float, Opacity)
 };
 
@@ -44,10 +46,10 @@ struct CWatermarkParams {
 EXPORT(WatermarkTextParams)
 class CWatermarkTextParams {
  public:
-  /// No text yet, in Courier, 24 points, black.
+  /// Creates an empty text in Courier, 24 points, black.
   CWatermarkTextParams();
   ~CWatermarkTextParams();
-  /// The text, with line ends for several lines.
+  /// The text. Line ends separate several lines.
   FIELD(WString, Text)
   /// A font of the machine. It is embedded.
   PROPERTY(CFont, Font)
@@ -55,6 +57,6 @@ class CWatermarkTextParams {
   LIMITED(Positive, FIELD, float, FontSize)
   /// The color of letters: gray, RGB or CMYK.
   PROPERTY(CColor, Color)
-  /// Where the lines of a text of several lines stand.
+  /// The alignment of several lines.
   FIELD(TextAlign, TextAlign)
 };

@@ -2,13 +2,13 @@
 #include "services/xps_convert_params.h"
 %}
 
-/// How XPS files are converted.
+/// The way in which XPS files are converted.
 EXPORT(XPSConvertParams)
 struct CXPSConvertParams {
-  /// With the settings that came with the library.
+  /// Creates settings with the values that came with the library.
   CXPSConvertParams();
-  /// With the settings of a file.
+  /// Creates settings with the values of a file.
   CXPSConvertParams(WString const& pathToSettingsFile);
-  /// A file of settings, ".joboptions".
+  /// The path of a file with settings, ".joboptions".
   FIELD(WString, PathToSettingsFile)
 };

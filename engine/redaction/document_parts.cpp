@@ -158,8 +158,9 @@ constexpr Meaning kMeanings[] = {
     {Kind::TagTree, "ParentTree", Kind::Referred, Holds::NumberTree},
     {Kind::TagInfo, "Marked UserProperties Suspects"},
     // Also of marked content, with its layers.
-    {Kind::Tag, "Type Subtype MCID Lang Attached S ID P A C R NS OCGs VE Name Usage Intent"},
+    {Kind::Tag, "Type Subtype MCID Lang Attached S ID P C R NS OCGs VE Name Usage Intent"},
     {Kind::Tag, "K", Kind::Tag},
+    {Kind::Tag, "A", Kind::Unseen},
     {Kind::Tag, "Pg Ref", Kind::Referred},
     {Kind::Tag, "AF", Kind::File, Holds::Some, kTells},
 };
@@ -214,8 +215,12 @@ Kind KindOf(QorObj object, Kind expected) {
       return TypeOf(object) == ObjectType::Stream ? Kind::Content : expected;
     case Kind::Properties:
       return HasEntry(object, Names::OCGs) || is(Names::Type, Names::OCG) ? Kind::Layer : expected;
-    case Kind::Unseen:
-      return is(Names::Subtype, MakeAtom("GEO")) ? Kind::Value : expected;  // formulas that describe the Earth
+    case Kind::Unseen: {
+      Atom const attributes = GetName(GetEntry(object, Names::O));  // of tags: most say how these look
+      bool const isKnown = attributes != Atom::Empty && attributes != MakeAtom("UserProperties");
+      bool const isOfEarth = is(Names::Subtype, MakeAtom("GEO"));  // formulas that describe it
+      return isKnown || isOfEarth ? Kind::Value : expected;
+    }
     default:
       return expected;
   }

@@ -93,7 +93,11 @@ UnseenTexts::UnseenTexts(Document& document, DocumentParts const& parts, MarkedP
     AddAllIn(text);
     Add(GetEntry(text, Names::EF), Names::F);  // how words are spoken
   }
-  for (QorObj const field : parts.Of(PartKind::Annotation)) AddSentValues(field);
+  for (QorObj const tag : parts.Of(PartKind::Tag)) Add(tag, Names::T);
+  for (QorObj const annotation : parts.Of(PartKind::Annotation)) {
+    AddSentValues(annotation);
+    if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Link) Add(annotation, Names::Contents);
+  }
   AddLayers(GetEntry(document.Store().Catalog(), Names::OCProperties));
   AddArticles(GetEntry(document.Store().Catalog(), Names::Threads), pages);
 }

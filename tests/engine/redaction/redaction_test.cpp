@@ -440,7 +440,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "",
        "/Resources<</XObject<</Pic 20 0 R>>>>",
        {"\xFF\xFF\xFFSEE)"}},
-      // Shapes that scans share. The remark is as long as the fifteen bytes before it say.
+      // Shapes that scans share, with a remark among them.
       {"30 0 0 20 20 20 cm /Gone Do Q 10 0 0 10 60 60 cm /Pic Do",
        {Stream(scan,
                "/Subtype/Image/Width 63/Height 56/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/JBIG2Decode"
@@ -478,7 +478,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
         "beep('redacted1', 'í')"}},
       // Links go on leading there, also to places whose names differ in capital letters alone.
       {text,
-       {"<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(the-ZEBRA)>>",
+       {"<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(the-ZEBRA)/Contents(Go to ZEBRA)>>",
         "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/A<</S/GoTo/D/ZEBRA>>>>",
         "<</Title(SEEN)/A<</S/GoTo/D(the-ZEBRA)>>>>",
         "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(lost-ZEBRA)>>"},
@@ -504,15 +504,18 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
         "[(redacted2)(SEEN)]", "v == 'redacted2' || v == 'Yes'"}},
       // Tags that nothing is marked as, or that only lists of tags lead to, with what classes and vocabularies say.
       {"/ZEBRA <</MCID 0>> BDC " + text + "EMC",
-       {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]/IDTree<</Names[(a)23 0 R]>>/Namespaces[24 0 R]"
+       {"<</Type/StructTreeRoot/K[21 0 R 22 0 R 26 0 R]/IDTree<</Names[(a)23 0 R]>>/Namespaces[24 0 R]"
         "/PronunciationLexicon[<</F(ZEBRA)/EF<</F 25 0 R>>>>]/EditorsCopy(ZEBRA)"
         "/ClassMap<</x<</O/Table/Summary(on ZEBRA)>>/y<</O/Table/Summary(SEEN, not ZEBRA)>>>>>>",
         "<</Type/StructElem/S/ZEBRA/NS 24 0 R/C/x/P 20 0 R/Pg 3 0 R/K 0>>",
         "<</Type/StructElem/S/P/P 20 0 R/ActualText(ZEBRA)>>", "<</Type/StructElem/S/P/P 20 0 R/Alt(ZEBRA)>>",
-        "<</NS(own)/RoleMapNS<</ZEBRA/Span>>>>", Stream("<grapheme>ZEBRA</grapheme><grapheme>SEEN</grapheme>")},
+        "<</NS(own)/RoleMapNS<</ZEBRA/Span>>>>", Stream("<grapheme>ZEBRA</grapheme><grapheme>SEEN</grapheme>"),
+        "<</S/P/Pg 4 0 R/K 0/T(Before ZEBRA)/A[<</O/Table/Headers"
+        "[(SEEN)]>><</O/UserProperties/P[<</N(SEEN)/V(ZEBRA)>>]>>]>>"},
        "/StructTreeRoot 20 0 R",
        "",
-       {"/Style1/Span", "/S/Style1", "(SEEN, not redacted", "<grapheme>SEEN<"}},
+       {"/Style1/Span", "/S/Style1", "(SEEN, not redacted", "<grapheme>SEEN<", "(Before redacted1)",
+        "Headers[(SEEN)]"}},
       // Fields and notes that nobody sees.
       {text,
        {"<</Type/Annot/Subtype/Widget/F 2/FT/Tx/T(SEEN)/V(ZEBRA)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",

@@ -186,9 +186,6 @@ Box TextRun::Bounds() const {
   return box;
 }
 
-namespace {
-
-// Empty when it draws nothing, or cannot be read.
 Box BoxOfDrawnGlyph(Font const& font, FontCode code) {
   Box box = Box::Empty();
   Attempt([&] {
@@ -199,8 +196,6 @@ Box BoxOfDrawnGlyph(Font const& font, FontCode code) {
   });
   return box;
 }
-
-}  // namespace
 
 Box TextRun::Ink(GlyphBoxes& boxes) const {
   Box box = Box::Empty();

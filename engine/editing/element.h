@@ -109,6 +109,9 @@ class TextElement;
 // What glyphs of Type 3 fonts draw, at size 1, as far as somebody asked: their content has to be read for it.
 using GlyphBoxes = std::map<std::pair<Font const*, uint32_t>, Box>;
 
+// Of one glyph. Empty when it draws nothing, or cannot be read.
+Box BoxOfDrawnGlyph(Font const& font, FontCode code);
+
 // Around a character, as high as the letters of its font. The last two as ShownText::ForEachCharacter gives them.
 std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance);
 

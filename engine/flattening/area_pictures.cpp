@@ -35,7 +35,9 @@ struct AreaPainter::Part {
 // ---- Pixels ---------------------------------------------------------------------------------------------------------
 
 PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors const& colors,
-                               PictureShape const& shape) const {
+                               PictureShape const& shape) {
+  if (page_ != page.value) shared_ = {}, page_ = page.value;
+  drawing.pictures = &shared_;
   PictureBytes pixels(shape.RowBytes() * shape.height);
   drawing.colors.profile = colors.profile;
   drawing.bitmap.format = colors.format;

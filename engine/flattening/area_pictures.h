@@ -11,6 +11,7 @@
 #include "engine/flattening/mixing_colors.h"
 #include "engine/flattening/picture_packing.h"
 #include "engine/flattening/transparent_areas.h"
+#include "engine/render/pictures.h"
 
 struct PictureSettings {
   double fineDpi = 300, coarseDpi = 150;  // of text and lines, and of all else
@@ -49,7 +50,7 @@ class AreaPainter {
   static std::optional<Raster> RasterOf(TransparentArea::Picture const& picture, double dpi);
   AreaPictures Paint(QorObj page, Raster const& raster, MixingColors const& colors, PageDrawing const& with,
                      PageDrawing const* without);
-  PictureBytes Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape) const;
+  PictureBytes Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape);
   static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
   static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,
                      MixingColors const& colors);
@@ -59,4 +60,8 @@ class AreaPainter {
   PageColors& colors_;
   PictureSettings const settings_;
   std::map<std::string, QorObj> images_;  // that were made, by what they are
+
+  // Of the page that is being painted.
+  uint64_t page_ = 0;
+  SharedPictures shared_;
 };

@@ -1,6 +1,7 @@
 #include "engine/flattening/transparent_areas.h"
 
 #include <algorithm>
+#include <map>
 
 #include "engine/base/names.h"
 #include "engine/base/path_shapes.h"
@@ -86,8 +87,13 @@ class AreaFinder : public Sink {
     // Letters may reach far beyond their widths. Pictures are cut to what is seen in them.
     constexpr double kReach = 1;
     Box box = Box::Empty();
-    bool const isKnown = text.state.text.font->Type() != FontKind::Type3;
-    text.ForEachCharacter([&](FontCode, Matrix const& glyph, Point advance) {
+    Ref<Font> const& font = text.state.text.font;
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      if (font->Type() == FontKind::Type3) {
+        constexpr double kEdge = 0.05;  // pixels that it touches
+        if (Box const& drawn = BoxOf(font, code); !drawn.IsEmpty()) box.Add(drawn.Grown(kEdge).Transformed(glyph));
+        return;
+      }
       Box const letter = Box{-kReach, -kReach, 1 + kReach, 1 + kReach}.Transformed(glyph);
       box.Add(letter);
       box.Add(Point{letter.left, letter.bottom} + advance);
@@ -95,7 +101,16 @@ class AreaFinder : public Sink {
     });
     TextRenderMode const mode = text.state.text.mode;
     uint8_t const colors = ColorsOf(text.state, Fills(mode), Strokes(mode));
-    Take(text.range, text.state, isKnown || box.IsEmpty() ? box : pageBox_, kFine | colors, mixing_.Mixes(text));
+    Take(text.range, text.state, box, kFine | colors, mixing_.Mixes(text));
+  }
+
+  Box const& BoxOf(Ref<Font> const& font, FontCode code) {
+    auto const [known, isNew] = glyphs_.try_emplace({font.Get(), code.value});
+    if (isNew) {
+      fonts_.emplace(font.Get(), font);
+      known->second = BoxOfDrawnGlyph(*font, code);
+    }
+    return known->second;
   }
 
   void TakeImage(ShownImage const& shown) override {
@@ -244,6 +259,9 @@ class AreaFinder : public Sink {
     SeenColors const seen = ::ColorsOf(space);
     return (seen.hasCmyk ? kCmyk : 0) | (seen.hasSpots ? kSpots : 0);
   }
+
+  GlyphBoxes glyphs_;
+  std::map<Font const*, Ref<Font>> fonts_;  // that the boxes are for
 
   static constexpr size_t kMostThings = 1 << 18;
 

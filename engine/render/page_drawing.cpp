@@ -70,6 +70,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.areLinesAdjusted = drawing.areLinesAdjusted;
   options.overprints = drawing.overprints;
   options.draws = drawing.draws;
+  options.pictures = drawing.pictures;
   options.page = {0, 0, drawing.bitmap.width, drawing.bitmap.height};
 
   ContentSource const source = ContentSource::OfPage(document, page);

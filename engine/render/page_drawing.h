@@ -15,6 +15,8 @@
 #include "engine/document/document.h"
 #include "engine/editing/appearances.h"
 
+class SharedPictures;  // engine/render/pictures.h
+
 struct PageBitmap {
   enum Format : uint8_t { Gray, Rgb, Bgr, Rgba, Cmyk, Inks } format = Rgb;  // of inks, 0 is none
   int width = 0, height = 0;
@@ -37,6 +39,7 @@ struct PageDrawing {
   CoreOCContext layers = {};                             // null: the document's own state
   std::function<bool(PaintPlace const&)> draws = {};     // which of the page's own things; null: all
   std::vector<Appearance> const* appearances = nullptr;  // in the place of those that the page has
+  SharedPictures* pictures = nullptr;                    // of all drawings of the page that have it
   std::function<void(RenderStage stage, double progress)> report = {};
 };
 

@@ -271,6 +271,27 @@ std::unique_ptr<RowReader> ImageUnpacker::Rows(Image const& image, ImagePart whi
   return std::make_unique<KeptRows>(known);
 }
 
+SharedPictures::Key SharedPictures::KeyOf(QorObj image, ImagePart which, ImagePlace const& place,
+                                          PixelColors const* colors, Atom intent) {
+  if (colors) {
+    auto known = std::find_if(colors_.begin(), colors_.end(), [&](auto const& own) { return *own == *colors; });
+    if (known == colors_.end()) known = colors_.insert(known, std::make_unique<PixelColors const>(*colors));
+    colors = known->get();
+  }
+  return {image.value, which, colors, intent, std::ceil(place.width), std::ceil(place.height)};
+}
+
+ReadImage const* SharedPictures::Find(Key const& key) const {
+  auto const known = images_.find(key);
+  return known == images_.end() ? nullptr : &known->second;
+}
+
+void SharedPictures::Keep(Key const& key, ReadImage const& image) {
+  constexpr size_t kPlenty = 1 << 28;
+  size_t const size = image.colors->bytes.size() + (image.alpha ? image.alpha->bytes.size() : 0);
+  if (held_ + size <= kPlenty && images_.emplace(key, image).second) held_ += size;
+}
+
 ReadImage ReadPixels(ImageUnpacker& unpacker, Image const& image, ImagePart which, ImagePlace const& place,
                      Box const& visible, double mostPixels, PixelColors const* colors, GraphicState const& state) {
   double wantedWidth = std::min<double>(image.shape.width, std::ceil(place.width - 1e-6));

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -75,6 +76,31 @@ class ImageUnpacker {
     std::shared_ptr<std::vector<uint8_t> const> samples;  // null: it came once
   };
   std::map<std::pair<uint64_t, ImagePart>, Known> known_;  // by object
+  size_t held_ = 0;
+};
+
+// Whole images as several drawings of a page show them, so that each is read once. They take a lot of memory: end it
+// with the page.
+class SharedPictures {
+ public:
+  struct Key {
+    uint64_t object;
+    ImagePart which;
+    PixelColors const* colors;  // the first of those that are equal; null as for ReadPixels
+    Atom intent;
+    double width, height;
+
+    auto Parts() const { return std::tuple(object, which, colors, intent, width, height); }
+    bool operator<(Key const& other) const { return Parts() < other.Parts(); }
+  };
+  Key KeyOf(QorObj image, ImagePart which, ImagePlace const& place, PixelColors const* colors, Atom intent);
+
+  ReadImage const* Find(Key const& key) const;        // null: not there yet
+  void Keep(Key const& key, ReadImage const& image);  // unless there are many already
+
+ private:
+  std::vector<std::unique_ptr<PixelColors const>> colors_;
+  std::map<Key, ReadImage> images_;
   size_t held_ = 0;
 };
 

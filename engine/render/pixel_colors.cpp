@@ -1,6 +1,7 @@
 #include "engine/render/pixel_colors.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "engine/base/names.h"
 #include "engine/render/followed_conversion.h"
@@ -35,6 +36,15 @@ PixelColors::PixelColors(ColorOutput output, std::vector<Atom> spots) : output_(
   inks_.insert(inks_.end(), spots.begin(), spots.end());
   inks_.resize(std::min<size_t>(inks_.size(), PixelKind::kMostChannels));
   kind_.channels = static_cast<uint8_t>(inks_.size());
+}
+
+bool operator==(PixelColors const& a, PixelColors const& b) {
+  auto const parts = [](PixelColors const& colors) {
+    ColorOutput const& output = colors.output_;
+    return std::tuple(output.profile.get(), output.intent, output.blackPointCompensation, output.defaults.gray.Get(),
+                      output.defaults.rgb.Get(), output.defaults.cmyk.Get());
+  };
+  return parts(a) == parts(b) && a.kind_ == b.kind_ && a.inks_ == b.inks_;
 }
 
 bool PixelColors::PaintsNothing(ColorSpace const& space) {

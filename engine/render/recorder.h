@@ -40,6 +40,8 @@ struct RecordingOptions {
 
   std::function<bool(PaintPlace const&)> draws = {};  // null: everything
 
+  SharedPictures* pictures = nullptr;
+
   // Of the pixels below, if the content mixes its colors in others.
   PixelColors const* surface = nullptr;
   // Content that mixes colors, or overprints, stops with MixesColors: it has to be recorded in the colors of its

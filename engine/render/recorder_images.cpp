@@ -91,6 +91,14 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace con
     auto const known = images_.find(key);
     if (known != images_.end()) return known->second;
   }
+  // What device colors mean here may be different there, and what was made for this list is gone then.
+  bool const isLasting = isKept && !state.defaults && GetStore(object) == document_.Store().Handle();
+  SharedPictures* const shared = isLasting ? options_.pictures : nullptr;
+  SharedPictures::Key sharedKey{};
+  if (shared) {
+    sharedKey = shared->KeyOf(object, which, place, colors, state.intent);
+    if (ReadImage const* const known = shared->Find(sharedKey)) return *known;
+  }
   // Whole images serve the next time, too, as long as there is plenty of memory.
   constexpr size_t kPlenty = 1 << 28;
   double const mostPixels = list_.heldBytes < kPlenty ? 1 << 25 : 1 << 16;
@@ -98,7 +106,10 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace con
   constexpr size_t kUsualRoom = 500;  // for what describes them
   list_.Hold(kUsualRoom + pixels.colors->bytes.size() + (pixels.alpha ? pixels.alpha->bytes.size() : 0));
   Box const& part = pixels.colors->part;
-  if (isKept && part == Box{0, 0, 1, 1}) images_.emplace(key, pixels);
+  if (isKept && part == Box{0, 0, 1, 1}) {
+    images_.emplace(key, pixels);
+    if (shared) shared->Keep(sharedKey, pixels);
+  }
   return pixels;
 }
 

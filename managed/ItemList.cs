@@ -32,4 +32,20 @@ sealed class ItemList<T> : IReadOnlyList<T> {
   IEnumerator IEnumerable.GetEnumerator() { return GetEnumerator(); }
 }
 
+// The list that a property has answered last. Callers who go through one by index ask for it at each, and get the same as
+// long as its version, a number that changes with it, stays; 0 is none.
+struct KeptList<T> where T : class {
+  WeakReference list;
+  ulong version;
+
+  public T Read(ulong now, Func<T> read) {
+    var kept = list == null || now == 0 || now != version ? null : (T)list.Target;
+    if (kept == null) {
+      list = new WeakReference(kept = read());
+      version = now;
+    }
+    return kept;
+  }
+}
+
 }

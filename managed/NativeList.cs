@@ -22,6 +22,16 @@ abstract class NativeList<T> : NativeObject {
     }
   }
 
+  // The same when many may never be looked at, or are looked at again once they were disposed of: each is made when
+  // somebody asks for it.
+  public IReadOnlyList<T> TakenOneByOne() {
+    var thread = Count > 0 ? ((NativeObject)(object)this[0])?.UsersThread ?? 0 : 0;
+    return new PartList<T>(Count, index => {
+      if (thread != 0 && thread != Environment.CurrentManagedThreadId) throw Native.WrongThread();
+      return this[index];
+    });
+  }
+
   // The same without a copy of each: they lie in the list, which lives as long as one of them.
   static int size;
   protected IReadOnlyList<T> Parts(string name, IntPtr first, Func<IntPtr, T> make) {
@@ -31,17 +41,13 @@ abstract class NativeList<T> : NativeObject {
       ((NativeObject)(object)item).BePartOf(this);
       return item;
     };
-    if (Count > PartList<T>.Block) {
-      Weigh(Count * 300L);  // more or less, for words
-      return new PartList<T>(Count, part);
-    }
-    var items = new T[Count];
-    for (int i = 0; i < items.Length; i++) items[i] = part(i);
-    return items;
+    if (Count > PartList<T>.Block) Weigh(Count * 300L);  // more or less, for words
+    return new PartList<T>(Count, part);
   }
 }
 
-// Many parts, each made when somebody asks for it. In blocks, since what is in large arrays lives long under Mono.
+// Parts that are made when somebody asks for them, and again once they were disposed of. In blocks, since what is in large
+// arrays lives long under Mono.
 sealed class PartList<T> : IReadOnlyList<T> {
   public const int Block = 64;
   readonly Func<int, T> make;
@@ -58,9 +64,10 @@ sealed class PartList<T> : IReadOnlyList<T> {
   public T this[int index] {
     get {
       if (index < 0 || index >= Count) throw new IndexOutOfRangeException();
-      var block = blocks[index / Block] ?? (blocks[index / Block] = new T[Block]);
-      var item = block[index % Block];
-      return item != null ? item : block[index % Block] = make(index);
+      var block = blocks[index / Block] ?? (blocks[index / Block] = new T[Math.Min(Block, Count - index / Block * Block)]);
+      var item = block[index % Block] as NativeObject;
+      if (ReferenceEquals(item, null) || item.IsDisposed) block[index % Block] = make(index);
+      return block[index % Block];
     }
   }
 

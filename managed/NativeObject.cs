@@ -19,13 +19,13 @@ public abstract class NativeObject : IDisposable {
   // Apart from the object, since those that have a finaliser take runtimes long to make.
   sealed class Ownership {
     readonly NativeObject owned;
-    readonly int thread = Native.ThreadOfTaken();
+    public readonly int UsersThread = Native.ThreadOfTaken();  // the only one that may use it; 0: all
     public readonly long Made = Native.Time;
     public Rare Rare;  // null until it is needed
 
     public Ownership(NativeObject owned) { this.owned = owned; }
     ~Ownership() { owned.Dispose(false); }
-    public bool IsOfAnotherThread { get { return thread != 0 && thread != Environment.CurrentManagedThreadId; } }
+    public bool IsOfAnotherThread { get { return UsersThread != 0 && UsersThread != Environment.CurrentManagedThreadId; } }
     public Rare NeedRare() { return Rare ?? (Rare = new Rare()); }
   }
 
@@ -86,6 +86,8 @@ public abstract class NativeObject : IDisposable {
       return new HandleRef(this, pointer);
     }
   }
+
+  internal int UsersThread { get { return ownership == null ? 0 : ownership.UsersThread; } }
 
   internal static HandleRef Handle(NativeObject instance) {
     return instance == null ? default(HandleRef) : instance.swigCPtr;

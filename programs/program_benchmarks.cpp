@@ -186,6 +186,19 @@ Comparison const kComparisons[] = {
      "wc -c <output"},
 };
 
+// What must not take longer than the work asks: done once, twice and four times. Setting it up takes a part of it.
+struct Growth {
+  char const* name;
+  char const* command;  // the amount of work follows
+  int amount;
+};
+constexpr Growth kGrowths[] = {
+    {"SegmentsByIndex", "mono '" PROGRAMS_DIR "/work.exe' segments", 4000},
+    {"LayersByIndex", "mono '" PROGRAMS_DIR "/work.exe' layers", 2000},
+    {"AttachmentsByIndex", "mono '" PROGRAMS_DIR "/work.exe' attachments", 1000},
+    {"FlattenAreas", "mono '" PROGRAMS_DIR "/work.exe' areas", 10},
+};
+
 // ---- Running programs -----------------------------------------------------------------------------------------------
 
 std::string const kFolder = PROGRAMS_DIR "/comparisons";
@@ -293,6 +306,17 @@ void Compare(benchmark::State& state, Comparison const& comparison, Sample const
   state.counters["others_MB"] = others.megabytes;
 }
 
+void Grow(benchmark::State& state, std::string const& command) {
+  Cost least;
+  for (auto _ : state) {
+    for (int run = 0; run < 3; run++) {
+      if (!Workshop().Run(command, least)) return state.SkipWithError("it fails");
+    }
+    state.SetIterationTime(least.seconds);
+  }
+  state.counters["MB"] = least.megabytes;
+}
+
 bool const registered = [] {
   setenv("MONO_PATH", PROGRAMS_DIR, true);
   setenv("PATH", (PROGRAMS_DIR ":" + std::string(std::getenv("PATH"))).c_str(), true);
@@ -300,6 +324,15 @@ bool const registered = [] {
     for (Sample const& sample : comparison.samples) {
       std::string const name = std::string(comparison.name) + "/" + sample.name;
       benchmark::RegisterBenchmark(name.c_str(), Compare, comparison, sample)
+          ->UseManualTime()
+          ->Unit(benchmark::kMillisecond)
+          ->Iterations(1);
+    }
+  }
+  for (Growth const& growth : kGrowths) {
+    for (int times : {1, 2, 4}) {
+      std::string const amount = std::to_string(growth.amount * times);
+      benchmark::RegisterBenchmark((growth.name + ("/" + amount)).c_str(), Grow, growth.command + (" " + amount))
           ->UseManualTime()
           ->Unit(benchmark::kMillisecond)
           ->Iterations(1);

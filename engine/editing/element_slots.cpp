@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/api/kx_extras.h"
+#include "engine/api/list_versions.h"
 #include "engine/api/page_pde_content.h"
 #include "engine/api/raruziv_documents.h"
 #include "engine/api/raruziv_layers.h"
@@ -468,6 +469,7 @@ void FillPathSlots() {
   Fill(ZURIdidRead::GetPathData, [](CoreElement handle, float* buffer, uint32_t size) {
     return CopyPathData(As<PathElement>(handle).path, buffer, size);
   });
+  Fill(ZURIdidRead::GetPathVersion, [](CoreElement handle) { return 1 + As<PathElement>(handle).lastEdit; });
   Fill(ZURIdidWrite::SetPathData, [](CoreElement handle, int32_t const* words, uint32_t size) {
     PathElement& path = As<PathElement>(handle);
     if (size % sizeof *words || (size && !words)) Fail(EngineError::BadArgument);

@@ -30,20 +30,20 @@ public partial class Document {
 
   /// <summary>The embedded files, in the order of their names, except those of annotations. The list is a copy, the files
   /// in it are not.</summary>
-  public IReadOnlyList<FileAttachment> Attachments {
-    get {
-      var found = new FileAttachmentPtrVector();
-      var tree = GetNameTree("EmbeddedFiles");
-      if (tree != null) {
-        var names = tree.PDFDict["Names"] as PDFArray;
-        if (names != null) {
-          CollectNamesOfTree(names, found);
-        } else {
-          LookForKidsInNameTree(tree.PDFDict, found);
-        }
+  public IReadOnlyList<FileAttachment> Attachments { get { return KeptAttachments(); } }
+
+  IReadOnlyList<FileAttachment> ReadAttachments() {
+    var found = new FileAttachmentPtrVector();
+    var tree = GetNameTree("EmbeddedFiles");
+    if (tree != null) {
+      var names = tree.PDFDict["Names"] as PDFArray;
+      if (names != null) {
+        CollectNamesOfTree(names, found);
+      } else {
+        LookForKidsInNameTree(tree.PDFDict, found);
       }
-      return found.Taken();
     }
+    return found.TakenOneByOne();
   }
 
   /// <summary>Creates a copy for archives that follows the standard PDF/A and looks the same. Save it with the flags that

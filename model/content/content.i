@@ -220,6 +220,8 @@ class CElement {
   bool MakeVisible(COptionalContentContext context, CContent const& content);
 %enddef
 
+LIST_VERSION(CPath, Segments, ZURIdidRead::GetPathVersion(owner.GetPDEElement()))
+
 /// Lines, curves and rectangles that are painted together. Programs that also use `System.IO.Path` need `using Path =
 /// Kestrion.Vxkl.Path;` or the full name.
 EXPORT(Path)
@@ -244,7 +246,7 @@ class CPath : public CElement {
   /// Adds a straight line back to where the current one started.
   void ClosePath();
   /// All parts of the path, in its own space. There must be at least one.
-  PROPERTY(std::vector<boost::shared_ptr<CSegment>>, Segments)
+  SETTABLE_LIST(std::vector<boost::shared_ptr<CSegment>>, Segments)
   /// Whether the path is filled, stroked or both.
   PROPERTY(PaintOp, PaintOp)
   /// The colors and lines that the path is painted with.

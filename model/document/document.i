@@ -54,6 +54,10 @@
 %}
 
 %typemap(csin) SaveFlags "Limits.Flags($csinput)"
+
+LIST_VERSION(CDocument, Attachments, RARuziv::GetListVersion(owner.GetCoreDocument(), DocumentList::Attachments))
+LIST_VERSION(CDocument, OptionalContentGroups, RARuziv::GetListVersion(owner.GetCoreDocument(), DocumentList::Layers))
+
 /// A PDF document. It belongs to the thread that opened it, and so does everything obtained from it, which ends with
 /// it. Dispose of it to close its file.
 EXPORT(Document)
@@ -274,6 +278,7 @@ class CDocument {
   void RemoveNameTree(WString const& name);
   // The second and third make the property of C#, which is an empty list where the first refuses.
   READ_PROPERTY(std::vector<boost::shared_ptr<CFileAttachment>>, Attachments)
+  KEPT_LIST(std::vector<boost::shared_ptr<CFileAttachment>>, Attachments, ReadAttachments)
   %csmethodmodifiers CollectNamesOfTree "private";
   void CollectNamesOfTree(CPDFArray const& names, std::vector<boost::shared_ptr<CFileAttachment>>& found);
   %csmethodmodifiers LookForKidsInNameTree "private";
@@ -286,7 +291,7 @@ class CDocument {
   void RemoveCollection();
 
   /// The layers. The list is a copy, the layers in it are not.
-  READ_ONLY(std::vector<COptionalContentGroup>, OptionalContentGroups)
+  LIST(std::vector<COptionalContentGroup>, OptionalContentGroups)
   /// Removes a layer. Its content stays, and is always shown.
   void RemoveOCG(COptionalContentGroup group);
   /// Merges the layers that have the same name.

@@ -3,9 +3,21 @@
 %{
 #include <optional>
 
+#include "engine/api/list_versions.h"
 #include "framework/core_errors.h"
 #include "interop/boundary.h"
 #define SWIG_CSharpSetPendingExceptionArgument(KIND, MESSAGE, PARAMETER) RefuseNullResult(MESSAGE)
+
+// Of a list that the managed side keeps; 0: it must read it anew, which reports what is wrong.
+template <class Function>
+static uint64_t VersionOf(Function &&function) noexcept {
+  try {
+    CoreErrorHandlerScope guard;
+    return function();
+  } catch (...) {
+    return 0;
+  }
+}
 %}
 
 %define GUARDED
@@ -222,6 +234,40 @@ EXPORT_AS(NAME, CLASS)
   READ_PROPERTY(TYPE, NAME)
   %proxycode {
   public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } }
+  }
+%enddef
+
+// A list that callers may go through by index. It is read anew only when it has changed: LIST_VERSION, before the class,
+// says by which number of its `owner` that shows. LIST is read-only, SETTABLE_LIST is not.
+%define LIST_VERSION(CLASS, NAME, VERSION)
+%wrapper {
+SWIGEXPORT uint64_t SWIGSTDCALL VXKLVersionOf##NAME(void *object) {
+  auto const &owner = *static_cast<CLASS const *>(object);
+  return VersionOf([&] { return VERSION; });
+}
+}
+%enddef
+%define KEPT_LIST(TYPE, NAME, READ)
+  %proxycode {
+  [global::System.Runtime.InteropServices.DllImport("VXKL")]
+  static extern ulong VXKLVersionOf##NAME(global::System.Runtime.InteropServices.HandleRef owner);
+  KeptList<$typemap(cstype, TYPE)> kept##NAME;
+  $typemap(cstype, TYPE) Kept##NAME() { return kept##NAME.Read(VXKLVersionOf##NAME(swigCPtr), READ); }
+  }
+%enddef
+%define LIST(TYPE, NAME)
+  READ_PROPERTY(TYPE, NAME)
+  KEPT_LIST(TYPE, NAME, NAME##_get)
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return Kept##NAME(); } }
+  }
+%enddef
+%define SETTABLE_LIST(TYPE, NAME)
+  READ_PROPERTY(TYPE, NAME)
+  WRITE_PROPERTY(TYPE, NAME)
+  KEPT_LIST(TYPE, NAME, NAME##_get)
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return Kept##NAME(); } set { Change(this, record => record.NAME##_set(value)); } }
   }
 %enddef
 

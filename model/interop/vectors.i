@@ -142,7 +142,8 @@ VECTOR_FAMILY(NAME##Vector, ELEMENT, ELEMENT, value_type const &, void *,
 
 %define POINTER_VECTOR(NAME, CLASS)
 VECTOR_FAMILY(NAME##PtrVector, boost::shared_ptr<CLASS>, CLASS, CLASS const &, std::unique_ptr<CLASS>,
-              CopyItem(*arg1, arg2), getitem(index), Taken(), $typemap(cstype, CLASS)[], FULL)
+              CopyItem(*arg1, arg2), getitem(index), TakenOneByOne(),
+              global::System.Collections.Generic.IReadOnlyList<$typemap(cstype, CLASS)>, FULL)
 %enddef
 
 SCALAR_VECTOR(Boolean, bool)

@@ -362,6 +362,46 @@ static class Changes {
     }
   }
 
+  // Lists that are asked for at each index are not read each time.
+  static void ListsKnowWhatHasChanged() {
+    var folder = Directory.CreateDirectory(Path.Combine(Path.GetTempPath(), "lists." + Guid.NewGuid())).FullName;
+    using (var document = new Document()) {
+      Func<string> names = () => string.Join(" ", document.OptionalContentGroups.Select(layer => layer.Name)) + "; " +
+                                 string.Join(" ", document.Attachments.Select(attachment => attachment.FileName));
+      Equal("; ", names());
+      var one = new OptionalContentGroup(document, "one");
+      new OptionalContentGroup(document, "two");
+      foreach (var name in new[] { "a", "b" }) {
+        File.WriteAllText(Path.Combine(folder, name), name);
+        new FileAttachment(document, Path.Combine(folder, name));
+      }
+      Equal("one two; a b", names());
+      var layers = document.OptionalContentGroups;
+      Equal(true, ReferenceEquals(layers, document.OptionalContentGroups));
+      one.Name = "first";
+      document.OptionalContentGroups[0].Dispose();
+      document.Attachments[0].Dispose();
+      Equal("first two; a b", names());
+      document.RemoveOCG(one);
+      document.GetNameTree("EmbeddedFiles").Remove(new PDFString("a", document, false, false));
+      Equal("two; b", names());
+      document.Root["OCProperties"] = document.Root["Names"] = null;
+      Equal("; ", names());
+      document.Dispose();
+      Equal("ObjectDisposedException", ErrorOf(() => Equal(0, document.OptionalContentGroups.Count)).Split(':')[0]);
+    }
+    Directory.Delete(folder, true);
+
+    var path = new Kestrion.Vxkl.Path();
+    path.MoveTo(new Point(1, 1));
+    for (int i = 0; i < path.Segments.Count && i < 100; i++) {
+      using (path.Segments[i]) path.AddLine(new Point(i, 1));
+    }
+    Equal("101 [ MoveTo ( 1,1 ) ]", path.Segments.Count + " " + path.Segments[0]);
+    path.Segments = new[] { new RectSegment(1, 2, 3, 4) };
+    Equal("1", path.Segments.Count.ToString());
+  }
+
   static void FontsAreEmbedded() {
     foreach (var embed in new Action<Document, Font>[] {
                  (document, font) => document.EmbedFonts(document.GetFonts(0, 0), EmbedFlags.PerFont),
@@ -470,6 +510,7 @@ static class Changes {
     GrayBecomesBlackInkOnRequest();
     DrawingsAreClippedMovedAndCopied();
     LayersComeAndGo();
+    ListsKnowWhatHasChanged();
     FontsAreEmbedded();
     PrintingIsFollowedAndStopped();
     PicturesAreMovedAndTurned(corpus + "/jpeg-baseline.jpg");

@@ -1,6 +1,6 @@
 // Pictures without the samples that lie in an area of the page.
 //
-//   BlankedImage const blanked = BlankImage(store, image, state.matrix, area);
+//   QorObj const blanked = BlankImage(store, image, state.matrix, area);
 #pragma once
 
 #include "engine/images/image.h"

@@ -4,7 +4,7 @@
 //   Leftovers leftovers(document);
 //   leftovers.NoteLoss(form.stream);
 //   leftovers.NoteDrawn(image.stream);  // by another place
-//   leftovers.Find(pages);
+//   leftovers.Find(pages, goneAnnotations);
 //   …                                   // when the pages have their new content:
 //   leftovers.Destroy();
 #pragma once

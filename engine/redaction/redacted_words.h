@@ -1,4 +1,4 @@
-// Words of a redacted text that stand in others, such as those that nobody sees.
+// Words of a redacted text, found and removed in other texts of the file, such as those that nobody sees.
 #pragma once
 
 #include <cstdint>
@@ -9,23 +9,23 @@
 #include <unordered_set>
 #include <vector>
 
-// What lies between two signs or blanks, but for single letters.
+// The words of a text: what lies between two signs or spaces, except single letters.
 std::vector<std::u16string_view> WordsOf(std::u16string_view text);
 
-// Large and small letters are the same to it.
+// A set of words, in which large and small letters are the same.
 class RedactedWords {
  public:
   RedactedWords() = default;
   explicit RedactedWords(std::u16string_view text) { Add(text); }
   void Add(std::u16string_view text);
 
-  // Also one of four letters or more amid others, wherever blanks are: not all files tell where words end.
+  // Whether a word is here, or contains one of four letters or more: not all files tell where words end.
   bool Has(std::u16string_view word) const;
 
-  // Also as parts of others, as in names that are written together.
+  // Whether a name contains some, as when words are written together.
   bool AreWithin(std::u16string_view name) const;
 
-  // But for what can be seen.
+  // Whether a text contains some besides those that can be seen.
   bool AreIn(std::u16string_view value, std::u16string_view seen = {}) const;
 
  private:
@@ -37,9 +37,11 @@ class RedactedWords {
 // The same word becomes the same everywhere, so that scripts go on working; "total" and "Total" stay two of them.
 //
 //   WordRemover remover(redacted, ofCode);
-//   remover.Note(script);
+//   remover.Note(script, WordRemover::Kind::Script);
 //   remover.Spare(whatIsSeen);
-//   if (std::optional<std::string> rest = remover.Without(script)) Put(*rest);
+//   if (std::optional<std::string> rest = remover.Without(script, WordRemover::Kind::Script)) {
+//     Put(*rest);
+//   }
 class WordRemover {
  public:
   // Names and scripts also have words that are no text: those that are spared from the first, what any script has as

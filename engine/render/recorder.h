@@ -3,7 +3,7 @@
 //   DisplayList list;
 //   Recorder recorder(document, list, colors, {0, 0, width, height});
 //   recorder.RunPage(ContentSource::OfPage(document, page), Interpreter::InitialState(toPixels));
-//   recorder.Finish();
+//   recorder.Finish(isOnWhitePaper);
 //
 // The outermost space of the content is that of the pixels. Fonts, colors, clips and layers are resolved here, on the
 // thread of the document; the list knows none of them.

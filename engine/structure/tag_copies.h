@@ -4,7 +4,7 @@
 //   TagCopies tags(source, target, bring, earlier);
 //   for (…) tags.AddPage(page, copy, entriesOfCopy);
 //   for (…) tags.AddObject(annotation, copy);
-//   tags.Copy(pageBefore, pageAfter);
+//   tags.Copy(pageBefore, pageAfter, number);
 #pragma once
 
 #include <functional>

@@ -23,41 +23,41 @@ struct WordFinderConfig {
   /// Creates settings with all switches off.
   WordFinderConfig();
   ~WordFinderConfig();
-  /// Ignores the order that tagged documents give their text.
+  /// Whether the order that tagged documents give their text is ignored.
   SWITCH(disableTaggedPdf, DisableTaggedPDF)
-  /// Words come as the page draws them, not as they are read.
+  /// Whether words come as the page draws them, not as they are read.
   SWITCH(noXYSort, NoXYSort)
-  /// Words keep the spaces after them.
+  /// Whether words keep the spaces after them.
   SWITCH(preserveSpaces, PreserveSpaces)
-  /// Ligatures stay one character, such as U+FB01.
+  /// Whether ligatures stay one character, such as U+FB01.
   SWITCH(noLigatureExp, NoLigatureExp)
-  /// Leaves out text whose font does not tell its characters, instead of guessing them.
+  /// Whether text is left out whose font does not tell its characters. Otherwise they are guessed.
   SWITCH(noEncodingGuess, NoEncodingGuess)
-  /// Reads text whose font does not tell its characters in the standard encoding.
+  /// Whether text whose font does not tell its characters is read in the standard encoding.
   SWITCH(unknownToStdEnc, UnknownToStdEnc)
-  /// Only spaces that are drawn end words, not gaps.
+  /// Whether only spaces that are drawn end words, and gaps do not.
   SWITCH(ignoreCharGaps, IgnoreCharGaps)
-  /// Gaps between lines do not end a region.
+  /// Whether a region goes on after a gap between lines.
   SWITCH(ignoreLineGaps, IgnoreLineGaps)
-  /// Leaves out the text of annotations and form fields.
+  /// Whether the text of annotations and form fields is left out.
   SWITCH(noAnnots, NoAnnots)
-  /// Words that go on in the next line stay in two parts.
+  /// Whether words that go on in the next line stay in two parts.
   SWITCH(noHyphenDetection, NoHyphenDetection)
-  /// A no-break space does not end a word.
+  /// Whether a word goes on after a no-break space.
   SWITCH(trustNBSpace, TrustNBSpace)
   /// Has no effect.
   SWITCH(noExtCharOffset, NoExtCharOffset)
-  /// Words come without styles.
+  /// Whether words come without styles.
   SWITCH(noStyleInfo, NoStyleInfo)
-  /// Keeps letters that are drawn twice to look bold.
+  /// Whether letters that are drawn twice to look bold are both kept.
   SWITCH(preserveRedundantChars, PreserveRedundantChars)
-  /// Text from right to left comes as it is drawn.
+  /// Whether text from right to left comes as it is drawn.
   SWITCH(disableCharReordering, DisableCharReordering)
-  /// Quads are upright rectangles, also around turned text.
+  /// Whether quads are upright rectangles, even around turned text.
   SWITCH(noSkewedQuads, NoSkewedQuads)
-  /// Leaves out invisible text, such as that of scanned pages.
+  /// Whether invisible text is left out, such as that of scanned pages.
   SWITCH(noTextRenderMode3, NoTextRenderMode3)
-  /// Quads are as high and wide as the letters themselves.
+  /// Whether quads are as high and wide as the letters themselves.
   SWITCH(preciseQuad, PreciseQuad)
 };
 

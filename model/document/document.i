@@ -222,7 +222,7 @@ class CDocument {
   INFORMATION(Keywords)
   /// The program in which the document was written; empty when none is named.
   INFORMATION(Creator)
-  /// The program that made a PDF of it; empty when none is named.
+  /// The program that made the PDF file; empty when none is named.
   INFORMATION(Producer)
   /// The text that the document has under a key, such as its title; empty when there is none.
   WString GetInfo(WString const& key) const;
@@ -245,9 +245,9 @@ class CDocument {
   /// Sets an item of a property of the XMP metadata.
   void SetXMPMetadataArrayItem(WString const& namespaceURI, WString const& prefix, WString const& path, int32_t index,
                                WString const& value);
-  /// The keywords from all places that have some, each once.
+  /// The keywords from the metadata and from `Keywords`, each once.
   READ_ONLY(WString, MergedXMPKeywords)
-  /// Writes the keywords from all places that have some to all of them.
+  /// Writes the keywords from the metadata and from `Keywords` to both.
   void MergeXMPKeywords();
   /// The beginning of relative web addresses in links.
   PROPERTY(WString, BaseURI)

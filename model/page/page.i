@@ -113,7 +113,6 @@ class CPage {
   /// Draws a part of the page, as it is displayed. Returns a new image with a component for each ink.
   CImage GetImage(CRect rect, CPageImageParams parameters,
                   std::vector<boost::shared_ptr<CSeparationColorSpace>> const& separations);
-  /// The inks that it takes to print the page, process inks first. The parameter changes nothing.
   %feature("action") ListInks "result = arg1->ListInks();"
   /// The inks that it takes to print the page, process inks first.
   std::vector<CInk> ListInks();

@@ -24,7 +24,8 @@ struct CFlattenTransparencyParams {
   PROPERTY(int32_t, ExternalDPI)
   /// Whether inks stay that are printed over others.
   FIELD(bool, PreserveOverprint)
-  /// From 0, which makes one picture of each page, to 100, which keeps all that can stay.
+  /// How much stays text and lines: from 0, which makes one picture of each page, to 100, which keeps everything that
+  /// can stay.
   PROPERTY(int32_t, Quality)
   /// The description of the color profile in which things are mixed; empty for the document's own.
   FIELD(WString, ProfileDescription)

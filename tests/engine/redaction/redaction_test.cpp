@@ -601,7 +601,6 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
   }
 }
 
-// The mark covers 20 to 50, 20 to 40 of a page that is turned to the right.
 // They compute the same, and say what they said unless it was on the page.
 TEST(Redaction, LeavesScriptsWorking) {
   struct {
@@ -628,6 +627,7 @@ TEST(Redaction, LeavesScriptsWorking) {
   }
 }
 
+// The mark covers 20 to 50, 20 to 40 of a page that is turned to the right.
 TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
   std::string const text = "BT /F 10 Tf 2 6 Td (SECRET) Tj ET", frame = "0 0 30 20 re f";
   std::string const form = "/AcroForm<</NeedAppearances true/DA(/Helv 10 Tf)/Fields[20 0 R]>>";

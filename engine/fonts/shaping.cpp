@@ -6,6 +6,7 @@
 #include "engine/api/library_memory.h"
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
+#include "engine/fonts/encodings.h"
 
 namespace {
 
@@ -98,6 +99,16 @@ bool Shaper::CanShape(FontProgram const& program) { return program.OutlineFormat
 
 // Letters are joined by the rules of one script at a time.
 std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, size_t end, WritingDirection direction) {
+  // Some fonts have one of two characters that look the same.
+  std::u16string withTwins;
+  for (size_t i = begin; i < end; i++) {
+    char32_t const twin = TwinOf(text[i]);
+    if (!twin || program_.GlyphOfCharacter(text[i]) || !program_.GlyphOfCharacter(twin)) continue;
+    if (withTwins.empty()) withTwins = text;
+    withTwins[i] = static_cast<char16_t>(twin);
+  }
+  if (!withTwins.empty()) text = withTwins;
+
   std::vector<size_t> ends{begin};
   while (ends.back() < end) ends.push_back(EndOfScript(text, ends.back(), end));
   return WithBody([&](Body& body) {

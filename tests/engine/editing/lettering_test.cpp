@@ -44,31 +44,35 @@ struct Sheet {
 
 TEST(Lettering, IsReadAsItWasTyped) {
   ThrowErrors const throws;
-  std::string const lines[] = {
-      "Plain text, “quoted” – naïve",
-      "Příliš žluťoučký kůň, Ελληνικά, Кириллица",
-      "السلام عليكم ورحمة الله",
-      "الرقم 1234 (مهم) في النص",
-      "مُحَمَّد",
-      "می‌خواهم",
-      "שלום עולם (2024)",
-      "שלום (2024) abc",
-      "בְּרֵאשִׁית",
-      "כותרת של ABC ועוד 12.5%",
-      "An English line (with שלום עולם) in it",
-      "ภาษาไทย น้ำ ที่นี่ ผู้ใหญ่",
-      "日本語のテキスト、漢字。 한국어",
-      "Emoji 😀 and ✔ signs",
+  struct {
+    std::string text;
+    char const* font = "Helv";
+  } const lines[] = {
+      {"Plain text, “quoted” – naïve"},
+      {"Příliš žluťoučký kůň, Ελληνικά, Кириллица"},
+      {"السلام عليكم ورحمة الله"},
+      {"الرقم 1234 (مهم) في النص"},
+      {"مُحَمَّد"},
+      {"می‌خواهم"},
+      {"שלום עולם (2024)"},
+      {"שלום (2024) abc"},
+      {"בְּרֵאשִׁית"},
+      {"כותרת של ABC ועוד 12.5%"},
+      {"An English line (with שלום עולם) in it"},
+      {"ภาษาไทย น้ำ ที่นี่ ผู้ใหญ่"},
+      {"日本語のテキスト、漢字。 한국어"},
+      {"Emoji 😀 and ✔ signs"},
+      {"漢字 Țintă", "WenQuanYi Micro Hei"},  // which has Ţ in place of Ț
   };
   Sheet sheet;
   double top = 780;
   std::string typed;
-  for (std::string const& line : lines) {
+  for (auto const& line : lines) {
     TextSetting setting;
     setting.size = 20;
-    sheet.Add(Lettering(Utf8ToUtf16(line), FontCalled("Helv")).Set({40, 0, 560, top}, setting));
+    sheet.Add(Lettering(Utf8ToUtf16(line.text), FontCalled(line.font)).Set({40, 0, 560, top}, setting));
     top -= 50;
-    typed += line + '\n';
+    typed += line.text + '\n';
   }
   EXPECT_EQ(typed, sheet.Words());
 }

@@ -23,6 +23,10 @@ ImageData OpenImageData(QorObj stream, size_t expectedSize = 0);
 // Of an inline image. The data are lent for as long as the reader is used.
 ImageData OpenImageData(QorObj dictionary, std::string_view data);
 
+// Whether all filters but those of images reach the end of the data, without the memory that these take. False for more
+// than `limit` bytes, too.
+bool CanUnpack(QorObj stream, size_t limit);
+
 // Where the samples of a picture lie that nobody has packed yet, until it changes or ends. Empty for all others.
 std::string_view PlainSamplesOf(QorObj stream);
 

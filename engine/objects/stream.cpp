@@ -328,7 +328,11 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
   return reader;
 }
 
-std::optional<std::string> ReadWhole(QorObj stream, size_t limit) {
+namespace {
+
+// Undoes all filters but the last one before those of images. That one, null when there is none, is left to `finish`.
+template <class Finish>
+auto UnpackTo(QorObj stream, size_t limit, Finish finish) -> decltype(finish(nullptr, std::string())) {
   objects::Found const found = objects::ResolveToRead(stream);
   StreamNode const* const node = found.Stream();
   if (!node) Fail(EngineError::BadObject);
@@ -338,11 +342,34 @@ std::optional<std::string> ReadWhole(QorObj stream, size_t limit) {
   if (filters.empty() && size > limit && size - limit > kEncryption) return {};
   std::optional<std::string> data(std::in_place, size, '\0');
   data->resize(ReadFully(*objects::OpenStored(*found.body, *node), data->data(), size));
-  for (objects::Filter const& filter : filters) {
-    if (!data || ImageFilterOf(filter.name) != ImageFilter::None) break;
-    data = DecodeWhole(filter.name, filter.parameters, *data, limit);
+  for (size_t i = 0; i < filters.size() && ImageFilterOf(filters[i].name) == ImageFilter::None; i++) {
+    bool const isLast = i + 1 == filters.size() || ImageFilterOf(filters[i + 1].name) != ImageFilter::None;
+    if (isLast) return finish(&filters[i], std::move(*data));
+    data = DecodeWhole(filters[i].name, filters[i].parameters, *data, limit);
+    if (!data) return {};
   }
-  return data && data->size() <= limit ? std::move(data) : std::nullopt;
+  return finish(nullptr, std::move(*data));
+}
+
+}  // namespace
+
+std::optional<std::string> ReadWhole(QorObj stream, size_t limit) {
+  return UnpackTo(stream, limit, [limit](objects::Filter const* filter, std::string data) {
+    std::optional<std::string> whole = std::move(data);
+    if (filter) whole = DecodeWhole(filter->name, filter->parameters, *whole, limit);
+    return whole && whole->size() <= limit ? std::move(whole) : std::nullopt;
+  });
+}
+
+bool CanUnpack(QorObj stream, size_t limit) {
+  return UnpackTo(stream, limit, [=](objects::Filter const* filter, std::string data) {
+    if (!filter) return data.size() <= limit;
+    // Small ones are done faster at once. With a predictor that makes no sense, nothing can be opened.
+    constexpr size_t kSmall = 1 << 18;
+    if (data.size() <= kSmall) return DecodeWhole(filter->name, filter->parameters, data, limit).has_value();
+    return SizeOfPacked(filter->name, filter->parameters, data, limit) > 0 &&
+           Attempt([&] { Decode(filter->name, filter->parameters, std::make_unique<ViewReader>("")); });
+  });
 }
 
 ImageData OpenImageData(QorObj stream, size_t expectedSize) {

@@ -8,6 +8,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/images/remade_image.h"
+#include "engine/objects/image_data.h"
 #include "engine/standards/conforming.h"
 
 namespace {
@@ -114,7 +115,7 @@ void Remake(QorObj picture) {
   RemakeInPlace(picture, std::move(remaking));
 }
 
-bool IsDamaged(QorObj stream) { return !ReadWhole(stream, kMostBytes) && GetStreamLength(stream) <= kMostBytes; }
+bool IsDamaged(QorObj stream) { return !CanUnpack(stream, kMostBytes) && GetStreamLength(stream) <= kMostBytes; }
 
 // All readers get then what ours makes of the data.
 void Repack(QorObj stream) {

@@ -164,9 +164,11 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
         throw CannotComply{"The font " + name + " cannot be embedded"};
       }
       if (!fault.empty()) {
+        bool const wasSimple = IsNull(DescendantOf(font));
         EngineError const status = StatusOf([&] { RedrawFont(font, codes); });
         if (status == EngineError::CannotEmbed) throw CannotComply{"The font " + name + " must not be embedded"};
         if (IsPassing(status)) Fail(status);
+        if (wasSimple && !IsNull(DescendantOf(font))) Complete(font, codes, standard);
       }
       PutPlainNames(font);
     }

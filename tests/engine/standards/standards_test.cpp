@@ -213,6 +213,12 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string named = PdfWith("");
   named.replace(named.find("Unheard"), 7, "Un#E4rd");
   EXPECT_NE(Converted(named, kArchive).find("+Un_"), std::string::npos);
+  // Which is read as a composite one, and whose map not all readers have.
+  std::string eastern = PdfWith("", "", "BT /F 20 Tf 10 50 Td (\xCB\xCE) Tj ET");
+  eastern.replace(eastern.find("/Subtype/Type1/"), 31, "/Subtype/TrueType/BaseFont/\xCB\xCE\xCC\xE5");
+  std::string const readable = Converted(eastern, {Standard::A1});
+  EXPECT_NE(readable.find("/DescendantFonts"), std::string::npos);
+  EXPECT_EQ(readable.find("/GBK-EUC-H"), std::string::npos);
   std::string private_ = PdfWith("", "", "", "<</Filter/Oink/Length 3>>stream\nodd\nendstream");
   private_.replace(private_.find("/Root"), 0, "/Mine 7 0 R");
   EXPECT_EQ(Converted(private_, kArchive).find("Oink"), std::string::npos);

@@ -25,6 +25,7 @@ class UserTable {
 
   void Refresh();
   void Read(EntryId user, uint32_t reading);
+  bool ReadRaw(EntryId user);
   uint32_t ReadingOf(EntryId user) const {
     auto const found = readings_.find(user);
     return found == readings_.end() ? 0 : found->second;

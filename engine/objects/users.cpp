@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/error.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/user_table.h"
 
@@ -58,13 +59,18 @@ void UserTable::Read(EntryId user, uint32_t reading) {
   body_.entries[user].isWatched = true;
   if (user && !body_.entries[user].IsInUse()) return;
   auto const add = [&](EntryId target) { uses_.push_back({target, user, reading}); };
-  if (body_.ReadRaw(user, raw_)) {
+  if (ReadRaw(user)) {
     for (RawMark const& mark : raw_.marks) {
       if (mark.kind != RawMark::Kind::String && mark.target != kNoEntry) add(mark.target);
     }
     return;
   }
   MeetsDamage([&] { ForEachReference(body_.Read(user), add); });  // what nobody can read refers to nothing
+}
+
+bool UserTable::ReadRaw(EntryId user) {
+  Tolerance const tolerance(body_, Damage::Accept);  // what is lost must not hide the rest
+  return body_.ReadRaw(user, raw_);
 }
 
 // Only what has changed can refer to an object that was never in a file.

@@ -116,6 +116,16 @@ TEST(Users, AreKnownAsTheObjectsAreNow) {
   }
 }
 
+// The table gives it the place of another object, and it is nowhere else.
+TEST(Users, MayNameWhatIsLost) {
+  std::string text = MakePdf({"<</Pages 3 0 R>>", "<<>>", "<</A[2 0 R 1 0 R]>>"}, "/Root 1 0 R");
+  text.replace(text.find("2 0 obj"), 7, "%      ");
+  size_t const row = text.find("xref") + 9 + 20 * 2;
+  text.replace(row, 10, text, row - 20, 10);
+  auto const store = ObjectStore::Open(FileOf(text), Damage::Repair);
+  EXPECT_EQ((Numbers{0, 3}), Users(store->FindByNumber(1)));
+}
+
 // Long ones, that are searched for what is there once, twice or no more while they change at both ends and between.
 TEST(Arrays, FindTheirItemsWhileTheyChange) {
   auto const store = Example();

@@ -12,7 +12,7 @@ struct Date {
   int zoneHours = 0, zoneMinutes = 0;
 };
 
-constexpr int kLowest[] = {0, 1, 1, 0, 0, 0};
+constexpr int kLowest[] = {1, 1, 1, 0, 0, 0};
 constexpr int kHighest[] = {9999, 12, 31, 23, 59, 60};
 
 class DateText {

@@ -165,7 +165,8 @@ TEST(Dates, TranslateBetweenPdfAndXmp) {
     EXPECT_EQ(back, XmpDateToPdf(xmp));
   }
   EXPECT_EQ("D:20240131120507Z", XmpDateToPdf("2024-01-31T12:05:07.123Z"));
-  for (char const* const text : {"", "D:", "D:20241301", "D:20240131x", "yesterday", "D:20240131120507+"}) {
+  for (char const* const text :
+       {"", "D:", "D:20241301", "D:20240131x", "D:00000101", "yesterday", "D:20240131120507+"}) {
     EXPECT_EQ("", PdfDateToXmp(text)) << text;
   }
   for (char const* const text : {"", "2024-", "2024-13", "2024-01-31 12:05", "31.01.2024", "2024-01-31T12:05:07+"}) {

@@ -318,6 +318,17 @@ TEST(Standards, LookIntoFonts) {
                                          Stream(program.substr(0, test.size)), Stream(test.set)}));
     EXPECT_EQ(test.fault, FaultOf(document.Object(2), {test.code}, {test.standard}));
   }
+  // As the only font of a collection, which no document may have.
+  std::string fonts("ttcf\0\1\0\0\0\0\0\1\0\0\0\x10", 16);
+  fonts += program;
+  for (size_t table = 16 + 12; table < 16 + 12 + 16u * static_cast<uint8_t>(program[5]); table += 16) {
+    uint32_t place = 16;
+    for (size_t i = 8; i < 12; i++) place += static_cast<uint8_t>(fonts[table + i]) << 8 * (11 - i);
+    for (size_t i = 8; i < 12; i++) fonts[table + i] = static_cast<char>(place >> 8 * (11 - i));
+  }
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog>>", composite, "<</Flags 32/FontFile2 4 0 R>>", Stream(fonts)}));
+  EXPECT_EQ("has a program of another kind", FaultOf(document.Object(2), {{58, 58, 2}}, {Standard::A2}));
   EXPECT_TRUE(HasEncryptedGlyphs("currentfile eexec\n\xD9\xD6\x6F\x63"));
   EXPECT_FALSE(HasEncryptedGlyphs("currentfile eexec\nD9D66F63"));
 }

@@ -192,8 +192,8 @@ class Judge {
     constexpr char kHeader = '\x80';
     std::string_view const bytes = program_->Bytes();
     bool const isOdd = format == Format::Type1 && (bytes[0] == kHeader || !HasEncryptedGlyphs(bytes));
-    bool const isCollection = bytes.substr(0, 4) == "ttcf";
-    if (!isRight || isOdd || isCollection) throw Fault{"has a program of another kind"};
+    bool const isWrapped = bytes.substr(0, 4) == "ttcf" || (bytes.substr(0, 4) == "OTTO" && !isOpenType);
+    if (!isRight || isOdd || isWrapped) throw Fault{"has a program of another kind"};
   }
 
   // Old standards want to know which glyphs a part of a font has.

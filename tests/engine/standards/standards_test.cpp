@@ -329,6 +329,10 @@ TEST(Standards, LookIntoFonts) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog>>", composite, "<</Flags 32/FontFile2 4 0 R>>", Stream(fonts)}));
   EXPECT_EQ("has a program of another kind", FaultOf(document.Object(2), {{58, 58, 2}}, {Standard::A2}));
+  std::string const whole = BytesOnDisk(RESOURCES_DIR "/Font/texgyreheros-bold.otf");
+  TestDocument const openType(MakePdf({"<</Type/Catalog>>", "<</Subtype/Type1/BaseFont/L/FontDescriptor 3 0 R>>",
+                                       "<</FontFile3 4 0 R>>", Stream(whole, "/Subtype/Type1C")}));
+  EXPECT_EQ("has a program of another kind", FaultOf(openType.Object(2), {}, {Standard::A2}));
   EXPECT_TRUE(HasEncryptedGlyphs("currentfile eexec\n\xD9\xD6\x6F\x63"));
   EXPECT_FALSE(HasEncryptedGlyphs("currentfile eexec\nD9D66F63"));
 }

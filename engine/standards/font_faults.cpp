@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -81,38 +81,67 @@ CffIndex ReadIndex(std::string_view program, size_t at) {
   return index;
 }
 
-// The whole number before an operator of two bytes, the first of which is 12; nothing when it is not there.
-std::optional<size_t> FindOperand(std::string_view entries, uint8_t wanted) {
-  size_t number = 0;
-  for (size_t i = 0; i < entries.size();) {
-    uint8_t const byte = static_cast<uint8_t>(entries[i++]);
-    if (byte == 12) {
-      if (NumberAt(entries, i++, 1) == wanted) return number;
-    } else if (byte == 28 || byte == 29) {
-      size_t const size = byte == 28 ? 2 : 4;
-      number = NumberAt(entries, i, size);
-      i += size;
-    } else if (byte == 30) {
-      while (i < entries.size() && (entries[i++] & 0xF) != 0xF) continue;
-    } else if (byte >= 247 && byte <= 254) {
-      number = (byte - 247u) * 256 + NumberAt(entries, i++, 1) + 108;
-    } else if (byte >= 32) {
-      number = byte - 139u;
+// The entries of a dictionary: numbers, each time before their operator.
+struct CffEntries {
+  static constexpr size_t kTwoBytes = 12 << 8;  // operators that begin with 12
+
+  std::map<size_t, std::vector<size_t>> numbers;  // by operator; those that are not whole count as 0
+  bool hasEmpty = false;                          // numbers without digits, at which some readers give up
+
+  explicit CffEntries(std::string_view text) {
+    std::vector<size_t> waiting;
+    for (size_t i = 0; i < text.size();) {
+      size_t const byte = NumberAt(text, i++, 1);
+      if (byte <= 21) {
+        numbers[byte == 12 ? kTwoBytes | NumberAt(text, i++, 1) : byte] = std::exchange(waiting, {});
+      } else if (byte == 28 || byte == 29) {
+        size_t const size = byte == 28 ? 2 : 4;
+        waiting.push_back(NumberAt(text, i, size));
+        i += size;
+      } else if (byte == 30) {
+        hasEmpty = hasEmpty || NumberAt(text, i, 1) >> 4 == 0xF;
+        for (size_t digits = 0; i < text.size() && (digits & 0xF) != 0xF && digits >> 4 != 0xF;) {
+          digits = NumberAt(text, i++, 1);
+        }
+        waiting.push_back(0);
+      } else if (byte >= 247 && byte <= 254) {
+        waiting.push_back((byte - 247) * 256 + NumberAt(text, i++, 1) + 108);
+      } else if (byte >= 32) {
+        waiting.push_back(byte - 139);
+      }
     }
   }
-  return std::nullopt;
-}
+
+  // Empty for a program that has no dictionary.
+  static CffEntries Top(std::string_view program) {
+    CffIndex const names = ReadIndex(program, NumberAt(program, 2, 1));
+    CffIndex const tops = ReadIndex(program, names.end);
+    return CffEntries(tops.items.empty() ? std::string_view() : tops.items[0]);
+  }
+
+  std::vector<size_t> Of(size_t wanted) const {
+    auto const found = numbers.find(wanted);
+    return found == numbers.end() ? std::vector<size_t>() : found->second;
+  }
+};
 
 // Whether the parts of a CID-keyed program have scales of their own, which some readers overlook.
 bool HasScaledParts(std::string_view program) {
-  constexpr uint8_t kParts = 36, kScale = 7;
-  CffIndex const names = ReadIndex(program, NumberAt(program, 2, 1));
-  CffIndex const tops = ReadIndex(program, names.end);
-  std::optional<size_t> const parts = tops.items.empty() ? std::nullopt : FindOperand(tops.items[0], kParts);
-  if (!parts) return false;
-  std::vector<std::string_view> const items = ReadIndex(program, *parts).items;
+  constexpr size_t kParts = CffEntries::kTwoBytes | 36, kScale = CffEntries::kTwoBytes | 7;
+  std::vector<size_t> const parts = CffEntries::Top(program).Of(kParts);
+  if (parts.empty()) return false;
+  std::vector<std::string_view> const items = ReadIndex(program, parts.back()).items;
   return std::any_of(items.begin(), items.end(),
-                     [](std::string_view one) { return FindOperand(one, kScale).has_value(); });
+                     [](std::string_view one) { return !CffEntries(one).Of(kScale).empty(); });
+}
+
+// In what it says of all letters, or of how they are drawn on coarse screens.
+bool HasEmptyNumbers(std::string_view program) {
+  constexpr size_t kPrivate = 18;
+  CffEntries const top = CffEntries::Top(program);
+  std::vector<size_t> const place = top.Of(kPrivate);  // size and start
+  if (top.hasEmpty || place.size() != 2 || place[1] > program.size()) return top.hasEmpty;
+  return CffEntries(program.substr(place[1], place[0])).hasEmpty;
 }
 
 // Whether a TrueType or OpenType program ends before what its directory says.
@@ -228,6 +257,8 @@ class Judge {
       throw Fault{"does not say how wide it is"};
     }
     if (program_->OutlineFormat() == Format::TrueType) LookAtTrueType();
+    bool const isBare = program_->OutlineFormat() == Format::Cff && program_->Bytes().substr(0, 4) != "OTTO";
+    if (isBare && HasEmptyNumbers(program_->Bytes())) throw Fault{"has a damaged program"};
   }
 
   void LookAtTrueType() {

@@ -333,6 +333,25 @@ TEST(Standards, LookIntoFonts) {
   TestDocument const openType(MakePdf({"<</Type/Catalog>>", "<</Subtype/Type1/BaseFont/L/FontDescriptor 3 0 R>>",
                                        "<</FontFile3 4 0 R>>", Stream(whole, "/Subtype/Type1C")}));
   EXPECT_EQ("has a program of another kind", FaultOf(openType.Object(2), {}, {Standard::A2}));
+  // Its CFF table alone, where the scale of its blue zones has no digits.
+  size_t const entry = whole.find("CFF ") + 8;
+  auto const numberAt = [&](size_t at) {
+    size_t number = 0;
+    for (size_t i = at; i < at + 4; i++) number = number << 8 | static_cast<uint8_t>(whole[i]);
+    return number;
+  };
+  std::string bare = whole.substr(numberAt(entry), numberAt(entry + 4));
+  auto const faultOfBare = [&] {
+    TestDocument const document(MakePdf({"<</Type/Catalog>>",
+                                         "<</Subtype/Type1/BaseFont/L/FirstChar 65/LastChar 65/Widths[722]"
+                                         "/FontDescriptor 3 0 R>>",
+                                         "<</FontFile3 4 0 R>>", Stream(bare, "/Subtype/Type1C")}));
+    return FaultOf(document.Object(2), {}, {Standard::A2});
+  };
+  EXPECT_EQ("", faultOfBare());
+  std::string const scale = "\x1E\xA0\x39\x63\xFF\x0C\x09";
+  bare.replace(bare.find(scale), 5, "\x1E\xFF\x8B\x8B\x8B");
+  EXPECT_EQ("has a damaged program", faultOfBare());
   EXPECT_TRUE(HasEncryptedGlyphs("currentfile eexec\n\xD9\xD6\x6F\x63"));
   EXPECT_FALSE(HasEncryptedGlyphs("currentfile eexec\nD9D66F63"));
 }

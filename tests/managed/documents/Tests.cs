@@ -120,11 +120,12 @@ static class Tests {
   }
 
   // As services do, with the library started on each thread.
-  static Thread Start(Action test) {
+  static Thread Start(Action test, Action end = null) {
     var thread = new Thread(() => {
       Equal("none", ErrorOf(() => {
               using (new Library()) test();
             }));
+      if (end != null) end();
     });
     thread.Start();
     return thread;
@@ -164,13 +165,7 @@ static class Tests {
     using (var places = new SemaphoreSlim(8)) {
       var threads = tests.Select(test => {
         places.Wait();
-        return Start(() => {
-          try {
-            test();
-          } finally {
-            places.Release();
-          }
-        });
+        return Start(test, () => places.Release());
       }).ToList();
       foreach (var thread in threads) thread.Join();
     }

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <map>
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"

@@ -209,12 +209,14 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   if (!appearance) return nullptr;
   CRect const box = TextBoxOf(*this);
   TextLook const& look = Look();
+  bool const fits = look.size == 0;  // as programs write it that choose the size themselves
+  double const fontSize = fits ? TextLook().size : look.size;
   WString const contents = GetContents();
   CGraphicState& border = appearance->State();
   if (LacksBorder(Dictionary())) border.SetWidth(0);
   if (!contents.empty()) {
     double const across = look.quarterTurns % 2 ? box.GetWidth() : box.GetHeight();
-    border.SetWidth(std::min(border.GetWidth(), WidestBorder(across, look.size)));
+    border.SetWidth(std::min(border.GetWidth(), WidestBorder(across, fontSize)));
   }
   double const line = appearance->LineWidth();
   border.SetStrokeColor(CColor(0, 0, 0));
@@ -239,7 +241,7 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   place.left = 0;
   place.top = height;
   place.width = width + 0.1;  // boxes that are made for their text are as wide as that, but for rounding
-  place.fontSize = look.size;
+  place.fontSize = fontSize;
   place.align = GetQuadding();
   place.state = &state;
   auto const set = [&](WString const& face) {
@@ -253,7 +255,8 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   }
   CText drawn(std::move(text));
   constexpr double kStep = 0.97, kLeast = 0.5;  // of the size
-  for (double size = look.size; !look.isSizeWanted && LosesLines(drawn) && size > kLeast * look.size;) {
+  bool const mayShrink = fits || !look.isSizeWanted;
+  for (double size = fontSize; mayShrink && LosesLines(drawn) && size > kLeast * fontSize;) {
     place.fontSize = size *= kStep;
     if (CText smaller(set(face)); !LosesLines(smaller)) drawn = std::move(smaller);
   }

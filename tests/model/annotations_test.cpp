@@ -310,6 +310,7 @@ TEST_F(Annotations, FreeTextKeepsOffItsBorderAndHasItsCallout) {
       {"/IT/FreeTextTypewriter/BS<</W 1>>", 101.5, 688.3, 3},
       {"/BS<</W 0>>/DA(1 1 0 rg /Helvetica 12 Tf)", 100, 689.8, 1},  // it would hide the text
       {"/BS<</W 9>>/RD[0 0 0 186]", 101.9, 687.9, 3},                // so would the border
+      {"/DA(0 g /Helvetica 0 Tf)", 101.5, 688.3, 3},                 // of whatever size fits
   };
   for (auto const& row : kCases) {
     CPage const page = Open({"<</Subtype/FreeText/Rect[100 500 300 700]/C[1 1 0]/Contents(a)/DA(0 g /Helvetica 12 Tf)" +

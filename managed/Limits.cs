@@ -32,6 +32,11 @@ static class Limits {
     return (int)Accept(value, value >= LineJoin.Miter && value <= LineJoin.Bevel, name + " must be one of the line joins");
   }
 
+  public static int Style(BlendMode value, string name) {
+    return (int)Accept(value, value >= BlendMode.Compatible && value < BlendMode.Other,
+                       name + " must be one of the blend modes that have a name");
+  }
+
   public static int Flags(SaveFlags flags) {
     const SaveFlags all = SaveFlags.Full | SaveFlags.Copy | SaveFlags.Linearized | SaveFlags.SkipFontPreparation |
                           SaveFlags.CloseAfterSave | SaveFlags.KeepDates | SaveFlags.Compressed | SaveFlags.Uncompressed;
@@ -51,6 +56,10 @@ static class Limits {
 
   public static string Subtype(string subtype) {
     return Accept(subtype, subtype != "", "The subtype of an annotation must be a name, such as \"Stamp\"");
+  }
+
+  public static string Function(string name) {
+    return Accept(name, name == "Identity" || name == "Default", "The name must be Identity or Default");
   }
 
   public static string ColorSpace(string name) {

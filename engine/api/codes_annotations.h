@@ -13,13 +13,13 @@ enum class AnnotationFlags : int32_t {  // How viewers treat an annotation.
   NoZoom = 0x008,                       // its size stays the same at every zoom
   NoRotate = 0x010,                     // upright when the page is turned
   NoView = 0x020,                       // not shown, but perhaps printed
-  ReadOnly = 0x040,                     // people cannot use it
+  ReadOnly = 0x040,                     // people cannot click or change it
   Locked = 0x080,                       // people cannot move or remove it
-  ToggleNoView = 0x100,                 // NoView is reversed while it is pointed at
+  ToggleNoView = 0x100,                 // NoView is reversed while the mouse is over it
   LockedContents = 0x200,               // people cannot change its text
 };
 
-// Names of the annotations whose appearance is generated. Any other name is a plain annotation.
+// Kinds of annotations that have a class of their own. Those of any other kind are a plain `Annotation`.
 namespace AnnotationSubtype {
 inline constexpr char Line[] = "Line";            // a line, perhaps with arrows
 inline constexpr char FreeText[] = "FreeText";    // text on the page
@@ -34,9 +34,9 @@ inline constexpr char Underline[] = "Underline";  // underlined text
 inline constexpr char Redact[] = "Redact";        // a mark over what is to be removed for good
 }  // namespace AnnotationSubtype
 
-// The index an annotation takes in its page's list. A negative one, or one past the end, is the last.
+// The place of an annotation among those of its page. A negative number, or one past the end, is the last place.
 namespace AnnotationPosition {
-inline constexpr int32_t Last = -2;  // above all others
+inline constexpr int32_t Last = -2;  // after all others, and so on top of them
 }  // namespace AnnotationPosition
 
 // How the border of an annotation is drawn. These are the names in PDF files.
@@ -49,14 +49,14 @@ inline constexpr char Underlined[] = "U";  // a line at the bottom only; drawn a
 }  // namespace BorderStyle
 
 enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
-  Square = 0,                           // a filled square
-  Circle = 1,                           // a filled circle
-  Diamond = 2,                          // a filled diamond
+  Square = 0,                           // a square, filled with `InteriorColor`
+  Circle = 1,                           // a circle, filled with `InteriorColor`
+  Diamond = 2,                          // a diamond, filled with `InteriorColor`
   OpenArrow = 3,                        // an arrow of two lines
-  ClosedArrow = 4,                      // an arrow with a filled head
+  ClosedArrow = 4,                      // an arrow with a closed head, filled with `InteriorColor`
   Butt = 5,                             // a short line across
   ReverseOpenArrow = 6,                 // an arrow of two lines that points back
-  ReverseClosedArrow = 7,               // an arrow with a filled head that points back
+  ReverseClosedArrow = 7,               // an arrow with a closed head that points back, filled with `InteriorColor`
   Slash = 8,                            // a short line across that leans
   None = 9,                             // nothing
 };

@@ -26,7 +26,7 @@ enum class LineJoin : int32_t {  // How lines meet.
 };
 
 enum class TextRenderMode : int32_t {  // What is done with letters.
-  Fill = 0,                            // they are filled, as usual
+  Fill = 0,                            // they are filled; the default
   Stroke = 1,                          // their outlines are drawn
   FillStroke = 2,                      // they are filled, and their outlines are drawn
   Invisible = 3,                       // nothing is seen; the text can be found and copied
@@ -92,7 +92,7 @@ enum class BlendMode : int32_t {
   Hue = 14,         // its hue, with the saturation and brightness beneath
   Saturation = 15,  // its saturation, with the hue and brightness beneath
   Color = 16,       // its hue and saturation, with the brightness beneath
-  Other = 17,       // a mode of which there is no name here; can only be read
+  Other = 17,       // any other mode of a document; setting it throws
 };
 
 // As PDF files spell them, by BlendMode.

@@ -5,17 +5,17 @@
 
 #include "engine/api/flags.h"
 
-// How a document is saved. With neither Compressed nor Uncompressed, as in the source file.
+// How a document is saved. Without Compressed and Uncompressed, objects are stored as in the file that it came from.
 enum class SaveFlags : uint32_t {
   None = 0,                 // appends the changes to the document's own file, so that signatures stay valid
-  Full = 0x00000001,        // write a complete new file, which breaks signatures; without it, append the changes
-  Copy = 0x00000002,        // the document keeps the file it came from
-  Linearized = 0x00000004,  // order the file so that its first page shows before the rest has arrived; needs Full
+  Full = 0x00000001,        // writes a complete new file, which breaks signatures
+  Copy = 0x00000002,        // the document goes on reading from the file that it came from
+  Linearized = 0x00000004,  // orders the file so that its first page shows before the rest has arrived; needs Full
   SkipFontPreparation = 0x00000200,  // fonts that were used since the last save are not brought up to date
   CloseAfterSave = 0x00004000,       // the document is closed afterwards; only so can streams get appended changes
-  KeepDates = 0x00008000,            // leave the date of its last change alone
-  Compressed = 0x00010000,           // pack small objects together (object streams): smaller files, from PDF 1.5 on
-  Uncompressed = 0x00020000,         // write each object by itself, as old programs need it; wins over Compressed
+  KeepDates = 0x00008000,            // leaves the date of the last change as it is
+  Compressed = 0x00010000,           // packs small objects together (object streams): smaller files, from PDF 1.5 on
+  Uncompressed = 0x00020000,         // writes each object by itself, as old programs need it; wins over Compressed
 };
 
 enum class DocumentFlags : uint32_t {  // What is known of a document.
@@ -42,31 +42,31 @@ enum class CompressionLevel : int32_t {
   Objects = 2,    // small objects are compressed together, which gives the smallest files
 };
 
-enum class OpenFlag : int32_t {  // What viewers do with the file as they open it.
-  Strict = 0,                    // refuse a damaged file
-  Repair = 1,                    // mend it, as opening without a password does
+enum class OpenFlag : int32_t {  // What happens to a damaged file when it is opened.
+  Strict = 0,                    // it is refused
+  Repair = 1,                    // it is repaired, as always without a password
 };
 
-// Pages count from 0; a position is the page after which something goes.
+// Places of pages that have no number: after which page another one goes, or how far a range reaches.
 namespace PagePosition {
 inline constexpr int32_t BeforeFirst = -1;    // the new page becomes the first
 inline constexpr int32_t Last = -2;           // the new page becomes the last
-inline constexpr int32_t All = -3;            // as a count: up to the last page of the source
-inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the last page of a range: to the end of the document
+inline constexpr int32_t All = -3;            // as a number of pages: all up to the last one
+inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the end of a range: the last page of the document
 }  // namespace PagePosition
 
 // Which pages of a range are meant.
 enum class PageSpec : int32_t {
   AllPages = -3,   // every page of the range; the default
-  OddPages = -4,   // first, third, … page of the document
-  EvenPages = -5,  // second, fourth, … page of the document
+  OddPages = -4,   // the first, third, fifth … page of the document
+  EvenPages = -5,  // the second, fourth, sixth … page of the document
 };
 
 // What comes along with copied pages.
 enum class InsertFlags : uint16_t {
-  None = 0,                  // pages come with annotations, but without bookmarks
-  WithBookmarks = 0x1,       // copy the bookmarks that lead to these pages
-  WithoutAnnotations = 0x2,  // leave annotations and form fields out
+  None = 0,                  // annotations and form fields, but no bookmarks
+  WithBookmarks = 0x1,       // the bookmarks that lead to these pages, too
+  WithoutAnnotations = 0x2,  // no annotations and form fields
 };
 
 // What viewers show beside the pages when they open a document.
@@ -82,7 +82,7 @@ enum class PageMode : int16_t {
 // The severity of what an operation reports.
 enum class ReportKind : int16_t {
   Note = 0,     // nothing is wrong
-  Warning = 1,  // the result may look other than meant
+  Warning = 1,  // the result may not look as it was meant to
   Error = 2,    // something could not be done
 };
 

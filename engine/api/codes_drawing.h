@@ -7,13 +7,13 @@
 
 // The engine leaves RegenerateAppearances, ApplyCalibration and CmykOutputProfile to whoever calls it.
 enum class DrawFlags : uint32_t {      // What is drawn, and how.
-  None = 0,                            // annotations too, over what the buffer holds
-  ClearToPaper = 0x00000001,           // fill with white first; without it, draw over what the buffer holds
-  HideAnnotations = 0x00000002,        // leave annotations out
-  ForPrinting = 0x00000004,            // with the annotations and layers that are meant for paper
-  RegenerateAppearances = 0x00000040,  // make missing appearances of annotations first, and keep them in the document
-  ApplyCalibration = 0x00000080,       // calibrate colors as the parameters of a page image say
-  CmykOutputProfile = 0x00000100,      // draw page images in CMYK with the profile that they have in the end
+  None = 0,                            // everything is drawn, annotations included, over what the buffer holds
+  ClearToPaper = 0x00000001,           // the buffer is filled with white first
+  HideAnnotations = 0x00000002,        // annotations are left out
+  ForPrinting = 0x00000004,            // the annotations and layers that are meant for paper are drawn
+  RegenerateAppearances = 0x00000040,  // annotations without an appearance get one, which stays in the document
+  ApplyCalibration = 0x00000080,       // colors are calibrated as the settings of a page image say
+  CmykOutputProfile = 0x00000100,      // page images in CMYK are drawn with the profile that they get in the end
   BlueGreenRed = 0x01000000,           // RGB pixels begin with blue
 };
 
@@ -29,20 +29,20 @@ enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
   Argb32 = 0x0026200A,               // four bytes: blue, green, red, alpha
 };
 
-enum class RenderWarnings : uint32_t {  // Why a page may look other than meant.
-  None = 0,                             // the page looks as meant
-  FormNeedsAppearances = 0x1,           // its form wants viewers to draw the fields anew
+enum class RenderWarnings : uint32_t {  // Reasons why a page may not look as it was meant to.
+  None = 0,                             // no reason is known
+  FormNeedsAppearances = 0x1,           // the form wants viewers to draw its fields anew
   RichTextWithoutAppearance = 0x2,      // an annotation has rich text, but does not say what it looks like
-  AppearanceCannotBeGenerated = 0x4,    // nor does another one, of a kind that nothing can be made for
-  FontSubstituted = 0x8,                // other fonts were taken for missing ones; known once pages are drawn
+  AppearanceCannotBeGenerated = 0x4,    // an annotation has no appearance, and is of a kind that none can be made for
+  FontSubstituted = 0x8,                // other fonts replace missing ones; this is known once the page has been drawn
 };
 
 // Reported under the name "VXKL".
 enum class RenderStage : int32_t {  // How far the drawing of a page has come.
   Begin = 0,                        // nothing has been drawn yet
-  Content = 1,                      // what the page itself shows
-  Annotations = 2,                  // what lies on it
-  ColorConversion = 3,              // pixels become those of the target's profile
+  Content = 1,                      // the content of the page is drawn
+  Annotations = 2,                  // the annotations are drawn
+  ColorConversion = 3,              // pixels are converted to the target's profile
   End = 9,                          // all of it has been drawn
 };
 

@@ -7,14 +7,14 @@
 
 // How a destination fits its page into the window. These are the names in PDF files.
 namespace FitType {
-inline constexpr char XYZ[] = "XYZ";      // left and top at the corner of the window, with a zoom
-inline constexpr char Fit[] = "Fit";      // the whole page
-inline constexpr char FitH[] = "FitH";    // the width of the page, from top on
-inline constexpr char FitV[] = "FitV";    // the height of the page, from left on
-inline constexpr char FitR[] = "FitR";    // what lies between the four sides
-inline constexpr char FitB[] = "FitB";    // the box around all that is on the page
-inline constexpr char FitBH[] = "FitBH";  // the width of that box, from top on
-inline constexpr char FitBV[] = "FitBV";  // the height of that box, from left on
+inline constexpr char XYZ[] = "XYZ";      // the window begins at `Left` and `Top`, with a zoom
+inline constexpr char Fit[] = "Fit";      // the whole page fits into the window
+inline constexpr char FitH[] = "FitH";    // the page fits by its width, and the window begins at `Top`
+inline constexpr char FitV[] = "FitV";    // the page fits by its height, and the window begins at `Left`
+inline constexpr char FitR[] = "FitR";    // the area between the four sides fits
+inline constexpr char FitB[] = "FitB";    // the box around everything on the page fits
+inline constexpr char FitBH[] = "FitBH";  // the box of `FitB` fits by its width, and the window begins at `Top`
+inline constexpr char FitBV[] = "FitBV";  // the box of `FitB` fits by its height, and the window begins at `Left`
 }  // namespace FitType
 
 // Names of the actions that have a class of their own.
@@ -32,19 +32,19 @@ enum class BookmarkFlags : int32_t {
   BOLD = 0x2,    // bold letters
 };
 
-// How many levels a search goes down; 1 is the direct children.
+// How many levels of bookmarks are searched; 1 for the direct children alone.
 namespace BookmarkDepth {
-inline constexpr int32_t AllLevels = -1;  // however deep
+inline constexpr int32_t AllLevels = -1;  // all of them
 }  // namespace BookmarkDepth
 
 // How the pages of a range are numbered.
 enum class PageLabelStyle : int32_t {
   Decimal = 0,       // 1, 2, 3
   UpperRoman = 1,    // I, II, III
-  LowerRoman = 2,    // small: i, ii, iii
+  LowerRoman = 2,    // i, ii, iii
   UpperLetters = 3,  // A, B, C, and AA after Z
-  LowerLetters = 4,  // small: a, b, c, and aa after z
-  None = 5,          // without numbers: only by their prefix
+  LowerLetters = 4,  // a, b, c, and aa after z
+  None = 5,          // no number, only the prefix
 };
 
 // What a field of a portfolio shows: its own value, or a property of the file.
@@ -55,13 +55,13 @@ enum class CollectionSchemaFieldSubtype : int32_t {
   FileName = 3,      // the name of the file
   Description = 4,   // the description of the file
   ModDate = 5,       // when the file was changed
-  CreationDate = 6,  // when the file was made
-  Size = 7,          // the bytes of the file
+  CreationDate = 6,  // when the file was created
+  Size = 7,          // the size of the file
 };
 
 // How viewers show the files of a portfolio.
 enum class CollectionView : uint16_t {
-  Details = 0,  // a table with a line for each
+  Details = 0,  // a table with a line for each file
   Tile = 1,     // small pictures
   Hidden = 2,   // hidden at first
 };

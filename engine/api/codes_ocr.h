@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// What text may be written in.
+// Languages in which text can be recognised.
 enum class OcrLanguage : int32_t {
   English = 0,             // needs the Debian package tesseract-ocr-eng
   French = 1,              // needs the Debian package tesseract-ocr-fra
@@ -18,26 +18,26 @@ enum class OcrLanguage : int32_t {
   Thai = 10,               // needs the Debian package tesseract-ocr-tha
 };
 
-// What a picture shows, for those who look for text in it.
+// What the pictures show in which text is to be recognised.
 enum class PageSegmentation : int32_t {
   OrientationOnly = 0,             // nothing to read: no text is found
-  AutomaticWithOrientation = 1,    // a page that may lie on any side
+  AutomaticWithOrientation = 1,    // a page that may be turned by 90, 180 or 270 degrees
   LayoutOnly = 2,                  // nothing to read: no text is found
-  VerticalBlock = 3,               // lines that run down
+  VerticalBlock = 3,               // a block of lines that run down
   SingleColumn = 4,                // one column of text, of several sizes
-  Automatic = 5,                   // a page, the default
+  Automatic = 5,                   // a page; the default
   SingleBlock = 6,                 // one block of text, of one size
   SingleLine = 7,                  // one line of text
   SingleWord = 8,                  // one word
   CircledWord = 9,                 // one word in a circle
   SingleCharacter = 10,            // one character
   SparseText = 11,                 // words here and there
-  SparseTextWithOrientation = 12,  // words here and there, on any side
+  SparseTextWithOrientation = 12,  // words here and there, perhaps turned by 90, 180 or 270 degrees
 };
 
 enum class OcrPerformance : int32_t {  // What counts when text is recognised.
   Default = 0,                         // the same as Balanced
-  Accurate = 1,                        // few mistakes
+  Accurate = 1,                        // as few mistakes as possible
   Balanced = 2,                        // between the two
-  Fast = 3,                            // little time
+  Fast = 3,                            // as little time as possible
 };

@@ -10,7 +10,7 @@ enum class PrintStage : int32_t {  // How far the printing of a page has come.
   Begin = 1,                       // nothing has been printed yet
   Page = 2,                        // a page is being written
   End = 21,                        // all pages have been written
-  PageNotification = 200,          // a page of its own: begins at 0 and ends at 1
+  PageNotification = 200,          // how far a single page has come, from 0 to 1
 };
 
 enum class Duplex : int16_t {  // Which sides of the paper are used.
@@ -23,7 +23,7 @@ enum class Duplex : int16_t {  // Which sides of the paper are used.
 enum class PrintWhat : int16_t {  // What of a page is printed.
   Everything = 0,                 // its content and its annotations
   WithoutAnnotations = 1,         // its content alone, also without form fields
-  FormFieldsOnly = 2,             // what its form fields hold, for paper with the form on it
+  FormFieldsOnly = 2,             // what is filled into its form fields, for paper with the form printed on it
 };
 
 enum class PrintAnnots : int16_t {  // Which annotations are printed.
@@ -32,10 +32,10 @@ enum class PrintAnnots : int16_t {  // Which annotations are printed.
   None = 2,                         // no annotations
 };
 
-// What "not set" looks like in a print job. Page numbers 0 to 0 mean the whole document, 0 copies mean one.
+// Values that mean "not set" in a `PrintUserParams`.
 namespace PrintNotSet {
-inline constexpr uint16_t PaperSize = 0xFFFF;  // as the width or height of the paper: the printer's usual one
-inline constexpr int32_t PaperSource = -1;     // as the tray: the printer's usual one
+inline constexpr uint16_t PaperSize = 0xFFFF;  // the width or height of the printer's usual paper
+inline constexpr int32_t PaperSource = -1;     // the printer's usual tray
 }  // namespace PrintNotSet
 
 enum class MirrorPrint : uint16_t {  // Whether pages are mirrored.
@@ -47,8 +47,8 @@ enum class MirrorPrint : uint16_t {  // Whether pages are mirrored.
 
 enum class PageMarks : uint32_t {  // What is printed beside a page.
   None = 0,                        // nothing but the page
-  Trim = 0x01,                     // where the sheet is cut
-  Bleed = 0x02,                    // up to where it is printed beyond the cut
+  Trim = 0x01,                     // lines where the sheet is cut
+  Bleed = 0x02,                    // lines up to which the page is printed beyond the cut
   Registration = 0x04,             // crosses by which the inks are aligned
   ColorBars = 0x08,                // patches by which the inks are measured
   PageInformation = 0x10,          // the name of the file, the page and the time
@@ -70,13 +70,13 @@ enum class InkType : uint8_t {
   Normal = 0,        // mixes with those beneath it
   Transparent = 1,   // lets those beneath it show through, such as varnish
   Opaque = 2,        // hides those beneath it, such as metallic inks
-  OpaqueIgnore = 3,  // hides them, but is itself left out of account
+  OpaqueIgnore = 3,  // hides those beneath it, but does not count itself
 };
 
 // How a preview shows an ink.
 enum class PreviewOption : uint8_t {
-  Shown = 0,      // the way it would be printed
-  AsProcess = 1,  // shown through its CMYK equivalent
+  Shown = 0,      // as it would be printed
+  AsProcess = 1,  // by the CMYK color that looks like it
   Hidden = 2,     // not at all
 };
 

@@ -10,7 +10,7 @@ public partial class Content {
 
 public partial class PostScript {
   /// <summary>Creates an element with the code from a stream's position to its end.</summary>
-  /// <param name="code">The code.</param>
+  /// <param name="code">A stream with the code, from its position to its end.</param>
   public PostScript(Stream code) : this(new StreamSource(code)) {}
 }
 

@@ -25,7 +25,7 @@ public partial class Document {
 
   /// <summary>Writes a copy of the whole document to a stream, from the stream's position on. The stream need not be able
   /// to seek or to read. Signatures do not stay valid: see <c>HasSignature</c>.</summary>
-  /// <param name="stream">The stream.</param>
+  /// <param name="stream">The stream to write to.</param>
   public void Save(Stream stream) { Save(SaveFlags.Full, stream); }
 
   /// <summary>The embedded files, in the order of their names, except those of annotations. The list is a copy, the files
@@ -49,7 +49,7 @@ public partial class Document {
   /// <summary>Creates a copy for archives that follows the standard PDF/A and looks the same. Save it with the flags that
   /// its <c>RetrieveCloneAsPDFADocumentSaveFlags</c> returns.</summary>
   /// <param name="type">The part and level of the standard.</param>
-  /// <param name="parameters">The settings.</param>
+  /// <param name="parameters">What is kept, and what is done where the standard cannot be followed.</param>
   /// <returns>The copy; null when the document cannot comply, for example with attachments that the level forbids: the log
   /// says why (<c>Library.LogParams</c>).</returns>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
@@ -60,7 +60,7 @@ public partial class Document {
   /// <summary>Creates a copy for print shops that follows the standard PDF/X and looks the same. Save it with the flags that
   /// its <c>RetrieveCloneAsPDFXDocumentSaveFlags</c> returns.</summary>
   /// <param name="type">The version of the standard.</param>
-  /// <param name="parameters">The settings.</param>
+  /// <param name="parameters">What is kept, and for which press the copy is.</param>
   /// <returns>The copy; null when the document cannot comply: the log says why (<c>Library.LogParams</c>).</returns>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
   public Document CloneAsPDFXDocument(PdfXType type, PDFXConvertParams parameters) {

@@ -15,7 +15,7 @@ public partial class Image {
   /// <summary>Copies the picture into a bitmap with as many rows, the top one first. Gray images and those with a
   /// <see cref="Palette"/> keep their 1, 4 or 8 bits for each pixel; all others have three bytes for it: blue, green and
   /// red.</summary>
-  /// <param name="pixels">The top row.</param>
+  /// <param name="pixels">The address of the top row of the bitmap.</param>
   /// <param name="stride">The bytes from one row to the next.</param>
   public void CopyPixels(IntPtr pixels, int stride) {
     var bitmap = new LockedBitmap { Height = Height, Stride = stride, Pixels = pixels };

@@ -55,7 +55,7 @@ public partial class PDFArray : IEnumerable<PDFObject> {
 public partial class PDFStream {
   /// <summary>Creates a stream with the data from the position of another one to its end, encoded as the
   /// dictionary's "Filter" says.</summary>
-  /// <param name="data">The data.</param>
+  /// <param name="data">A stream with the data, from its position to its end.</param>
   /// <param name="document">The document that gets the new stream.</param>
   /// <param name="dictionary">Entries for its dictionary; null for none.</param>
   /// <param name="filterParameters">The parameters of the filters; null for none.</param>
@@ -72,7 +72,7 @@ public partial class PDFStream {
   }
 
   /// <summary>Opens the data for reading from the start. They stay readable after the document has been closed.</summary>
-  /// <param name="mode">Whether the data are decoded.</param>
+  /// <param name="mode">How much of the data is decoded.</param>
   public Stream OpenData(StreamMode mode = StreamMode.Decoded) { return new NozzleStream(GetOutputNozzle(mode)); }
 }
 

@@ -42,12 +42,12 @@ public partial class Page {
 
   /// <summary>Draws the page into a bitmap; <see cref="DrawParams.DestRect"/> has no effect. A bitmap with alpha is cleared
   /// first. Others keep what lies beneath the page, unless <see cref="DrawFlags.ClearToPaper"/> is set.</summary>
-  /// <param name="bitmap">The bitmap.</param>
-  /// <param name="parameters">The settings.</param>
+  /// <param name="bitmap">The bitmap to draw into.</param>
+  /// <param name="parameters">What is drawn, and how.</param>
   public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }
 
   /// <summary>Draws a part of the page into a bitmap without alpha, through a matrix.</summary>
-  /// <param name="bitmap">The bitmap.</param>
+  /// <param name="bitmap">The bitmap to draw into.</param>
   /// <param name="matrix">The matrix from the page to the pixels.</param>
   /// <param name="part">The part of the page, before its rotation; empty for all of it.</param>
   public void DrawContents(BitmapDescription bitmap, Matrix matrix, Rect part) {
@@ -55,21 +55,21 @@ public partial class Page {
   }
 
   /// <summary>Draws the page onto a surface of the Cairo library, a <c>cairo_t</c>.</summary>
-  /// <param name="surface">The <c>cairo_t</c>.</param>
-  /// <param name="parameters">The settings.</param>
+  /// <param name="surface">The address of the <c>cairo_t</c>.</param>
+  /// <param name="parameters">What is drawn, and how.</param>
   public void DrawContents(IntPtr surface, DrawParams parameters) { DrawContentsInternal(surface, parameters); }
 
   /// <summary>Draws a part of the page onto a surface of the Cairo library, a <c>cairo_t</c>, through a matrix.</summary>
-  /// <param name="surface">The <c>cairo_t</c>.</param>
+  /// <param name="surface">The address of the <c>cairo_t</c>.</param>
   /// <param name="matrix">The matrix from the page to the pixels.</param>
   /// <param name="part">The part of the page, before its rotation; empty for all of it.</param>
   public void DrawContents(IntPtr surface, Matrix matrix, Rect part) { DrawContentsInternal(surface, matrix, part); }
 
   /// <summary>Draws a part of the page into a bitmap that is as large as <see cref="CalculateBufferDimension"/> says, in RGB
   /// or gray.</summary>
-  /// <param name="bitmap">The bitmap.</param>
+  /// <param name="bitmap">The bitmap to draw into.</param>
   /// <param name="rect">The part of the page, before its rotation; empty for what viewers show.</param>
-  /// <param name="parameters">The settings.</param>
+  /// <param name="parameters">What is drawn, and how.</param>
   /// <param name="progress">A procedure that follows the progress; null for none.</param>
   public void DrawContents(BitmapDescription bitmap, Rect rect, PageImageParams parameters,
                            RenderProgressProc progress = null) {
@@ -105,7 +105,7 @@ public partial class SeparationPlate {
   readonly BaseOutputNozzle target;  // must live as long as any copy of the plate: SeparationParams keep the plate
 
   /// <summary>Creates a plate for an ink that a page lists, and writes its PostScript file to a stream.</summary>
-  /// <param name="ink">The ink.</param>
+  /// <param name="ink">One of the inks that <see cref="Page.ListInks()"/> returns.</param>
   /// <param name="target">The stream that gets the file.</param>
   public SeparationPlate(Ink ink, Stream target) : this(ink) {
     this.target = new StreamTarget(target);

@@ -8,14 +8,18 @@
 %}
 
 %define APPEARANCE
-  /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`. Null when its border cannot
-  /// be drawn.
+  /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`. Null when the document
+  /// describes its border wrongly.
+  std::unique_ptr<CForm> GenerateAppearance() const;
+%enddef
+%define APPEARANCE_OF_TEXT_MARK
+  /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`.
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
 %define APPEARANCE_OF_LINES
   /// Draws the annotation as it is now, and fits `Rect` to what it draws: set `Rect` back if you do not use the form,
-  /// since the old look would be squeezed into it. Returns a new form: set it as `NormalAppearance`. Null when its
-  /// border cannot be drawn.
+  /// since the old look would be squeezed into it. Returns a new form: set it as `NormalAppearance`. Null when the
+  /// document describes its border wrongly.
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
 %define BORDER
@@ -60,8 +64,9 @@ class CAnnotation {
   /// Whether the layers that the context shows let the annotation be seen.
   bool IsCurrentlyVisible(COptionalContentContext const& context) const;
   /// The look of the annotation; null when the document does not say, or for one with several states. A form field
-  /// shows its value, even where the document has no look for it. Null removes the look. A new form is shown where it
-  /// lies within `Rect`, in the space of the page; one from elsewhere is fitted into `Rect`.
+  /// shows its value, even where the document has no look for it. Null removes the look. A new form is drawn in the
+  /// space of the page, and only its part within `Rect` is seen. A form that is used already, such as the look of
+  /// another annotation, is fitted into `Rect`.
   PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
   /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`. Null for kinds without a
   /// class of their own, for a `Redaction`, which has its look from the start, and for what `new Annotation` made: get
@@ -212,7 +217,7 @@ class CTextMarkupAnnotation : public CAnnotation {
   ~CTextMarkupAnnotation();
   /// The areas around each stretch of the text. There must be at least one.
   PROPERTY(std::vector<CQuad>, Quads)
-  /// The text that is marked.
+  /// The text beneath the mark.
   WString GetAnnotatedText(bool separateLines);
 
  private:
@@ -228,7 +233,7 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
   CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CHighlightAnnotation();
-  APPEARANCE
+  APPEARANCE_OF_TEXT_MARK
 };
 
 /// Underlined text.
@@ -240,12 +245,12 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
   CUnderlineAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CUnderlineAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CUnderlineAnnotation();
-  APPEARANCE
+  APPEARANCE_OF_TEXT_MARK
 };
 
 /// Text in a box on the page, perhaps with the line of a callout. Text that does not fit into `Rect` is cut off: make
-/// that larger before `GenerateAppearance`, which reduces the size of letters only where you have set none, and not
-/// below half.
+/// `Rect` larger before `GenerateAppearance`. That reduces the size of letters only where it comes from the old look or
+/// is 0, and not below half.
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:
@@ -313,10 +318,10 @@ class CRedaction : public CAnnotation {
   PROPERTY(WString, OverlayText)
   /// The color of `OverlayText`; white at first, which shows only while `FillRedacted` is set.
   PROPERTY(CColor, TextColor)
-  /// The name of the font of `OverlayText`. Setting it replaces `OverlayFont`. Throws when the machine does not have
-  /// the font.
+  /// The name of the font of `OverlayText`. Of this and `OverlayFont`, the one that was set last counts. Throws when
+  /// the machine does not have the font.
   PROPERTY(WString, FontFace)
-  /// The font of `OverlayText`; null as long as none was set. Setting it replaces `FontFace`.
+  /// The font of `OverlayText`; null as long as none was set. Of this and `FontFace`, the one that was set last counts.
   PROPERTY_OF(std::unique_ptr<CFont>, CFont, OverlayFont)
   /// The size of `OverlayText`, in points.
   PROPERTY(double, FontSize)

@@ -13,7 +13,8 @@ typedef uint8_t HXUns8;
 // ---- Functions ------------------------------------------------------------------------------------------------------
 
 /// A PDF function, which turns numbers into others. Tints of spot colors, gradients and transfer functions are made of
-/// them. A function that you make belongs to no document; those that use it get a copy of it as it is then.
+/// them. A function that you make belongs to no document. Whatever is made with it shares it, and documents get a copy
+/// when the content that needs it is written.
 EXPORT(Function)
 class CFunction {
  public:
@@ -67,6 +68,7 @@ class CPostScriptCalculatorFunction : public CFunction {
   WString ToString() const;
 };
 
+LIMITED_TEXT(Function, name)
 /// A function that is known by its name alone: "Identity", or "Default" for whatever the device does. Extended graphic
 /// states accept it; whatever needs a real function refuses it.
 EXPORT(NamedFunction)
@@ -398,7 +400,7 @@ class CExtendedGraphicState {
   CExtendedGraphicState();
   virtual ~CExtendedGraphicState();
   /// How colors mix with what is beneath them.
-  PROPERTY(BlendMode, BlendMode)
+  LIMITED(Style, PROPERTY, BlendMode, BlendMode)
   /// The opacity of fills, images and gradients, from 0 (invisible) to 1.
   PROPERTY(double, OpacityForOtherThanStroking)
   /// The opacity of lines, from 0 (invisible) to 1.

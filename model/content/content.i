@@ -164,7 +164,7 @@ class CClip;
 class CContent;
 
 /// A part of the content of a page: a path, a text, an image, a form, a container of others. Changes in it change the
-/// content. An element that is taken out goes on living, and can be put elsewhere.
+/// content. An element that is taken out can still be used, and be put elsewhere.
 EXPORT(Element)
 class CElement {
  public:
@@ -255,7 +255,8 @@ class CPath : public CElement {
   COLOR_CONVERT(CPath)
 };
 
-/// The area in which an element is painted: everything that the paths and texts of the clip cover.
+/// The area in which an element is painted: where all paths and texts of the clip overlap. For areas apart from each
+/// other, add one path with several parts.
 EXPORT(Clip)
 class CClip {
  public:

@@ -10,7 +10,7 @@
 %typemap(in) uint8_t const *uniText "$1 = $input;"
 %apply uint8_t const *uniText { uint8_t const *glyphIDs };
 
-/// The setting of letters. What you do not set has the size 1, the scale 100 and 0 of everything else.
+/// How letters are set. Where you set nothing, text has the size 1, the scale 100, and 0 for everything else.
 EXPORT(TextState)
 class CTextState {
  public:
@@ -19,9 +19,9 @@ class CTextState {
   ~CTextState();
   /// The height of letters, roughly, in the run's own space.
   PROPERTY(double, FontSize)
-  /// The space added after each character, in the run's own space.
+  /// The gap added after each character, in the run's own space.
   PROPERTY(double, CharacterSpacing)
-  /// The space added after each space character besides, in the run's own space.
+  /// The gap added after each space character, besides `CharacterSpacing`, in the run's own space.
   PROPERTY(double, WordSpacing)
   /// The width of letters, in percent.
   PROPERTY(double, HScale)
@@ -37,8 +37,7 @@ EXPORT(TextRun)
 class CTextRun : public CElement {
  public:
   /// Creates a text in one line, which begins where the matrix leads. Throws when the font lacks a character, with the
-  /// code `CharacterMissing` and the character in the message. For a document's font that is not installed, the code is
-  /// `FontMissing`.
+  /// code `CharacterMissing` and the character in the message.
   CTextRun(WString text, CFont& font, CGraphicState& graphicState, CTextState& textState, CMatrix matrix);
   ~CTextRun();
   /// The text. In a run whose font has codes of several bytes it cannot be changed: put a new run in its place. Throws
@@ -50,7 +49,7 @@ class CTextRun : public CElement {
   PROPERTY(CFont, Font)
   /// The colors and lines that the text is painted with.
   LIVE_PROPERTY_OF(std::unique_ptr<CGraphicState>, CGraphicState *, GraphicState)
-  /// A copy of the setting of letters. Other settings need a new run.
+  /// A copy of how the letters are set. It cannot be changed: make a new run.
   READ_ONLY(CTextState, TextState)
   /// The width of the text at its font size, without added spacing and scale.
   READ_ONLY(double, Advance)
@@ -89,11 +88,12 @@ class CText : public CElement {
   CMatrix GetTextMatrixForTextRun(int32_t index) const;
   /// The matrix of the character's run, moved to where the character begins.
   CMatrix GetTextMatrixForCharacter(int32_t index) const;
-  /// Replaces the matrix of a run. To move the run, change what `GetTextMatrixForTextRun` returns.
+  /// Replaces the matrix of a run. `text.ChangeMatrixForTextRun(Matrix.Multiply(text.GetTextMatrixForTextRun(0), new
+  /// Matrix(1, 0, 0, 1, 40, 0)), 0)` moves the first run 40 points to the right.
   void ChangeMatrixForTextRun(CMatrix matrix, int32_t index);
   /// Replaces the matrix of a run, as `ChangeMatrixForTextRun` does.
   void ChangeTextMatrixForTextRun(CMatrix matrix, int32_t index);
-  /// The distance from the start of the run to that of the next one, in the space of the content.
+  /// The distance from the start of the run to its end, in the space of the content.
   CPoint GetAdvanceForTextRun(int32_t index) const;
   /// The distance from the start of the character to that of the next one, in the space of the content.
   CPoint GetAdvanceForCharacter(int32_t index) const;

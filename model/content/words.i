@@ -17,7 +17,7 @@
   }
 %enddef
 
-/// The way in which words are found. A finder takes a copy, so that later changes do not reach it.
+/// Settings for finding words. A finder takes a copy, so that later changes do not reach it.
 EXPORT_AS(WordFinderConfig, WordFinderConfig)
 struct WordFinderConfig {
   /// Creates settings with all switches off.

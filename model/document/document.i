@@ -109,9 +109,10 @@ class CDocument {
   /// Saves the document to a file. The operation can be followed and stopped.
   void Save(SaveFlags flags, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
   /// Saves the document to its own file: with `SaveFlags.Full` as a new one, without it by adding the changes at the
-  /// end, so that signatures stay valid.
+  /// end, so that signatures stay valid. Throws when the document has no file yet.
   void Save(SaveFlags flags);
-  /// Saves the document to its own file. The operation can be followed and stopped.
+  /// Saves the document to its own file. The operation can be followed and stopped. Throws when the document has no
+  /// file yet.
   void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
   %typemap(csin) SaveFlags "Limits.Flags($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
   /// Writes a copy to a stream: a new file, which breaks signatures. Only with `SaveFlags.CloseAfterSave` and without
@@ -158,12 +159,13 @@ class CDocument {
   READ_ONLY(Permissions, PermissionFlags)
   /// Protects the document, from the next save on. The user's password only opens it, with these permissions; the
   /// owner's gives all rights. Without one for the user, anybody can open it. One for the user alone counts as both.
-  /// Throws without any password.
+  /// Throws without any password, and for a protected document that was not opened with the owner's.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword);
-  /// Protects the document by a certain kind of encryption, from the next save on. Throws without any password.
+  /// Protects the document by a certain kind of encryption, from the next save on. Throws without any password, and for
+  /// a protected document that was not opened with the owner's.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type);
   /// Protects the document by a certain kind of encryption, from the next save on, and chooses whether everybody can
-  /// read its metadata. Throws without any password.
+  /// read its metadata. Throws without any password, and for a protected document that was not opened with the owner's.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type,
               bool encryptMetadata);
   /// Removes the protection, from the next save on. Throws unless the document was opened with the owner's password.
@@ -224,9 +226,9 @@ class CDocument {
   INFORMATION(Creator)
   /// The program that made the PDF file; empty when none is named.
   INFORMATION(Producer)
-  /// The text that the document has under a key, such as its title; empty when there is none.
+  /// An entry of the document's information, such as its title; empty when there is none.
   WString GetInfo(WString const& key) const;
-  /// Sets the text that the document has under a key.
+  /// Sets an entry of the document's information, such as its title.
   void SetInfo(WString const& key, WString const& value);
   /// The dictionary with the title, the author and the like.
   READ_ONLY(CPDFDict, InfoDict)
@@ -312,15 +314,15 @@ class CDocument {
   /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
   /// name people and reasons; their fields stay, empty. Each area gets its color and its text. The title, bookmarks,
   /// other metadata, names of fields, destinations and attachments stay: check them yourself. The next save needs
-  /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws, with nothing changed,
-  /// where something cannot be removed faithfully.
+  /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where something cannot
+  /// be removed faithfully; nothing is changed then.
   bool ApplyRedactions(CRedaction *redaction);
   /// Removes for good what all redactions cover: text, drawings, pictures, annotations and form fields, visible or not.
   /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
   /// name people and reasons; their fields stay, empty. Each area gets its color and its text. The title, bookmarks,
   /// other metadata, names of fields, destinations and attachments stay: check them yourself. The next save needs
-  /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws, with nothing changed,
-  /// where something cannot be removed faithfully.
+  /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where something cannot
+  /// be removed faithfully; nothing is changed then.
   bool ApplyRedactions();
   /// Stamps pages with the look of a page, which may be of another document. Its annotations are left out.
   void Watermark(CPage& page, CWatermarkParams& placement);

@@ -12,9 +12,9 @@ struct CMatrix {
   CMatrix(double a, double b, double c, double d, double h, double v);
   /// The horizontal scale.
   VALUE_FIELD(double, A)
-  /// The share of the way to the right that goes upwards; 0 unless something is turned.
+  /// How far up each point to the right leads; 0 unless something is turned.
   VALUE_FIELD(double, B)
-  /// The share of the way upwards that goes to the right; 0 unless something is turned.
+  /// How far to the right each point upwards leads; 0 unless something is turned.
   VALUE_FIELD(double, C)
   /// The vertical scale.
   VALUE_FIELD(double, D)

@@ -27,7 +27,7 @@ EXPORT(Library)
 class CLibrary {
  public:
   LIFECYCLE
-  /// Starts the library on this thread. More of them on the same thread only count.
+  /// Starts the library on this thread. If the thread has one already, the library stays until both are disposed of.
   CLibrary();
   /// Starts the library on this thread.
   CLibrary(uint32_t flags);

@@ -2,8 +2,8 @@
 #include "image/save_params.h"
 %}
 
-/// The way in which images are written to files. Settings that do not fit the type of the file or the colors of the
-/// image are refused when an image is saved.
+/// Settings for writing images to files. Settings that do not fit the type of the file or the colors of the image are
+/// refused when an image is saved.
 EXPORT(ImageSaveParams)
 struct CImageSaveParams {
   /// Creates settings with the defaults of each format.

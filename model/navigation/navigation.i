@@ -132,7 +132,7 @@ class CURIAction : public CAction {
   ~CURIAction();
   /// The address.
   PROPERTY(std::string, URI)
-  /// Whether viewers add the place of the click.
+  /// Whether viewers add the place of the click to the address.
   PROPERTY(bool, IsMap)
 };
 
@@ -167,7 +167,8 @@ class CRemoteGoToAction : public CAction {
 
 // ---- Bookmarks ------------------------------------------------------------------------------------------------------
 
-/// A bookmark of a document, wherever it is moved. The first ones are the children of `Document.BookmarkRoot`.
+/// A bookmark of a document. It stays the same one when it is moved. The children of `Document.BookmarkRoot` are on the
+/// top level.
 EXPORT(Bookmark)
 class CBookmark {
  public:

@@ -11,7 +11,7 @@
 %typemap(csin) CDrawParams const &copied "NativeObject.Handle(copied)"
 %csmethodmodifiers CDrawParams::CDrawParams(CDrawParams const &copied) "internal";
 
-/// The way in which a page is drawn: where to, in which colors, and what of it. Set `DestRect`, and `Matrix` to `new
+/// Settings for drawing a page: where to, in which colors, and what of it. Set `DestRect`, and `Matrix` to `new
 /// Matrix(1, 0, 0, -1, 0, height)`, or the page is upside down.
 EXPORT(DrawParams)
 struct CDrawParams {
@@ -49,7 +49,7 @@ struct CDrawParams {
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext const *, OptionalContentContext)
 };
 
-/// The way in which a part of a page becomes an image.
+/// Settings for turning a part of a page into an image.
 EXPORT(PageImageParams)
 class CPageImageParams {
  public:
@@ -115,7 +115,7 @@ VECTOR(SeparationPlate, CSeparationPlate)
 %typemap(csconstruct) CSeparationParams %{: this(Native.New($imcall), true) { keptPlates = plates; }
 %}
 
-/// The way in which a page is separated into one PostScript file for each ink.
+/// Settings for separating a page into one PostScript file for each ink.
 EXPORT(SeparationParams)
 struct CSeparationParams {
   /// Creates settings with these plates.

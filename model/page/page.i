@@ -114,7 +114,8 @@ class CPage {
   CImage GetImage(CRect rect, CPageImageParams parameters,
                   std::vector<boost::shared_ptr<CSeparationColorSpace>> const& separations);
   %feature("action") ListInks "result = arg1->ListInks();"
-  /// The inks that it takes to print the page, process inks first.
+  /// The inks of the page. Cyan, magenta, yellow and black come first, all four of them as soon as the page shows
+  /// anything but spot colors.
   std::vector<CInk> ListInks();
   std::vector<CInk> ListInks(bool all);
   /// Draws a part of the page for each of the inks, of which there may be 32. Returns gray images: the darker, the more

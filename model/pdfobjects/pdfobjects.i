@@ -33,7 +33,8 @@ SWIGEXPORT void SWIGSTDCALL VXKLPDFObjectOfItsKind(void *object) {
 }
 %typemap(csout) CPDFObject Clone { return OfItsKind(Native.Made<PDFObject>($imcall)); }
 
-/// An object of a PDF file. It changes with the file, and fails once it is gone from there. Null stands for a PDF null.
+/// An object of a PDF file. Changes in it are changes of the file. It cannot be used after it was destroyed or its
+/// document was closed. Null stands for a PDF null.
 EXPORT(PDFObject)
 class CPDFObject {
  public:
@@ -58,7 +59,8 @@ class CPDFObject {
   /// procedure got them all.
   bool EnumPDFObjects(CPDFObjectEnumProc& procedure);
   WString ToString() const;
-  /// The document of the object; null when that is not open. Disposing of this view does not close the document.
+  /// The document of the object; null for an object that belongs to none yet. Disposing of this view does not close the
+  /// document.
   READ_ONLY(std::unique_ptr<CDocument>, Document)
   /// Whether the object has a number of its own, by which others refer to it.
   READ_ONLY(bool, Indirect)
@@ -174,7 +176,7 @@ class CPDFArray : public CPDFObject {
   void Add(CPDFObject *value);
   /// Adds an object before another item.
   void Insert(int32_t index, CPDFObject *value);
-  /// Replaces an item.
+  /// Replaces an item. An array that is too short is filled up with PDF nulls.
   void Put(int32_t index, CPDFObject *value);
   /// Removes the first item that equals an object, if there is one.
   void Remove(CPDFObject *value);

@@ -2,7 +2,7 @@
 #include "services/conversion_params.h"
 %}
 
-/// The way in which transparent things become opaque. Text and lines stay what they are wherever they can.
+/// Settings for making transparent things opaque. Text and lines stay what they are wherever they can.
 EXPORT(FlattenTransparencyParams)
 struct CFlattenTransparencyParams {
   /// Creates settings for pages that are printed: pictures of 150 pixels per inch, lines of 300.
@@ -22,7 +22,7 @@ struct CFlattenTransparencyParams {
   PROPERTY(int32_t, InternalDPI)
   /// The pixels per inch of new pictures, from 1 to 1200: see `InternalDPI`.
   PROPERTY(int32_t, ExternalDPI)
-  /// Whether inks stay that are printed over others.
+  /// Whether inks that are printed over others stay so.
   FIELD(bool, PreserveOverprint)
   /// How much stays text and lines: from 0, which makes one picture of each page, to 100, which keeps everything that
   /// can stay.
@@ -43,7 +43,7 @@ struct CFlattenTransparencyParams {
   FIELD(int32_t, MaxPageFlatteningTime)
 };
 
-/// The way in which a document becomes one for archives, PDF/A.
+/// Settings for making a copy for archives, PDF/A.
 EXPORT(PDFAConvertParams)
 struct CPDFAConvertParams {
   /// Creates settings that keep everything the standard allows.
@@ -72,7 +72,7 @@ struct CPDFAConvertParams {
   FIELD(bool, ValidateImplementationLimitsOfDocument)
 };
 
-/// The way in which a document becomes one for print shops, PDF/X.
+/// Settings for making a copy for print shops, PDF/X.
 EXPORT(PDFXConvertParams)
 struct CPDFXConvertParams {
   /// Creates settings that keep everything the standard allows.
@@ -96,13 +96,16 @@ class CColorConvertActions {
   /// Creates a rule for all colors, which keeps them.
   CColorConvertActions();
   ~CColorConvertActions();
-  /// The rule is for things that are all of this. Setting it adds to what was set before; for fewer, make a new rule.
+  /// The rule is for objects that have all of these attributes. Setting it adds to what was set before; for fewer, make
+  /// a new rule.
   PROPERTY(ObjectAttrs, MustMatchAllAttrs)
-  /// The rule is for things that are any of this; `None` for everything. Setting it adds to what was set before.
+  /// The rule is for objects that have any of these attributes; `None` for everything. Setting it adds to what was set
+  /// before.
   PROPERTY(ObjectAttrs, MustMatchAnyAttrs)
-  /// The rule is for color spaces that are all of this. Setting it adds to what was set before.
+  /// The rule is for color spaces that have all of these attributes. Setting it adds to what was set before.
   PROPERTY(ColorSpaceAttrs, MustMatchAllCSAttrs)
-  /// The rule is for color spaces that are any of this; `None` for all. Setting it adds to what was set before.
+  /// The rule is for color spaces that have any of these attributes; `None` for all. Setting it adds to what was set
+  /// before.
   PROPERTY(ColorSpaceAttrs, MustMatchAnyCSAttrs)
   /// The rule is for things with this rendering intent; `Perceptual` and `UseProfileIntent` for all.
   FIELD(RenderIntent, IntentToMatch)
@@ -139,7 +142,7 @@ class CColorConvertActions {
 };
 VECTOR(ColorConvertActions, CColorConvertActions)
 
-/// The way in which colors are converted.
+/// Settings for converting colors.
 EXPORT(ColorConvertParams)
 struct CColorConvertParams {
   /// Creates settings with these rules. Those for inks come before others.

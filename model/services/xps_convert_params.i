@@ -2,7 +2,7 @@
 #include "services/xps_convert_params.h"
 %}
 
-/// The way in which XPS files are converted.
+/// Settings for converting XPS files.
 EXPORT(XPSConvertParams)
 struct CXPSConvertParams {
   /// Creates settings with the values that came with the library.

@@ -164,6 +164,8 @@ static class Programs {
                    () => new GraphicState { MiterLimit = 0 },
                    () => new GraphicState { Width = -1 },
                    () => new NamedColorSpace("DeviceRGBX"),
+                   () => new NamedFunction("Same"),
+                   () => new ExtendedGraphicState { BlendMode = BlendMode.Other },
                    () => new PageLabel(-1, PageLabelStyle.Decimal),
                    () => new PageRange(-7, 2, PageSpec.AllPages),
                    () => new PageRange(5, 2, PageSpec.AllPages),

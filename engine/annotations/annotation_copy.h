@@ -8,7 +8,7 @@
 
 class AnnotationCopy {
  public:
-  // As callers hold it, who give it back with Free.
+  // Makes a copy for callers, who give it back with Free.
   static CoreAnnotationCopy HandOut(QorObj annotation);
   static AnnotationCopy& Of(CoreAnnotationCopy handle);  // raises BadArgument for null
   static void Free(CoreAnnotationCopy handle);

@@ -7,7 +7,7 @@
 #include "engine/base/geometry.h"
 #include "engine/objects/object.h"
 
-// For the page, but not in its list yet. It prints.
+// Makes an annotation for the page that is not in its list yet. It prints.
 QorObj NewAnnotation(QorObj page, Atom subtype, Box const& box);
 
 // Puts one that no page lists yet into the page's list, where `index` is its place then; a negative one, or one past
@@ -16,5 +16,5 @@ void ListAnnotation(QorObj page, int32_t index, QorObj annotation);
 // Whether the page does, or the one that it names as its own.
 bool IsListed(QorObj page, QorObj annotation);
 
-// For good, with its pop-up and the form field that it shows. Nothing when the page has none there.
+// Removes an annotation for good, with its pop-up and form field. Does nothing when the page has none there.
 void RemoveAnnotation(QorObj page, int32_t index);

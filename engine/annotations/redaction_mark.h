@@ -18,10 +18,10 @@ struct RedactionMark {
   using Quad = std::array<Point, 4>;
   std::vector<Quad> quads;  // none: nothing will be removed
 
-  // In gray, RGB or CMYK, by their number; empty: none.
+  // A color's components, whose number tells gray, RGB or CMYK; empty: none.
   using Color = std::vector<double>;
 
-  // Of the place once redacted.
+  // The look of the place once redacted.
   QorObj form;  // drawn in the place of all that follows; null: none
   Color interior;
   std::u16string text;
@@ -32,7 +32,7 @@ struct RedactionMark {
   std::string fontName;  // when there is no font
   bool isRepeated = false, isScaled = false;
 
-  // Of the mark itself.
+  // The look of the mark itself.
   Color fill, border;
   double fillOpacity = 0;
   std::u16string note;
@@ -41,9 +41,9 @@ struct RedactionMark {
 // Raises Damaged when nobody can tell what is to be removed.
 RedactionMark ReadRedactionMark(QorObj annotation);
 
-// With its rectangle and its appearance. The form goes when what it stands for changes.
+// Writes the mark with its rectangle and its appearance. The form goes when what it stands for changes.
 void WriteRedactionMark(QorObj annotation, RedactionMark const& mark);
 
-// Of any mark on text; its rectangle when it has none. Raises Damaged when they are malformed.
+// Reads the areas of any mark on text; its rectangle when it has none. Raises Damaged when they are malformed.
 std::vector<RedactionMark::Quad> ReadQuads(QorObj annotation);
 Box Bounds(std::vector<RedactionMark::Quad> const& quads);

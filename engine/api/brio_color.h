@@ -76,7 +76,7 @@ inline constexpr Slot<Table::BrioColorHFT, 30, EngineError(CoreProfile profile, 
 
 // ---- Descriptions ---------------------------------------------------------------------------------------------------
 
-// For ReleaseDescription.
+// Gives a description, which ReleaseDescription frees.
 inline constexpr Slot<Table::BrioColorHFT, 20, EngineError(CoreProfile profile, CoreProfileText* description)>
     GetDescription{};
 

@@ -62,7 +62,7 @@ struct CoreFileSystemRecord {
 };
 static_assert(sizeof(CoreFileSystemRecord) == 536);
 
-// Where a read stream gets its bytes.
+// The source of a read stream's bytes.
 struct CoreReaderRecord {
   FIELD(0, uint32_t, size, sizeof(CoreReaderRecord));
   RESERVED(4, 8);
@@ -128,7 +128,7 @@ inline constexpr Slot<Table::BrioSupport, 109, CoreFileSystem const*()> GetMemor
 // Bytes that this thread's memory file system may hold; 0 is no limit. Writing beyond it raises MemoryLimit.
 inline constexpr Slot<Table::BrioSupport, 118, void(uint32_t limit)> SetMemoryLimit{};
 
-// Where this thread's temporary files go; null is the disk.
+// Chooses the place of this thread's temporary files; null is the disk.
 inline constexpr Slot<Table::BrioSupport, 108, void(CoreFileSystem const* fileSystem)> SetTempFileSystem{};
 
 // ---- Files: positions and sizes are in bytes ------------------------------------------------------------------------
@@ -144,7 +144,7 @@ inline constexpr Slot<Table::BrioSupport, 26,
 inline constexpr Slot<Table::BrioSupport, 29, EngineError(CoreFile file)> CloseFile{};
 inline constexpr Slot<Table::BrioSupport, 30, void(CoreFile file, int64_t position)> SetFilePosition{};
 
-// Where the next read or write begins.
+// Gives the place where the next read or write begins.
 inline constexpr Slot<Table::BrioSupport, 31, int64_t(CoreFile file)> GetFilePosition{};
 
 // Cuts the file, or extends it with zeros.

@@ -95,7 +95,7 @@ enum class BlendMode : int32_t {
   Other = 17,       // any other mode of a document; setting it throws
 };
 
-// As PDF files spell them, by BlendMode.
+// Names as PDF files spell them, by BlendMode.
 inline constexpr std::string_view kBlendModeNames[] = {
     "Compatible", "Normal",    "Multiply", "Screen",    "Difference", "Darken", "Lighten",    "ColorDodge", "ColorBurn",
     "Exclusion",  "HardLight", "Overlay",  "SoftLight", "Luminosity", "Hue",    "Saturation", "Color"};

@@ -32,7 +32,7 @@ enum class EngineError : uint32_t {
   FullSaveNeeded = 0x4001000F,    // changes cannot be appended (DocumentFlags::RequiresFullSave)
   CharacterMissing = 0x40010010,  // the font cannot show a character; the text names it
   FileChanged = 0x40010011,       // since the document was opened or saved
-  // Of the object model, which gives them besides its messages.
+  // Codes of the object model, which gives them besides its messages.
   FontMissing = 0x40010012,
   NoLibrary = 0x40010013,
   WrongThread = 0x40010014,

@@ -12,7 +12,7 @@ namespace HXExtra {
 // An empty text.
 inline constexpr Slot<Table::HXExtra, 3, CoreTextHandle()> CreateText{};
 
-// From a NUL-terminated string. `encoding` is Utf16Machine; another one raises.
+// Makes a text from a NUL-terminated string. `encoding` is Utf16Machine; another one raises.
 inline constexpr Slot<Table::HXExtra, 4, CoreTextHandle(char16_t const* text, TextFormat encoding)> TextFromString{};
 
 // The same for `byteCount` ÷ 2 units, NULs included.

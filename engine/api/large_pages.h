@@ -13,7 +13,7 @@
 #include <utility>
 #include <vector>
 
-// For memory of others that is about to be written.
+// Asks for large pages for memory that is about to be written.
 inline void ExpectUse(void* memory, size_t size) {
   constexpr uintptr_t kPage = 1 << 21;
   uintptr_t const begin = (reinterpret_cast<uintptr_t>(memory) + kPage - 1) / kPage * kPage;

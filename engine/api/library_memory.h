@@ -26,13 +26,13 @@ class MemoryWatch {
   MemoryWatch(MemoryWatch const&) = delete;
   MemoryWatch& operator=(MemoryWatch const&) = delete;
 
-  // Since the newest one was made.
+  // Whether memory has run out since the newest watch was made.
   static bool HasRunOut() { return failures_ != start_; }
   static void Check() {
     if (HasRunOut()) throw std::bad_alloc();
   }
 
-  // For libraries, which free it with std::free.
+  // Allocates for libraries, which free it with std::free.
   static void* Take(size_t size) { return Noted(std::malloc(size), size); }
   static void* Resize(void* block, size_t size) { return Noted(std::realloc(block, size), size); }
 
@@ -73,7 +73,7 @@ auto MakeWithMemory(Make make) {
   return made;
 }
 
-// For libraries that do tell when something fails, but not why. `size` is what it may take.
+// Calls a library that tells when something fails, but not why. `size` is what it may take.
 template <class Attempt>
 bool WorksWithMemory(Attempt attempt, size_t size = 0) {
   errno = 0;

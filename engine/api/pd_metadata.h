@@ -23,12 +23,12 @@ inline constexpr Slot<Table::PDMetadata, 2, void(CoreDoc document, CoreTextHandl
 // Non-zero when the dictionary or stream has a "Metadata" stream; only then writes a text.
 inline constexpr Slot<Table::PDMetadata, 3, Bool16(QorObj dictionary, CoreTextHandle* packet)> GetObjectPacket{};
 
-// As SetPacket.
+// Works as SetPacket.
 inline constexpr Slot<Table::PDMetadata, 4, void(QorObj dictionary, CoreTextHandle packet)> SetObjectPacket{};
 
 // ---- Properties -----------------------------------------------------------------------------------------------------
 
-// Of a list of languages the default one, of another array the first item.
+// Gives the default one of a list of languages, the first item of another array.
 inline constexpr Slot<Table::PDMetadata, 8,
                       CoreTextHandle(CoreDoc document, CoreTextHandle namespaceURI, CoreTextHandle path)>
     GetProperty{};

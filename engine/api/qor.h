@@ -110,13 +110,13 @@ inline constexpr Slot<Table::Qor, 11, QorObj(QorDoc store, Bool16 indirect, char
 // Decrypted bytes with a NUL behind them, borrowed until the object goes. `count` may be null. Never null.
 inline constexpr Slot<Table::Qor, 20, char const*(QorObj object, int32_t* count)> GetStringBytes{};
 
-// As GetStringBytes, in a block for the caller to free with BrioSupport::Free.
+// Copies what GetStringBytes answers into a block for the caller to free with BrioSupport::Free.
 inline constexpr Slot<Table::Qor, 57, char*(QorObj string, int32_t* count)> CopyStringBytes{};
 
 // Whether the string is written in hexadecimal; its bytes stay.
 inline constexpr Slot<Table::Qor, 48, void(QorObj string, Bool16 hex)> SetHex{};
 
-// As last set, else as found in the file.
+// Tells what was set last, else what was found in the file.
 inline constexpr Slot<Table::Qor, 49, Bool16(QorObj string)> IsHex{};
 
 // ---- Arrays ---------------------------------------------------------------------------------------------------------
@@ -131,7 +131,7 @@ inline constexpr Slot<Table::Qor, 25, QorObj(QorObj array, int32_t index)> GetIt
 // 100,000 items.
 inline constexpr Slot<Table::Qor, 26, void(QorObj array, int32_t index, QorObj value)> PutItem{};
 
-// Before the item at `index`; the length appends. Any other index raises BadIndex.
+// Inserts before the item at `index`; the length appends. Any other index raises BadIndex.
 inline constexpr Slot<Table::Qor, 27, void(QorObj array, int32_t index, QorObj value)> InsertItem{};
 
 // Removes the first item equal to `value` (AreEqual), if any.

@@ -217,7 +217,7 @@ inline constexpr Slot<Table::Quillery, 6, CorePath(CoreFileSystem const* fileSys
 
 // ---- Drawing switches of this thread --------------------------------------------------------------------------------
 
-// For RARuziv::DrawPageWithRecord.
+// Sets the smoothing of RARuziv::DrawPageWithRecord.
 inline constexpr Slot<Table::Quillery, 17, void(SmoothSwitches flags)> SetSmoothing{};
 inline constexpr Slot<Table::Quillery, 19, SmoothSwitches()> GetSmoothing{};
 

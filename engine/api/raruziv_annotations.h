@@ -51,7 +51,7 @@ struct CoreDefaultAppearanceRecord {
 };
 static_assert(sizeof(CoreDefaultAppearanceRecord) == 32);
 
-// Where a watermark goes.
+// The place of a watermark.
 struct CoreWatermarkRecord {
   FIELD(0, uint64_t, size, sizeof(CoreWatermarkRecord));
   FIELD(8, CorePageRangeRecord, pages, 0, PagePosition::ToEnd);
@@ -158,7 +158,7 @@ inline constexpr Slot<Table::RARuziv, 1002, Bool16(CoreAnnotation annotation, Co
 // Writes "A"; "Dest" goes. An action of another document is copied in.
 inline constexpr Slot<Table::RARuziv, 34, void(CoreAnnotation annotation, CoreAction action)> SetLinkAction{};
 
-// For a caller that writes "Dest" next, since a link may have only one of the two. 1 when there was an action.
+// Makes room for a "Dest", since a link may have only one of the two. 1 when there was an action.
 inline constexpr Slot<Table::RARuziv, 364, Bool16(CoreAnnotation annotation)> RemoveLinkAction{};
 
 // ---- Optional content -----------------------------------------------------------------------------------------------

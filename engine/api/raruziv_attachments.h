@@ -55,7 +55,7 @@ inline constexpr Slot<Table::RARuziv, 576,
 // Writes the decoded contents from the start of the file; leaves it open.
 inline constexpr Slot<Table::RARuziv, 577, void(CoreAttachment attachment, CoreFile file)> WriteAttachment{};
 
-// For a file specification dictionary; raises for a broken one.
+// Takes a file specification dictionary; raises for a broken one.
 inline constexpr Slot<Table::RARuziv, 578, CoreAttachment(QorObj object)> GetAttachmentFromObject{};
 inline constexpr Slot<Table::RARuziv, 579, QorObj(CoreAttachment attachment)> GetAttachmentObject{};
 

@@ -75,15 +75,15 @@ inline constexpr Slot<Table::RARuziv, 291,
                               Bool16 repair)>
     OpenDocumentWithPassword{};
 
-// As OpenDocument, from an open file, which stays the caller's and must stay open until the document is closed.
+// Works as OpenDocument, from an open file, which stays the caller's and must stay open until the document is closed.
 inline constexpr Slot<Table::RARuziv, 265, CoreDoc(CoreFile file, CoreCallback authorize, Bool16 repair)>
     OpenDocumentFile{};
 
-// As OpenDocumentWithPassword, from an open file.
+// Works as OpenDocumentWithPassword, from an open file.
 inline constexpr Slot<Table::RARuziv, 292, CoreDoc(CoreFile file, CoreCallback authorize, void* data, Bool16 repair)>
     OpenDocumentFileWithPassword{};
 
-// Without pages; one reference.
+// Makes a document without pages; one reference.
 inline constexpr Slot<Table::RARuziv, 69, CoreDoc()> CreateDocument{};
 inline constexpr Slot<Table::RARuziv, 72, void(CoreDoc doc)> RetainDocument{};
 
@@ -178,7 +178,7 @@ inline constexpr Slot<Table::RARuziv, 361,
 
 inline constexpr Slot<Table::RARuziv, 83, int32_t(CoreDoc doc)> CountPages{};
 
-// For ReleasePage, once per acquisition. The handle follows its page when pages move.
+// Gives a handle for ReleasePage, once per acquisition. It follows its page when pages move.
 inline constexpr Slot<Table::RARuziv, 84, CorePage(CoreDoc doc, int32_t index)> AcquirePage{};
 inline constexpr Slot<Table::RARuziv, 138, void(CorePage page)> ReleasePage{};
 

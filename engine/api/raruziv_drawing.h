@@ -78,7 +78,7 @@ namespace RARuziv {
 
 // ---- Drawing onto a surface -----------------------------------------------------------------------------------------
 
-// With the settings of the record and the thread's drawing switches.
+// Draws with the settings of the record and the thread's drawing switches.
 inline constexpr Slot<Table::RARuziv, 489, void(CorePage page, CoreWindowDrawRecord const* record)>
     DrawPageWithRecord{};
 

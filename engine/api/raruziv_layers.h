@@ -16,7 +16,7 @@ namespace RARuziv {
 // All groups in file order, or null; for BrioSupport::Free.
 inline constexpr Slot<Table::RARuziv, 482, CoreOCG*(CoreDoc doc)> GetGroups{};
 
-// On by default. Makes the document's optional-content entries when missing.
+// Makes a group, on by default, and the document's optional-content entries when missing.
 inline constexpr Slot<Table::RARuziv, 400, CoreOCG(CoreDoc doc, CoreTextHandle name)> CreateGroup{};
 
 // Removes it from all lists and configurations. What it marked stays and is always visible.
@@ -61,7 +61,7 @@ inline constexpr Slot<Table::RARuziv, 523, Bool16(CoreOCMD membership, QorObj* e
 // What the document shows by default, the same value each time; never freed by callers.
 inline constexpr Slot<Table::RARuziv, 439, CoreOCContext(CoreDoc doc)> GetDocumentContext{};
 
-// With the states of the default configuration; for DestroyContext.
+// Makes a context with the states of the default configuration, for DestroyContext.
 inline constexpr Slot<Table::RARuziv, 444, CoreOCContext(CoreDoc doc)> CreateContext{};
 
 // Freed with its document at the latest.
@@ -77,7 +77,7 @@ inline constexpr Slot<Table::RARuziv, 416, Bool16(CoreOCG group, CoreOCContext c
 // Changes the context only, not the file.
 inline constexpr Slot<Table::RARuziv, 417, void(CoreOCG group, CoreOCContext context, Bool16 on)> SetGroupState{};
 
-// In the order of the list.
+// Gives the states in the order of the list.
 inline constexpr Slot<Table::RARuziv, 445, void(CoreOCContext context, CoreOCG const* groups, Bool16* states)>
     GetGroupStates{};
 inline constexpr Slot<Table::RARuziv, 446, void(CoreOCContext context, CoreOCG const* groups, Bool16 const* states)>
@@ -103,7 +103,7 @@ inline constexpr Slot<Table::RARuziv, 465, QorObj(CoreOCConfig config)> GetConfi
 inline constexpr Slot<Table::RARuziv, 474, CoreTextHandle(CoreOCConfig config)> GetConfigurationName{};
 inline constexpr Slot<Table::RARuziv, 473, void(CoreOCConfig config, CoreTextHandle name)> SetConfigurationName{};
 
-// As for groups.
+// Works as that of groups.
 inline constexpr Slot<Table::RARuziv, 478, Atom*(CoreOCConfig config)> GetConfigurationIntents{};
 inline constexpr Slot<Table::RARuziv, 477, void(CoreOCConfig config, Atom const* intents)> SetConfigurationIntents{};
 

@@ -184,7 +184,7 @@ inline constexpr Slot<Table::RARuziv, 342, int32_t(CoreDoc doc, int32_t page, ch
 // Index of the first page with that label text, -1 when none.
 inline constexpr Slot<Table::RARuziv, 343, int32_t(CoreDoc doc, char const* label, int32_t length)> FindPageLabel{};
 
-// For SetPageLabel. `style` as GetLabelStyle answers it; an unknown one raises.
+// Makes a label for SetPageLabel. `style` as GetLabelStyle answers it; an unknown one raises.
 inline constexpr Slot<Table::RARuziv, 337,
                       CorePageLabel(CoreDoc doc, Atom style, char const* prefix, int32_t length, int32_t start)>
     CreatePageLabel{};

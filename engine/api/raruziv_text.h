@@ -143,7 +143,7 @@ inline constexpr Slot<Table::RARuziv, 243, CoreStyle(CoreWordFinder finder, Core
     GetStyle{};
 inline constexpr Slot<Table::RARuziv, 249, CoreDocFont(CoreStyle style)> GetStyleFont{};
 
-// As seen on the page.
+// Gives the size as seen on the page.
 inline constexpr Slot<Table::RARuziv, 250, Fixed(CoreStyle style)> GetStyleFontSize{};
 
 // Fill color, converted to a device space if need be.

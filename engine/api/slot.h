@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-// In the order of the thread's table block (core.h). The last three are extensions, fetched when first needed.
+// The tables in the order of the thread's block (core.h). The last three are extensions, fetched when first needed.
 enum class Table : uint8_t {
   Core,
   BrioSupport,
@@ -50,7 +50,7 @@ struct Slot<table, number, Result(Arguments...)> {
   }
 };
 
-// For a function that never returns.
+// The slot of a function that never returns.
 template <Table table, int number, class... Arguments>
 struct NoReturnSlot : Slot<table, number, void(Arguments...)> {
   [[noreturn]] void operator()(Arguments... arguments) const {

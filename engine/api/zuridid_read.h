@@ -27,7 +27,7 @@ inline constexpr Slot<Table::ZURIdidRead, 52, void(CoreObject object)> Release{}
 
 // ---- Elements of a content ------------------------------------------------------------------------------------------
 
-// At the top level.
+// Counts the elements at the top level.
 inline constexpr Slot<Table::ZURIdidRead, 4, int32_t(CoreContent content)> GetElementCount{};
 
 // Borrowed. One element always has one handle; edits through it change the content.
@@ -58,7 +58,7 @@ inline constexpr Slot<Table::ZURIdidRead, 64, void(CoreGraphicStateRecord* state
 
 // ---- Optional content -----------------------------------------------------------------------------------------------
 
-// Of a container or form; null without one. Belongs to the document, not counted.
+// Gives that of a container or form; null without one. Belongs to the document, not counted.
 inline constexpr Slot<Table::ZURIdidRead, 116, CoreOCMD(CoreElement element)> GetMembership{};
 
 // Whether the context shows the element. With a content, every container around the element in it must be shown too.
@@ -161,7 +161,7 @@ inline constexpr Slot<Table::ZURIdidRead, 125, void(CoreElement run, uint32_t fl
 inline constexpr Slot<Table::ZURIdidRead, 126, void(CoreElement run, CoreTextStateRecord* state, uint32_t size)>
     GetRunTextState{};
 
-// As GetGraphicState.
+// Works as GetGraphicState.
 inline constexpr Slot<Table::ZURIdidRead, 129, void(CoreElement run, CoreGraphicStateRecord* state, uint32_t size)>
     GetRunGraphicState{};
 
@@ -177,7 +177,7 @@ inline constexpr Slot<Table::ZURIdidRead, 128, uint32_t(CoreElement run, uint8_t
 inline constexpr Slot<Table::ZURIdidRead, 25, void(CoreElement image, CoreImageRecord* info, uint32_t size)>
     GetImageInfo{};
 
-// As GetGraphicState, without the answer.
+// Works as GetGraphicState, without the answer.
 inline constexpr Slot<Table::ZURIdidRead, 7, void(CoreElement image, CoreGraphicStateRecord* state, uint32_t size)>
     GetImageGraphicState{};
 
@@ -237,13 +237,13 @@ inline constexpr Slot<Table::ZURIdidRead, 44, Atom(CoreColorSpace space)> GetFam
 // The space's name or array.
 inline constexpr Slot<Table::ZURIdidRead, 45, void(CoreColorSpace space, QorObj* object)> GetColorSpaceObject{};
 
-// Of a color: 1 for Indexed and Separation, 4 for DeviceRGBA and LabA, 0 for Pattern.
+// Counts the components of a color: 1 for Indexed and Separation, 4 for DeviceRGBA and LabA, 0 for Pattern.
 inline constexpr Slot<Table::ZURIdidRead, 46, int32_t(CoreColorSpace space)> GetComponentCount{};
 
-// Of an Indexed space, 0 to 255; 0 for other families.
+// Gives the highest index of an Indexed space, 0 to 255; 0 for other families.
 inline constexpr Slot<Table::ZURIdidRead, 48, int32_t(CoreColorSpace space)> GetHighestIndex{};
 
-// Of an Indexed space's base; 0 for other families.
+// Counts the components of an Indexed space's base; 0 for other families.
 inline constexpr Slot<Table::ZURIdidRead, 63, int32_t(CoreColorSpace space)> GetBaseComponentCount{};
 
 // Writes (GetHighestIndex + 1) × GetBaseComponentCount bytes, zeros where the table is short. Nothing for other

@@ -112,7 +112,7 @@ struct CoreDeviceNRecord {
 };
 static_assert(sizeof(CoreDeviceNRecord) == 40);
 
-// Where new text goes, and how. Lengths are in points.
+// The place of new text, and how it is set. Lengths are in points.
 struct CoreTextBoxRecord {
   FIELD(0, double, left);
   FIELD(8, double, top);  // of the first line, which goes lower where its letters would reach above
@@ -151,7 +151,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 67,
 // Without flags the clip is shared.
 inline constexpr Slot<Table::ZURIdidWrite, 9, CoreElement(CoreElement element, CloneFlags flags)> CloneElement{};
 
-// For a container or group it moves the whole content.
+// Sets the matrix; that of a container or group moves the whole content.
 inline constexpr Slot<Table::ZURIdidWrite, 7, void(CoreElement element, FixedMatrix const* matrix)> SetMatrix{};
 inline constexpr Slot<Table::ZURIdidWrite, 166, void(CoreElement element, DoubleMatrix const* matrix)>
     SetMatrixDouble{};
@@ -166,7 +166,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 6,
 
 // ---- Optional content -----------------------------------------------------------------------------------------------
 
-// For a container or form. A container with another tag is written inside an "OC" sequence.
+// Sets that of a container or form. A container with another tag is written inside an "OC" sequence.
 inline constexpr Slot<Table::ZURIdidWrite, 115, void(CoreElement element, CoreOCMD membership)> SetMembership{};
 inline constexpr Slot<Table::ZURIdidWrite, 116, void(CoreElement element)> RemoveMembership{};
 
@@ -223,7 +223,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 3,
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
 
-// Without data and paint operation; default graphic state, identity matrix.
+// Makes a path without data and paint operation; default graphic state, identity matrix.
 inline constexpr Slot<Table::ZURIdidWrite, 20, CoreElement()> CreatePath{};
 
 // Replaces the data; `size` in bytes. A PathOperator is an integer, the coordinates that follow it are Fixed.
@@ -260,7 +260,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 26, void(CoreClip clip, int32_t index
 
 // ---- Texts ----------------------------------------------------------------------------------------------------------
 
-// Without runs.
+// Makes a text without runs.
 inline constexpr Slot<Table::ZURIdidWrite, 17, CoreElement()> CreateText{};
 
 // As many lines as the text needs, from the top of the box down: wrapped, aligned, each script ordered and joined as it
@@ -289,7 +289,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 133,
 // Splits the run before the character; nothing at the start of a run. Looks unchanged.
 inline constexpr Slot<Table::ZURIdidWrite, 52, void(CoreElement text, int32_t charIndex)> SplitRun{};
 
-// Of the run at the index.
+// Sets the matrix of the run at the index.
 inline constexpr Slot<Table::ZURIdidWrite, 114, void(CoreElement text, int32_t run, FixedMatrix const* matrix)>
     SetItemMatrix{};
 inline constexpr Slot<Table::ZURIdidWrite, 168, void(CoreElement text, int32_t run, DoubleMatrix const* matrix)>
@@ -303,7 +303,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 13, void(CoreElement text, int32_t ru
 inline constexpr Slot<Table::ZURIdidWrite, 122, void(CoreElement run, CoreFont font)> SetRunFont{};
 inline constexpr Slot<Table::ZURIdidWrite, 123, void(CoreElement run, FixedMatrix const* matrix)> SetRunMatrix{};
 
-// As SetGraphicState.
+// Works as SetGraphicState.
 inline constexpr Slot<Table::ZURIdidWrite, 125,
                       void(CoreElement run, CoreGraphicStateRecord const* state, uint32_t size)>
     SetRunGraphicState{};
@@ -358,7 +358,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 111, void(CoreElement image, CoreColo
 // Copied when it lives in another store. Sizes may differ. Null removes it.
 inline constexpr Slot<Table::ZURIdidWrite, 93, void(CoreElement image, CoreElement mask)> SetSoftMask{};
 
-// Of a soft mask.
+// Sets the matte of a soft mask.
 inline constexpr Slot<Table::ZURIdidWrite, 94, void(CoreElement mask, Fixed const* matte, uint32_t count)> SetMatte{};
 
 // Element over a PostScript XObject; kept on writing, not drawn.
@@ -394,7 +394,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 110, void(CoreFont font, QorDoc store
 // Second step before a save: brings widths and ToUnicode up to date. Nothing for fonts that the engine did not make.
 inline constexpr Slot<Table::ZURIdidWrite, 109, void(CoreFont font, QorDoc store)> CompleteFont{};
 
-// After a save that leaves the document on its new file: drops what the engine cached for it. Handles stay good.
+// Drops what the engine cached for a document that a save has left on its new file. Handles stay good.
 inline constexpr Slot<Table::ZURIdidWrite, 55, void(CoreDoc document)> FinishSave{};
 
 // ---- Color spaces, patterns and colors ----------------------------------------------------------------------------
@@ -403,7 +403,7 @@ inline constexpr Slot<Table::ZURIdidWrite, 55, void(CoreDoc document)> FinishSav
 // BadArgument.
 inline constexpr Slot<Table::ZURIdidWrite, 38, CoreColorSpace(Atom family)> CreateNamedColorSpace{};
 
-// From a name or array; BadArgument when it is no color space or refers to itself.
+// Makes a space from a name or array; BadArgument when it is no color space or refers to itself.
 inline constexpr Slot<Table::ZURIdidWrite, 39, CoreColorSpace(QorObj const* object)> CreateColorSpaceFromObject{};
 
 // `*params` is the address of the family's record, or for "Pattern" the base CoreColorSpace itself. The new space holds
@@ -415,14 +415,14 @@ inline constexpr Slot<Table::ZURIdidWrite, 59, CoreColorSpace(Atom family, void 
 inline constexpr Slot<Table::ZURIdidWrite, 149, void(CoreContent content, Atom name, CoreColorSpace space)>
     SetDefaultColorSpace{};
 
-// Over a tiling stream or shading-pattern dictionary.
+// Makes a pattern over a tiling stream or shading-pattern dictionary.
 inline constexpr Slot<Table::ZURIdidWrite, 53, CorePattern(QorObj const* object)> CreatePattern{};
 inline constexpr Slot<Table::ZURIdidWrite, 60, CoreDeviceNColors(Fixed const* values, int32_t count)>
     CreateDeviceNColors{};
 
 // ---- Extended graphic states ----------------------------------------------------------------------------------------
 
-// With an empty dictionary in `store`.
+// Makes a state with an empty dictionary in `store`.
 inline constexpr Slot<Table::ZURIdidWrite, 84, CoreExtGState(QorDoc store)> CreateExtGState{};
 inline constexpr Slot<Table::ZURIdidWrite, 88, void(CoreExtGState state, Fixed opacity)> SetFillOpacity{};
 inline constexpr Slot<Table::ZURIdidWrite, 89, void(CoreExtGState state, Fixed opacity)> SetStrokeOpacity{};

@@ -50,7 +50,7 @@ class CancelScope {
   bool wasCancelled_ = false;  // and stays so, where somebody has caught it
 };
 
-// For what nobody cancels: a limit, unless there is one around.
+// Limits work that nobody cancels, unless there is a limit around.
 class WorkScope {
  public:
   WorkScope() : scope_(nullptr, CancelScope::LimitOfThread() ? CancelScope::LimitOfThread() : &own_) {}

@@ -41,7 +41,7 @@ class Ends {
   void Clear() { *this = Ends(); }
 
  private:
-  // Those before `index` are right then, the others late.
+  // Makes the ends before `index` right, and all others late.
   void Reach(size_t index) {
     for (; lateFrom_ < index; lateFrom_++) ends_[lateFrom_] += late_;
     for (; lateFrom_ > index; lateFrom_--) ends_[lateFrom_ - 1] -= late_;

@@ -35,8 +35,8 @@ class CoreError : public std::exception {
 // Why the system has refused the last call, such as "No space left on device".
 std::string SystemReason();
 
-// For what the engine cannot do faithfully, in place of Fail(EngineError::Unsupported). `what` completes "… is not
-// supported", which callers get as the error's text.
+// Raises for what the engine cannot do faithfully, in place of Fail(EngineError::Unsupported). `what` completes "… is
+// not supported", which callers get as the error's text.
 [[noreturn]] inline void Refuse(std::string what) { Fail(EngineError::Unsupported, std::move(what)); }
 
 // What an action fails with, for functions that answer a status and never raise.

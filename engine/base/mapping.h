@@ -31,7 +31,7 @@ struct KeptBytes {
   std::shared_ptr<void const> owner = nullptr;
 
   static KeptBytes Of(std::string bytes);
-  // Of a file that nobody shortens while it is in use, such as a font of the machine or one of our resources. They are
-  // read as they are needed, and shared by all threads and processes. Without an owner when the file cannot be read.
+  // Maps a file that nobody shortens while it is in use, such as a font of the machine or one of our resources. They
+  // are read as needed, and shared by all threads and processes. Without an owner when the file cannot be read.
   static KeptBytes OfFile(std::string const& path);
 };

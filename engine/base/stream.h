@@ -12,7 +12,7 @@
 class Reader {
  public:
   virtual ~Reader() = default;
-  // At least one byte, unless the data has ended; then 0. Throws CoreError for bad data.
+  // Reads at least one byte, unless the data has ended; then 0. Throws CoreError for bad data.
   virtual size_t Read(char* buffer, size_t count) = 0;
 };
 

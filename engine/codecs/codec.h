@@ -19,7 +19,7 @@ class Decoder : public Reader {
       : source_(std::move(source)), smallestRoom_(smallestRoom) {}
   size_t Read(char* buffer, size_t count) final;
 
-  // At the end: whether the data say that it is theirs, and how long they were. Flate tells neither.
+  // Whether the data said, at their end, that it is theirs, and how long they were. Flate tells neither.
   bool IsWhole() const { return isWhole_; }
   size_t Passed() const { return taken_ - input_.size(); }
 

@@ -10,8 +10,8 @@ class Calculator {
  public:
   explicit Calculator(std::string_view program);  // throws BadArgument for what is none
 
-  // As in Function::Evaluate, but not clipped. A program that fails, such as one that leaves too few numbers, gives 0
-  // for all of them.
+  // Runs the program as Function::Evaluate does, but does not clip. One that fails, such as one that leaves too few
+  // numbers, gives 0 for all of them.
   void Run(double const* inputs, int inputCount, double* outputs, int outputCount, size_t count) const;
 
  private:

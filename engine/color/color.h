@@ -45,8 +45,8 @@ class Color {
   Color();                                // DeviceGray black
   explicit Color(Ref<ColorSpace> space);  // its initial color
 
-  // With as many components as the space has; missing ones are 0. A pattern that is painted in a color has those of
-  // the space's base.
+  // Makes a color with as many components as the space has; missing ones are 0. A pattern that is painted in a color
+  // has those of the space's base.
   Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<::Pattern> pattern = {});
 
   Ref<ColorSpace> const& Space() const { return space_; }

@@ -19,7 +19,7 @@ class ColorConversion {
   int Inputs() const { return inputs_; }
   int Outputs() const { return outputs_; }
 
-  // As content sets colors, to numbers from 0 to 1. What is outside the limits of the color space is clipped.
+  // Converts colors as content sets them to numbers from 0 to 1. What is outside the space's limits is clipped.
   virtual void Convert(double const* colors, double* results, size_t count) const = 0;
 
   // Samples of images: 0 and the highest one stand for the limits of the component. Of an Indexed space they are the
@@ -40,7 +40,7 @@ inline constexpr Number kFull = std::numeric_limits<Number>::max();
 template <>
 inline constexpr double kFull<double> = 1;
 
-// For those that do alike with all kinds of numbers: Kind has a public template Run(colors, results, count).
+// A conversion that does alike with all kinds of numbers: Kind has a public template Run(colors, results, count).
 template <class Kind>
 class ConversionBy : public ColorConversion {
  public:
@@ -67,10 +67,10 @@ Conversion GrayToRgb();
 Conversion GrayToBlackInk();  // of CMYK
 Conversion ThroughProfiles(std::shared_ptr<IccTransform const> transform, std::vector<Limits> limits);
 
-// By a tint transform into another space, whose limits are given, and from there as `then` does.
+// Converts by a tint transform into another space, whose limits are given, and from there as `then` does.
 Conversion ThroughTint(std::shared_ptr<Function const> tint, std::vector<Limits> limits, Conversion then);
 
-// By a palette of colors of a base space, a byte for each component.
+// Converts by a palette of colors of a base space, a byte for each component.
 Conversion ThroughPalette(std::vector<uint8_t> palette, std::vector<Limits> limits, Conversion then);
 
 Conversion WithoutAlpha(Conversion then);  // drops the last component first

@@ -26,7 +26,7 @@ struct DefaultSpaces {
   Ref<ColorSpace> const& Of(int components) const { return components == 1 ? gray : components == 3 ? rgb : cmyk; }
 };
 
-// Where colors go: gray, RGB or CMYK, from 0 to 1 or in whole bytes or words. In CMYK, 0 is no ink.
+// The target of colors: gray, RGB or CMYK, from 0 to 1 or in whole bytes or words. In CMYK, 0 is no ink.
 struct ColorOutput {
   Profile profile;
   RenderIntent intent = RenderIntent::RelativeColorimetric;
@@ -44,8 +44,8 @@ class ColorSpace : public Counted {
 
   // ---- Making one ---------------------------------------------------------------------------------------------------
 
-  // From a name or an array; the short names of inline images count, too. Throws BadArgument for what is no color
-  // space and for one that contains itself. Cheap when nothing in the document has changed since the last time.
+  // Reads a space from a name or an array; the short names of inline images count, too. Throws BadArgument for what is
+  // no color space and for one that contains itself. Cheap while the document does not change.
   static Ref<ColorSpace> From(QorObj object);
 
   // DeviceGray, DeviceRGB, DeviceCMYK (also by the name CalCMYK), DeviceRGBA, Lab, LabA or Pattern; BadArgument for any
@@ -64,8 +64,8 @@ class ColorSpace : public Counted {
   // What a component may be, and what the samples of an image mean when they have no "Decode".
   std::vector<Limits> const& ComponentLimits() const { return facts_.limits; }
 
-  // For images with a "Decode" array or samples of 1, 2 or 4 bits: the whole byte that a conversion takes for each
-  // sample of a component whose lowest sample means `decode.low` and whose highest one `decode.high`.
+  // The whole bytes that a conversion takes for the samples of a component whose lowest sample means `decode.low` and
+  // whose highest one `decode.high`: for images with a "Decode" array or samples of 1, 2 or 4 bits.
   std::array<uint8_t, 256> SampleBytes(int component, int bits, Limits decode) const;
 
   std::vector<double> InitialColor() const;
@@ -83,7 +83,7 @@ class ColorSpace : public Counted {
   // none. A profile that is damaged counts as missing.
   Conversion To(ColorOutput const& output) const;
 
-  // For groups that blend in this space; null when it has no profile of gray, RGB or CMYK.
+  // The profile of groups that blend in this space; null when it has none of gray, RGB or CMYK.
   virtual Profile OwnProfile() const { return nullptr; }
 
   // ---- Inks ---------------------------------------------------------------------------------------------------------

@@ -39,7 +39,7 @@ class Function {
   Function(std::vector<Limits> domain, std::vector<Limits> range)
       : domain_(std::move(domain)), range_(std::move(range)) {}
 
-  // At most kBlock at a time, with inputs in the domain.
+  // Computes at most kBlock at a time, with inputs in the domain.
   virtual void Run(double const* inputs, double* outputs, size_t count) const = 0;
 
  private:

@@ -40,7 +40,7 @@ class IccProfile {
 
   bool IsSrgb() const;  // with that curve, to be exact
   void* AsDestination() const;
-  // Of the darkest color that is printed, as part of the white's; none when only the library can tell.
+  // The light of the darkest color that is printed, as part of the white's; none when only the library can tell.
   std::optional<double> LightOfBlack() const;
 
   KeptBytes const bytes_;
@@ -82,7 +82,7 @@ class IccTransform {
 
   void Convert(double const* colors, double* results, size_t count) const;
 
-  // For pictures: some results may be off by a step or two, where that is much faster.
+  // Converts pictures: some results may be off by a step or two, where that is much faster.
   void Convert(uint8_t const* colors, uint8_t* results, size_t count) const;
   void Convert(uint16_t const* colors, uint16_t* results, size_t count) const;
   void ConvertExactly(uint8_t const* colors, uint8_t* results, size_t count) const;

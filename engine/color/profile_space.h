@@ -9,5 +9,5 @@
 // RGB, CMYK and Lab.
 Ref<ColorSpace> SpaceOfProfile(QorDoc store, Profile const& profile);
 
-// Before a picture or a color space is copied into a store that has its profile already.
+// Prepares the copy of a picture or a color space into a store that has its profile already.
 void ShareProfile(Import& import, QorDoc target, QorObj object);

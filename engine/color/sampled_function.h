@@ -13,7 +13,7 @@
 // What the function answers for `count` places. Its inputs are together at first, then come those of the next place.
 using Evaluation = std::function<void(double const* inputs, double* outputs, size_t count)>;
 
-// As few samples as show no difference; with more than two inputs, as many as are reasonable. Throws BadObject for more
-// inputs than that goes for.
+// Takes as few samples as show no difference; with more than two inputs, as many as are reasonable. Throws BadObject
+// for more inputs than that goes for.
 QorObj NewSampledFunction(QorDoc store, std::vector<Limits> const& domain, std::vector<Limits> const& range,
                           Evaluation const& evaluate);

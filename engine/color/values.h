@@ -18,5 +18,5 @@ struct Limits {
 std::vector<double> NumbersOf(QorObj array);  // empty for anything else
 std::vector<Limits> LimitsOf(QorObj array);   // pairs of numbers; an odd one at the end does not count
 
-// Of a string or of a decoded stream, but no more than `most`.
+// The bytes of a string or of a decoded stream, but no more than `most`.
 std::string BytesOf(QorObj object, size_t most);

@@ -60,7 +60,7 @@ class ColorRules {
   Ref<ColorSpace> WithInks(Ref<ColorSpace> const& space, QorObj inks) const;
   ColorOutput OutputFor(Profile const& profile, Use const& use) const;
   RenderIntent IntentFor(CoreColorRuleRecord const& record, ColorSpace const& space) const;
-  // With kKeepsBlack and others.
+  // Keeps what `kept` names (kKeepsBlack and others), and converts the rest.
   Conversion Keep(int kept, Ref<ColorSpace> const& space, ColorOutput const& output) const;
   Ref<ColorSpace> SpaceOf(Profile const& profile) const;  // in the document
   QorObj KnownAs(Ref<ColorSpace> const& space) const;
@@ -73,7 +73,7 @@ class ColorRules {
   uint32_t const workingSpaceChanges_ = WorkingSpaceChanges();
   mutable std::map<IccProfile const*, Ref<ColorSpace>> profiled_;
 
-  // By the old space, and by what changes it. They hold both, which keeps their places in the maps their own.
+  // What became of a space, by the space and what changes it. Both are held, which keeps their places in the maps.
   struct Remade {
     Ref<ColorSpace> old;
     Conversion conversion;

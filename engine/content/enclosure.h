@@ -11,7 +11,7 @@
 // What has to stand around content so that the state in which it began returns.
 struct Enclosure {
   std::string before, after;
-  // In place of the content, when it has a "Q" that closes nothing: alone it has no effect, but it would end `before`.
+  // The content without a "Q" that closes nothing, if it has one: alone that has no effect, but it would end `before`.
   std::optional<std::string> mended;
 };
 Enclosure EnclosureOf(std::string_view content);

@@ -23,7 +23,7 @@ struct InnerContent {
   std::shared_ptr<ContentSource const> source = {};  // null: read when it is run
 };
 
-// Of the first tile, the one at the pattern's origin; nothing for other colors.
+// The first tile of a color, the one at the pattern's origin; nothing for other colors.
 std::optional<InnerContent> TileOf(Color const& color);
 
 std::optional<InnerContent> MaskOf(Effects const& effects);
@@ -33,8 +33,8 @@ std::optional<InnerContent> MaskOf(Effects const& effects);
 template <class Procedure>
 void ForEachGlyph(ShownText const& text, Procedure&& procedure);
 
-// From the space of a pattern to that of the outermost content. A pattern stays where the content has it that chose it,
-// also in forms and glyphs that are painted with it.
+// Leads from the space of a pattern to that of the outermost content. A pattern stays where the content has it that
+// chose it, also in forms and glyphs that are painted with it.
 Matrix PlaceOf(Pattern const& pattern);
 
 // ---------------------------------------------------------------------------------------------------------------------

@@ -23,18 +23,18 @@ class Nesting;
 class Interpreter {
  public:
   Interpreter(Document& document, Sink& sink);
-  // For what another sink takes of the content that `around` is running.
+  // Makes an interpreter for what another sink takes of the content that `around` is running.
   Interpreter(Interpreter const& around, Sink& sink);
 
   CoreOCContext layers = {};  // what is shown; null: the document's own state
 
   static GraphicState InitialState(Matrix const& matrix = {});
 
-  // In the page's own space, before its rotation, and not clipped to any of its boxes.
+  // Runs a page in its own space, before its rotation, and not clipped to any of its boxes.
   void RunPage(QorObj page);
   Nested Run(ContentSource const& source, GraphicState const& state);
 
-  // As "Do" places it: with its matrix, clipped to its box.
+  // Runs a form as "Do" places it: with its matrix, clipped to its box.
   Nested RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround = {});
 
   // Clipped to its box, too, if it has one. Sinks call this while they are told what paints with it.

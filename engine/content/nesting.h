@@ -30,7 +30,7 @@ class Nesting {
   bool IsOutermost() const { return open_.empty(); }
   QorObj Resources() const { return open_.empty() ? QorObj() : open_.back().resources; }
 
-  // While it lives, the content is being run.
+  // Marks the content as being run while it lives.
   class Level {
    public:
     Level(Nesting& nesting, QorObj content, QorObj resources, int levels) : nesting_(nesting), levels_(levels) {

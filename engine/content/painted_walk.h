@@ -23,7 +23,7 @@
 class PaintedWalk : public Sink {
  public:
   explicit PaintedWalk(Document& document) : interpreter_(document, *this) {}
-  // Of what lies within the content that `around` is running.
+  // Walks through what lies within the content that `around` is running.
   explicit PaintedWalk(Interpreter const& around) : interpreter_(around, *this) {}
 
   void RunPage(QorObj page) { interpreter_.RunPage(page); }
@@ -35,7 +35,7 @@ class PaintedWalk : public Sink {
   virtual std::string UseOf(GraphicState const&) const { return {}; }
 
   unsigned Wishes() const override { return kPainted | kInner; }
-  // Those who override these call them, too.
+  // Overrides of these call them, too.
   bool BeginForm(PlacedForm const& form) override {
     return !form.isPostScript && IsNew(form.stream, form.resources, form.state);
   }

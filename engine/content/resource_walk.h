@@ -20,7 +20,7 @@ struct ResourceWalk {
   std::function<void(QorObj stream, QorObj resources)> content = {};  // each piece but those of the pages themselves
   std::function<void(int32_t page)> reach = {};                       // before each page
 
-  // With annotations; for all pages with hidden ones, too. Answers whether it came to the end.
+  // Visits pages with their annotations; for all pages with hidden ones, too. Answers whether it came to the end.
   bool Run(Document& document, int32_t first, int32_t last) const;
   bool Run(QorObj resources) const;
 };

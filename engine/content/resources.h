@@ -45,6 +45,6 @@ class Resources {
   Document& document_;
   QorObj const dictionary_;
   Matrix const space_;
-  // By the kind and the name's text, which lies in the content.
+  // What names mean, by the kind and the name's text, which lies in the content.
   std::unordered_map<std::string_view, Meaning> meanings_[7];
 };

@@ -18,7 +18,7 @@
 class Resources;
 struct InnerContent;
 
-// Where a thing stands in the text that is being interpreted (ContentSource), from its first operand to behind its last
+// The place of a thing in the text that is being interpreted (ContentSource), from its first operand to behind its last
 // operator.
 struct Range {
   size_t begin = 0, end = 0;
@@ -65,7 +65,7 @@ class ShownText {
   template <class Procedure>
   void ForEachPlace(Procedure&& procedure) const;
 
-  // In text space, to behind the last adjustment.
+  // The way to behind the last adjustment, in text space.
   Point Advance() const;
 
  private:

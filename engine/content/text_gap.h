@@ -29,7 +29,7 @@ class TextGap {
     DropThose(text, dropped);
   }
 
-  // Between these, no text stays; Drop still has to tell how far it goes.
+  // Opens and closes a gap in which no text stays; Drop still has to tell how far it goes.
   void Begin() { isOpen_ = dropsAll_ = true; }
   void End() { dropsAll_ = false; }
 
@@ -63,7 +63,7 @@ class TextGap {
   bool isOpen_ = false;        // nothing has been shown since the last dropped letter
   bool dropsAll_ = false;      // also what no font shows
 
-  // Where the open gap leads to.
+  // The place that the open gap leads to.
   std::optional<Matrix> start_;  // of a line; null: that in which it began
   std::optional<Point> line_;    // from there; null: the gap is still in its first line
   Point distance_;               // in the line

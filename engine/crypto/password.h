@@ -6,8 +6,8 @@
 
 #include "engine/crypto/crypto.h"
 
-// For new keys. Refuses a password that the revision cannot encode.
+// Encodes a password for new keys. Refuses one that the revision cannot encode.
 Secret EncodePassword(std::string_view password, int revision);
 
-// For opening: what the file's writer may have made of the password, likeliest first.
+// Lists what the file's writer may have made of a password, likeliest first, to open the file with.
 std::vector<Secret> PossiblePasswords(std::string_view password, int revision);

@@ -28,7 +28,7 @@ struct PdfVersion {
   }
 };
 
-// Where a file is found again, to write to it or to remove it. Keeps no file open.
+// Finds a file again, to write to it or to remove it. Keeps no file open.
 class FilePlace {
  public:
   FilePlace() = default;                                       // nowhere
@@ -143,7 +143,7 @@ class Document {
     if (!part) part = AddPart(number, std::make_unique<Kind>(*this));
     return static_cast<Kind&>(*part);
   }
-  // From now on, every document has such a part from the start: for what callers change without asking for it.
+  // Gives every document such a part from the start, from now on: for what callers change without asking for it.
   template <class Kind>
   static void GiveEach() {
     FirstParts().push_back([](Document& document) { document.Part<Kind>(); });
@@ -154,7 +154,7 @@ class Document {
   // Whether the file has to be written anew, since changes cannot be appended: it was repaired, its protection changes,
   // there is none yet, or the caller asked for it.
   bool NeedsFullSave();
-  // Until its own file is new: the old one holds what was removed for good. Callers cannot take that back.
+  // Wants a full save, since the old file holds what was removed for good. Callers cannot take that back.
   void RequireFullSave() { isFileOutlawed_ = true; }
 
   // How the next full save protects the document; null: not at all. The first string of the new file's "ID" must be
@@ -179,8 +179,8 @@ class Document {
   void CheckPlace(File const& file) const;
   std::unique_ptr<File> LockFile() const;  // to write to; other savers fail until it is closed
 
-  // Before a caller's stream is written to: this document, if it comes from a stream, and others of the thread that may
-  // read the same file, be it from the disk, go on with copies in the temporary store.
+  // Prepares for a caller's stream to be written to: this document, if it comes from a stream, and others of the thread
+  // that may read the same file, be it from the disk, go on with copies in the temporary store.
   void MakeWayFor(File const& stream);
   void ReturnToFile();  // which can be appended to
 
@@ -212,8 +212,8 @@ class Document {
   bool isAskingParts_ = false;  // to write their changes
 };
 
-// While it lives, the document's objects are what files and copies of its pages get: fields that callers have filled in
-// have looks there, for example. Then they are as they were before, unless the document goes on with that.
+// Makes the document's objects, while it lives, what files and copies of its pages get: fields that callers have filled
+// in have looks there, for example. Then they are as they were before, unless the document goes on with that.
 class Additions {
  public:
   explicit Additions(Document& document);

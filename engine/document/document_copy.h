@@ -19,7 +19,7 @@ class DocumentCopy {
   Document& operator*() const { return *copy_; }
   Document* operator->() const { return copy_; }
 
-  // To a caller, who closes it. It has no file yet.
+  // Gives the copy to a caller, who closes it. It has no file yet.
   CoreDoc GiveOut();
 
  private:

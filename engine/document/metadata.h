@@ -14,7 +14,7 @@
 std::string ReadPacket(QorObj owner);
 void WritePacket(QorObj owner, std::string const& text);
 
-// When the document was saved last: in the information dictionary and in XMP, where it has them.
+// Writes when the document was saved last: in the information dictionary and in XMP, where it has them.
 void EditDates(Document& document, time_t now, Edits& edits);
 
 // What a new document says, in its information dictionary and in XMP.

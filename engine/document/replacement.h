@@ -17,7 +17,7 @@ class Replacement {
 
   File& Target() { return *file_; }
 
-  // When this returns, the new file is in its place. A failure leaves what was there.
+  // Puts the new file in its place before it returns. A failure leaves what was there.
   std::unique_ptr<File> Commit();
 
  private:

@@ -26,8 +26,8 @@ class KeyTree {
   void Remove(Key key);  // a missing one is no error
   void PutInOrder();     // as the first change does
 
-  // In the order of the keys. The procedure may change the tree; false stops, and is the answer then. Raises Damaged
-  // for a tree that leads back to itself.
+  // Goes through the tree in the order of the keys. The procedure may change the tree; false stops, and is the answer
+  // then. Raises Damaged for a tree that leads back to itself.
   bool Enumerate(std::function<bool(QorObj key, QorObj value)> const& procedure);
 
   // The same of any tree.

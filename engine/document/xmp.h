@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-// Where a property is. The path is its name, with /field and [index] for parts of it, such as
+// The place of a property. The path is its name, with /field and [index] for parts of it, such as
 // xmpMM:History[0]/stEvt:when. The prefix serves only where the packet has none for the namespace.
 struct XmpPath {
   std::string_view namespaceUri, prefix, path;
@@ -25,7 +25,7 @@ class XmpPacket {
 
   std::string const& Text() const;
 
-  // Of a list of languages the default one, of another array the first item. Empty when missing.
+  // Gives the default one of a list of languages, the first item of another array. Empty when missing.
   std::string Get(XmpPath const& path) const;
   std::vector<std::string> GetItems(XmpPath const& path) const;  // one for a property that is no array
 

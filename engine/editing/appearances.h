@@ -22,10 +22,10 @@ struct Appearance {
 // what is seen in its place, in the temporary document.
 QorObj ShownLook(Document& document, QorObj annotation);
 
-// Where the page has a form that shows the annotation, whatever its present state: what the form's own matrix leads to.
+// The place on the page of a form that shows the annotation, whatever its state: what the form's matrix leads to.
 Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form);
 
-// Of those that are visible, in the order of drawing. What is damaged is left out.
+// Lists the looks of visible annotations in the order of drawing. What is damaged is left out.
 std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers);
 
 // Flagged "Invisible", and of a kind that PDF does not know: no viewer shows it, whatever its form.

@@ -11,7 +11,7 @@
 
 #include "engine/document/document.h"
 
-// Of what is left in a font. PDF/A-1 wants one for each that was cut, others only correct ones where there are any.
+// Lists of the glyphs left in a font. PDF/A-1 wants one for each that was cut, others only correct ones, if any.
 enum class GlyphLists : bool { Kept, Added };
 
 // Answers whether all fonts could be looked at: where content is damaged, nobody knows what it shows, and nothing is

@@ -37,7 +37,7 @@ class Element : public Counted {
 
   ElementType Type() const { return type_; }
 
-  // In the content's space, with the stroke's width, joins and caps, not cut by the clip; may be empty.
+  // The box in the content's space, with the stroke's width, joins and caps, not cut by the clip; may be empty.
   virtual Box Bounds() const = 0;
 
   // The element's space to the content's.
@@ -49,7 +49,7 @@ class Element : public Counted {
 
   virtual Ref<Element> Clone() const = 0;  // images and forms go on sharing their streams
 
-  // When it or its clip was changed last (EditCount); 0: never since it was read.
+  // The time when it or its clip was changed last (EditCount); 0: never since it was read.
   virtual uint64_t LastEdit() const;
   virtual void NoteEdit() { lastEdit = NewEdit(); }
   uint64_t lastEdit = 0;
@@ -61,10 +61,10 @@ class Element : public Counted {
   GraphicStateMarks callersOwn = GraphicStateMarks::None;
   void TakeState(CoreGraphicStateRecord const& record);
 
-  // Before it stands among other resources than those with which it was read.
+  // Called before it stands among other resources than those with which it was read.
   virtual void BringResources(QorObj home) const;
 
-  // Of the extended graphic state that callers were given, where they reach the document only as the element does.
+  // The last change of the extended graphic state that callers were given, if it reaches the document only so.
   uint64_t LastEditOfEffects() const;
 
   // ---- The clip as callers see it -----------------------------------------------------------------------------------
@@ -109,7 +109,7 @@ class TextElement;
 // What glyphs of Type 3 fonts draw, at size 1, as far as somebody asked: their content has to be read for it.
 using GlyphBoxes = std::map<std::pair<Font const*, uint32_t>, Box>;
 
-// Of one glyph. Empty when it draws nothing, or cannot be read.
+// The box around one glyph. Empty when it draws nothing, or cannot be read.
 Box BoxOfDrawnGlyph(Font const& font, FontCode code);
 
 // Around a character, as high as the letters of its font. The last two as ShownText::ForEachCharacter gives them.
@@ -230,7 +230,7 @@ class ImageElement : public Element {
   Ref<ColorSpace> space;            // that a caller has borrowed
 };
 
-// Also a PostScript object, which draws nothing.
+// A form, or a PostScript object, which draws nothing.
 class FormElement : public Element {
  public:
   explicit FormElement(ElementType type = ElementType::Form) : Element(type) {}
@@ -271,8 +271,8 @@ class ContainerElement : public Element {
   void SetMembership(QorObj newMembership);
   bool IsLayer() const;  // it is there for its membership only
 
-  // From "<<" to ">>", with what callers have changed in the dictionary; empty for properties that do not stand in the
-  // content, or no longer can.
+  // The text from "<<" to ">>", with what callers have changed in the dictionary; empty for properties that do not
+  // stand in the content, or no longer can.
   std::string const& InlineEntries() const;
   QorObj Properties();  // null for none
   bool HasNewProperties() const { return InlineEntries(), propertiesEdit_; }
@@ -313,7 +313,7 @@ class ElementList : public Counted {
   std::vector<QorObj> Forms() const;               // the streams of those in it and in its containers
   void MoveTo(QorObj owner, QorObj newResources);  // a copy of what it was read from
 
-  // Of containers within each other. All that goes through content goes as deep.
+  // The most containers within each other. All that goes through content goes as deep.
   static constexpr int kMostLevels = 500;
   int Levels() const;
 
@@ -326,7 +326,7 @@ class ElementList : public Counted {
   // One of "DefaultGray", "DefaultRGB" and "DefaultCMYK" of the resources; null when they have none.
   Ref<ColorSpace> DefaultSpace(Atom key);
   void SetDefaultSpace(Atom key, Ref<ColorSpace> space);
-  // Those that were asked for or set.
+  // A default that was asked for or set.
   struct KnownDefault {
     Ref<ColorSpace> space;
     bool isChanged = false;

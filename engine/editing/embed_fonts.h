@@ -7,8 +7,8 @@
 #include "engine/document/document.h"
 #include "engine/fonts/font.h"
 
-// Those of these font dictionaries, or of all in the document (null), that are not embedded. What cannot be embedded is
-// reported, and so are characters that the installed font lacks. Raises Cancelled, with nothing changed.
+// Embeds those of these font dictionaries, or of all in the document (null), that are not embedded. What cannot be
+// embedded is reported, and so are characters that the installed font lacks. Raises Cancelled, with nothing changed.
 void EmbedFonts(Document& document, std::vector<QorObj> const* fonts, EmbedFlags flags,
                 CoreEmbedFontsRecord const* record);
 

@@ -15,8 +15,8 @@ class FilledFields : public DocumentPart {
   // Whether the annotation is a field with text that the form it has for its normal look does not show.
   bool HasOldLook(QorObj annotation) const;
 
-  // Where the look in the file has another text than what is seen, it gives way to that, so that nobody can tell what
-  // was there before.
+  // Replaces looks in the file that have another text than what is seen, so that nobody can tell from them what was
+  // there before.
   void RenewLooks();
 
   // What callers have filled in gets a look that all viewers show, in files and in copies. Other fields stay what they

@@ -6,7 +6,7 @@
 #include "engine/document/document.h"
 #include "engine/editing/element.h"
 
-// With forms, patterns, annotations and whatever else the pages use. All of them are done, or none when it raises.
+// Flattens pages with their forms, patterns, annotations and whatever else they use: all, or none when it raises.
 void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCContext context);
 
 // Elements that callers hold. Forms and images with layers in them become copies, since others may draw them, too.

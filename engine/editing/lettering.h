@@ -33,7 +33,7 @@ struct TextSetting {
 
 class Lettering {
  public:
-  // In sizes of the font.
+  // Places of lines, in sizes of the font.
   static constexpr double kFirstLine = 0.85;  // from the top of the box to the first baseline
   static constexpr double kLineHeight = 1.2;  // from each baseline to the next
 
@@ -44,7 +44,7 @@ class Lettering {
   Lettering(std::u16string_view text, Ref<Font> const& font, Missing missing = Missing::Refuse);
   ~Lettering();
 
-  // From the top of the box down.
+  // Sets the text from the top of the box down.
   Ref<TextElement> Set(Box const& box, TextSetting const& setting) const;
 
   // The width of the longest line and the height of all of them, when no line may be wider than that.

@@ -64,7 +64,7 @@ class OperatorFilter : public Sink {
   void Replace(Range range, std::string text);
   void Drop(Range range) { Replace(range, {}); }
 
-  // Behind all that the page has, in the state in which it began, whatever it leaves open.
+  // Adds content behind all that the page has, in the state in which it began, whatever it leaves open.
   void PutOnTop(std::string text) { levels_.front().onTop += text; }
 
   std::string NameOf(ResourceKind kind, QorObj object);  // with its slash
@@ -76,7 +76,7 @@ class OperatorFilter : public Sink {
   void DropLetters(ShownText const& text, Procedure&& isDropped) {
     levels_.back().gap.Drop(text, isDropped);
   }
-  // Between these, all text is to be dropped.
+  // Opens and closes a gap in which all text is dropped.
   void BeginGap() { levels_.back().gap.Begin(); }
   void EndGap() { levels_.back().gap.End(); }
 
@@ -121,7 +121,7 @@ class OperatorFilter : public Sink {
   // Whether content that names the resources of what is around it gets some of its own.
   virtual bool GivesResources() const { return false; }
 
-  // For Apply to put; a null value removes the entry.
+  // Notes an entry for Apply to put; a null value removes the entry.
   void PutLater(QorObj owner, Atom key, QorObj value) { changes_.push_back({owner, key, value}); }
 
   Document& document_;

@@ -22,7 +22,7 @@ class GivenEffects {
   uint64_t lastEdit_ = 0;
 };
 
-// Of an extended graphic state, for an element that had others before.
+// Reads the effects of an extended graphic state, for an element that had others before.
 std::shared_ptr<Effects const> EffectsFrom(Ref<ExtGState> const& object, Effects const& before);
 
 // The handles in the record are borrowed from what holds the state.

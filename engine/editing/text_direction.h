@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-// For each unit of a paragraph, how deeply its direction is nested: even levels run from left to right, odd ones from
-// right to left. Empty where all of it runs from left to right.
+// Tells for each unit of a paragraph how deeply its direction is nested: even levels run from left to right, odd ones
+// from right to left. Empty where all of it runs from left to right.
 std::vector<uint8_t> DirectionLevels(std::u16string_view paragraph);
 
 // The parts of a line, each with its `level`, as they stand from left to right.

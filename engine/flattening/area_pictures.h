@@ -61,7 +61,7 @@ class AreaPainter {
   PictureSettings const settings_;
   std::map<std::string, QorObj> images_;  // that were made, by what they are
 
-  // Of the page that is being painted.
+  // The page that is being painted.
   uint64_t page_ = 0;
   SharedPictures shared_;
 };

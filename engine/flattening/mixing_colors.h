@@ -34,10 +34,10 @@ class PageColors {
   // A null profile: the device colors that fit the page.
   PageColors(Document& document, Profile profile) : document_(document), profile_(std::move(profile)) {}
 
-  // Those in which the page mixes them, if it says so; else those of what is there.
+  // Gives the colors in which the page mixes them, if it says so; else those of what is there.
   MixingColors const& For(QorObj page, SeenColors seen);
 
-  // Without inks: for gray, RGB or CMYK.
+  // Makes the space in which these colors are mixed; without inks, that is gray, RGB or CMYK.
   QorObj SpaceOf(MixingColors const& colors, std::vector<Ink> const& inks);
   Color ColorOf(MixingColors const& colors, uint8_t const* pixel);
 

@@ -5,5 +5,5 @@
 
 #include "engine/document/document.h"
 
-// In all pictures that the pages and their annotations show. They look as before, here and on other pages.
+// Changes all pictures that the pages and their annotations show. They look as before, here and on other pages.
 void MakeMasksPlain(Document& document, std::vector<QorObj> const& pages);

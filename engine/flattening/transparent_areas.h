@@ -31,5 +31,5 @@ struct PageTransparency {
   SeenColors colors;  // of all that is on the page
 };
 
-// Without annotations. What layers hide is no part of any area, nor is what is painted opaque from now on.
+// Looks at a page without annotations. What layers hide is no part of any area, nor is what is now painted opaque.
 PageTransparency FindTransparency(Document& document, QorObj page, Box const& pageBox, OpaquePaints const& opaque);

@@ -18,7 +18,7 @@ struct CffSubroutines {
   std::vector<bool> isUsed = std::vector<bool>(all.size());
 
   std::string_view Use(double number);  // as programs count them
-  // By the same numbers; those that are not used are empty, or missing at the end.
+  // Lists the subroutines by the same numbers; those that are not used are empty, or missing at the end.
   std::vector<std::string_view> Used() const;
 };
 

@@ -25,7 +25,7 @@ class CMap : public Counted {
   bool IsVertical() const { return map_->IsVertical(); }
   bool IsIdentity() const { return map_->IsIdentity(); }
 
-  // As Font::Next.
+  // Works as Font::Next.
   FontCode Next(std::string_view& string) const { return map_->Next(string); }
   // The first code that leads to the CID, as its bytes; none when there is none.
   std::optional<std::string> CodeOfCid(uint32_t cid) const { return map_->CodeOfCid(cid); }

@@ -9,7 +9,7 @@
 
 bool IsFontDictionary(QorObj object);
 
-// That of a "FontFile" or the like; null for what cannot be read. Then fonts show their text in a substitute.
+// Reads a "FontFile" or the like; null for what cannot be read. Then fonts show their text in a substitute.
 std::shared_ptr<FontProgram const> ReadProgram(QorObj stream);
 
 CoreFontRecord Describe(Font const& font);

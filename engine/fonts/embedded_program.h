@@ -21,8 +21,8 @@ struct EmbeddedProgram {
 struct GlyphOfCid {
   uint32_t cid, glyph;
 };
-// For a composite font. A TrueType program keeps the numbers of its glyphs, so whoever uses other CIDs writes a
-// CIDToGIDMap; the others know the CIDs.
+// Makes the program of a composite font. A TrueType program keeps the numbers of its glyphs, so whoever uses other CIDs
+// writes a CIDToGIDMap; the others know the CIDs.
 EmbeddedProgram EmbedForCids(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs);
 
 struct GlyphOfByte {
@@ -31,7 +31,7 @@ struct GlyphOfByte {
   std::string name;    // as the font's encoding has it; may be empty in symbolic fonts
   char32_t character;  // of that name; not for symbolic fonts
 };
-// For a simple font. Readers of a symbolic one find its glyphs by their codes, those of others by names or characters.
+// The kind of a simple font. Readers find the glyphs of a symbolic one by codes, those of others by names.
 enum class IsSymbolic : bool { No, Yes };
 EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic);
 
@@ -70,5 +70,5 @@ std::string MakeInstance(std::string_view file, int index);
 
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);
-// For new text: 0 also for what a font draws in colours alone, which documents do not get.
+// Finds a glyph for new text: 0 also for what a font draws in colours alone, which documents do not get.
 uint32_t FindPlainGlyph(FontProgram const& program, char32_t character);

@@ -19,8 +19,8 @@ GlyphNames const& EncodingOf(GlyphEncoding encoding);
 
 std::optional<GlyphEncoding> FindEncoding(Atom name);  // of those that a file may name
 
-// By the lists of glyph names, and by the names that spell what they mean: "uni0416", "u1F600", "f_i", "A.alt". Empty
-// when the name tells nothing, as "g123" does. ZapfDingbats has names of its own.
+// Finds text by the lists of glyph names, and by the names that spell what they mean: "uni0416", "u1F600", "f_i",
+// "A.alt". Empty when the name tells nothing, as "g123" does. ZapfDingbats has names of its own.
 enum class NamesOf : uint8_t { AllFonts, ZapfDingbats };
 std::u16string TextOfGlyphName(std::string_view name, NamesOf names = NamesOf::AllFonts);
 

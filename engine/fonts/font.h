@@ -66,7 +66,7 @@ class Font : public Counted {
   // Word spacing applies to the single byte 32 only.
   static bool IsBlank(FontCode code) { return code.size == 1 && code.value == 32; }
 
-  // To the right, or down in vertical writing, where the result's y is negative.
+  // The way to the next character: to the right, or down in vertical writing, where the result's y is negative.
   Point Advance(FontCode code) const {
     return isVertical_ ? Point{0, VerticalOf(code).advance} : Point{WidthOf(code), 0};
   }
@@ -88,7 +88,7 @@ class Font : public Counted {
   // Whether that is only what most fonts mean by the code, since this one does not tell.
   bool GuessesTextOf(FontCode code) const;
 
-  // Of a simple font: the name under which its encoding has a code; empty when there is none.
+  // The name under which the encoding of a simple font has a code; empty when there is none.
   virtual std::string GlyphNameOf(uint8_t code) const;
 
   // The codes that show a text. None when the font cannot show all of it; then `firstMissing` (if not null) gets the
@@ -119,7 +119,7 @@ class Font : public Counted {
 
   // ---- Measures -----------------------------------------------------------------------------------------------------
 
-  // From the descriptor where it makes sense, else from the program, else from its kind.
+  // Measures from the descriptor where it makes sense, else from the program, else from the font's kind.
   struct Measures {
     double ascent = 0.75, descent = -0.25, capHeight = 0.7, xHeight = 0.5,
            italicAngle = 0;  // degrees, negative leans right
@@ -135,8 +135,8 @@ class Font : public Counted {
   bool IsLost(FontCode code) const;
 
  protected:
-  // For made fonts (made_font.h), which know more than their dictionaries say: those follow with the save. The virtual
-  // functions are theirs.
+  // Constructs made fonts (made_font.h), which know more than their dictionaries say: those follow with the save. The
+  // virtual functions are theirs.
   explicit Font(QorObj dictionary);
   ~Font() override;
   void StandFor(QorObj dictionary);  // which gives this font from now on

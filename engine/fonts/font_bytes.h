@@ -15,7 +15,7 @@ inline std::string_view PartOf(std::string_view bytes, size_t at, size_t size) {
   return bytes.substr(at, size);
 }
 
-// With the highest byte first.
+// Reads a number with the highest byte first.
 inline uint32_t NumberAt(std::string_view bytes, size_t at, int size) {
   uint32_t number = 0;
   for (char const byte : PartOf(bytes, at, static_cast<size_t>(size))) {

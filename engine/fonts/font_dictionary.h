@@ -26,7 +26,7 @@ struct NewProgram {
 };
 NewProgram NewProgramStream(QorDoc store, EmbeddedProgram const& program);
 
-// For composite fonts the holder is their descendant, otherwise the font itself.
+// The objects of a font. The holder is the descendant of a composite font, otherwise the font itself.
 struct FontObjects {
   QorObj font, holder, descriptor;
 };
@@ -67,10 +67,10 @@ class SearchedText {
 
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts);
 
-// For composite fonts: from codes to CIDs of the collection, which is the "CIDSystemInfo" of their descendant.
+// Maps the codes of a composite font to CIDs of the collection, which is the "CIDSystemInfo" of its descendant.
 QorObj NewCMap(QorDoc store, std::vector<FontCode> const& codes, QorObj collection, bool isVertical);
 
-// Which glyph shows each CID.
+// Makes the map that tells which glyph shows each CID.
 QorObj NewGlyphMap(QorDoc store, std::vector<GlyphOfCid> const& glyphs);
 
 // "ABCDEF+", the same for the same content.

@@ -39,7 +39,7 @@ class FontProgram {
   virtual uint32_t GlyphOfCharacter(char32_t character) const = 0;  // through the best Unicode table
   virtual uint32_t GlyphOfCid(uint32_t cid) const = 0;              // the CID itself where it is not CID-keyed
   virtual uint32_t GlyphOfBuiltInCode(uint8_t code) const = 0;      // Type 1 and CFF: by the encoding of its own
-  // Of the "cmap" table for this platform and encoding.
+  // Whether there is a "cmap" table for this platform and encoding.
   virtual bool HasTable(int platform, int encoding) const = 0;
   virtual uint32_t GlyphOfTableCode(int platform, int encoding, uint32_t code) const = 0;
 

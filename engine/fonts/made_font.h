@@ -45,7 +45,7 @@ bool ShowOnly(QorDoc store, Font const& font, std::vector<FontCode> const& codes
 
 SystemFont* SystemFontOf(Font const& font);  // that it was made from; null for fonts of files
 
-// From now on the store has the font embedded. Answers whether it shows it. Raises CannotEmbed.
+// Embeds the font in the store from now on. Answers whether it shows it. Raises CannotEmbed.
 bool EmbedMadeFont(Font const& font, QorDoc store);
 // Brings its dictionary up to date, which a save does by itself. Nothing for other fonts.
 void WritePendingFont(Font const& font, QorDoc store);

@@ -33,7 +33,7 @@ class Shaper {
 
   static bool CanShape(FontProgram const& program);  // not those that are Type 1 fonts
 
-  // From left to right. What lies around the part tells how its ends join.
+  // Shapes a part of the text from left to right. What lies around the part tells how its ends join.
   std::vector<ShapedGlyph> Shape(std::u16string_view text, size_t begin, size_t end, WritingDirection direction);
 
   // The glyph that stands for the character in vertical writing; `glyph` where there is no special one.

@@ -20,8 +20,8 @@ class SystemFont : public Counted {
  public:
   static constexpr CountedKind kKind = CountedKind::SystemFont;
 
-  // By PostScript, full or family name, ignoring case, blanks and punctuation; null when there is none. The standard 14
-  // fonts and their usual aliases find a font of the same widths, which keeps the name asked for.
+  // Finds a font by PostScript, full or family name, ignoring case, blanks and punctuation; null when there is none.
+  // The standard 14 fonts and their usual aliases find a font of the same widths, which keeps the name asked for.
   static Ref<SystemFont> Find(std::string_view name, bool isVertical = false);
   static bool IsStandard(std::string_view name);  // one of the 14, not an alias
   // One that looks more like the standard font, with the same widths, but has Latin letters only. Null for other fonts,
@@ -29,7 +29,7 @@ class SystemFont : public Counted {
   static Ref<SystemFont> LookAlike(std::string_view name);
   // One that is in no file of the machine; null for what is no font.
   static Ref<SystemFont> Read(std::string bytes, int index = 0);
-  // In the order of their names, until the procedure answers false.
+  // Goes through the fonts in the order of their names, until the procedure answers false.
   static void ForEach(std::function<bool(Ref<SystemFont> const&)> const& procedure);
 
   // What shows the text of a font that is not embedded and not installed.

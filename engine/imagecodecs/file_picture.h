@@ -50,7 +50,7 @@ struct FilePicture {
   // May get worse while rows are read. Copies share it.
   std::shared_ptr<PictureState> state = std::make_shared<PictureState>(PictureState::Sound);
 
-  // From the first one, each time anew. Raises Damaged when some are missing. Null for JPEG.
+  // Reads the rows from the first one, each time anew. Raises Damaged when some are missing. Null for JPEG.
   std::function<std::unique_ptr<RowReader>()> rows = {};
 
   // The data as a filter of PDF takes them; null when there is no such filter. The parameters are as PDF spells them.
@@ -62,7 +62,7 @@ struct FilePicture {
   std::unique_ptr<RowReader> OpacityRows() const;  // null when all is opaque, or a key tells what is not
 };
 
-// By its first bytes. Raises CannotRead for what is no such picture, and Damaged for a broken one.
+// Reads what its first bytes say that it is. Raises CannotRead for what is no picture, and Damaged for a broken one.
 FilePicture ReadFilePicture(FileBytes const& file);
 
 // All that a file has. Each is good for the call; false stops. Only TIFF files have more than one.
@@ -78,7 +78,7 @@ struct PlainPicture {
 };
 PlainPicture ReadPlain(FilePicture const& picture, int mostBits = 16);
 
-// By its first bytes. Unknown for HD Photo, and for what is no picture.
+// Tells the type by its first bytes. Unknown for HD Photo, and for what is no picture.
 ImageType TypeOfPictures(FileBytes const& file);
 
 // Writes the pictures that `next` makes until it answers false. Only TIFF files have more than one. Raises BadArgument
@@ -104,12 +104,12 @@ void WriteTiffFile(NextPicture const& next, PictureFileOptions const& options, F
 // Makes the opacity the last component, of 8 bits at least. Where it is mixed in, the colors are darker by it.
 void JoinAlpha(Picture& picture, bool isMixedIn);
 
-// For what the file or the picture must have.
+// Raises unless the file or the picture has what it must have.
 inline void Require(bool isMet, char const* fault, EngineError error = EngineError::CannotRead) {
   if (!isMet) Fail(error, fault);
 }
 
-// Of samples that are all unpacked.
+// Reads samples that are all unpacked.
 std::function<std::unique_ptr<RowReader>()> RowsIn(PictureBytes samples, PictureShape const& shape);
 
 // Raises unless that many bytes can hold the picture: a few may claim to be a huge one. Comes before memory is taken.

@@ -31,7 +31,7 @@ struct Surroundings {
 void DecodePixels(Decisions& decisions, std::vector<Context>& contexts, Surroundings const& surroundings,
                   bool hasRepeats, Bitmap const* skipped, Bitmap& target, Budget& budget);
 
-// As Group 4 fax. Answers how many bytes of the data were the picture's.
+// Decodes a Group 4 fax. Answers how many bytes of the data were the picture's.
 size_t DecodeMmr(std::string_view data, Bitmap& target, Budget& budget);
 
 // A picture that resembles another one.

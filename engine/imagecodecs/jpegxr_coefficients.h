@@ -17,7 +17,7 @@ struct TileBits {
   Bits& Of(Band band) { return packets[isByBand ? band : 0]; }
 };
 
-// Where a macroblock is to be written. Each block of 4 by 4 coefficients lies where its samples will be, in the order
+// The place to write a macroblock to. Each block of 4 by 4 coefficients lies where its samples will be, in the order
 // that the transform wants.
 struct Target {
   std::array<int32_t*, kMostComponents> samples;

@@ -17,7 +17,7 @@ namespace jpegxr {
 class Component {
  public:
   struct Layout {
-    // Where parts of the picture begin that are not smoothed together, and the end; in macroblocks.
+    // The beginnings of parts of the picture that are not smoothed together, and the end; in macroblocks.
     std::vector<uint32_t> columns, rows;
     uint32_t blocksAcross, blocksDown;  // of a macroblock
     int overlap;                        // how many times blocks are smoothed
@@ -37,7 +37,7 @@ class Component {
  private:
   Grid At(uint32_t row) { return {const_cast<int32_t*>(Row(row)), 1, stride_}; }
   void TransformLowpass();
-  // At a row of samples where blocks meet, or at the end. `step` is 4 where it is about their first coefficients.
+  // Smooths a row of samples where blocks meet, or at the end. `step` is 4 where it is about their first coefficients.
   void Smooth(uint32_t row, uint32_t step);
 
   Layout const layout_;

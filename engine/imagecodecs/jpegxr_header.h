@@ -27,7 +27,7 @@ enum class Depth : uint8_t {
 };
 enum class Bands : uint8_t { All, NoFlexbits, NoHighpass, DcOnly, Isolated };
 
-// Of coefficients: the mean of each macroblock, those of its 16 blocks, all others, and the lower bits of those.
+// Kinds of coefficients: the mean of each macroblock, those of its 16 blocks, all others, and the lower bits of those.
 enum Band { kDc, kLowpass, kHighpass, kFlexbits };
 
 constexpr int kMostComponents = 4;
@@ -72,7 +72,7 @@ struct ImageHeader {
 
 ImageHeader ReadImageHeader(std::string_view data);
 
-// As headers of planes and of tiles have them.
+// Reads quantizers as headers of planes and of tiles have them.
 Quantizers ReadQuantizers(Bits& bits, PlaneHeader const& plane, Band band);
 
 }  // namespace jpegxr

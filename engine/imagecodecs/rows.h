@@ -53,8 +53,8 @@ class RowReader {
   virtual bool Next(uint8_t* row) = 0;
 
  protected:
-  // For data that end before this row. Raises when too much is missing for a damaged picture: a few bytes may claim to
-  // be a huge one.
+  // Checks data that end before this row. Raises when too much is missing for a damaged picture: a few bytes may claim
+  // to be a huge one.
   void CheckEnd(uint32_t row) const;
 
   PictureShape shape_;
@@ -62,7 +62,7 @@ class RowReader {
 
 std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows);  // their bytes as a stream
 
-// And back. What is missing at the end counts as `missing`.
+// Makes rows of such a stream. What is missing at the end counts as `missing`.
 std::unique_ptr<RowReader> RowsOf(std::unique_ptr<Reader> data, PictureShape const& shape, uint8_t missing = 0);
 
 // The picture as it stands upright, by its orientation as Exif counts it: 1 does already.
@@ -71,5 +71,5 @@ std::unique_ptr<RowReader> TurnUpright(std::unique_ptr<RowReader> rows, int orie
 // Each pixel so often that the picture gets this size, which is no smaller than its own.
 std::unique_ptr<RowReader> Enlarge(std::unique_ptr<RowReader> rows, uint32_t width, uint32_t height);
 
-// For Flate: the best predictor for each row of samples.
+// Gives Flate the best predictor for each row of samples.
 FilterParameters RowPrediction(PictureShape const& shape);

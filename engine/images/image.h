@@ -52,7 +52,7 @@ struct Image {
   HeldObject resources;
 };
 
-// Under its short key where there is no other: inline images have those, and some writers use them elsewhere, too.
+// Finds an entry, else that under its short key: inline images have those, and some writers use them elsewhere.
 QorObj EntryOf(QorObj dictionary, Atom key, Atom shortKey);
 
 struct FaxParameters;                           // image_codecs.h

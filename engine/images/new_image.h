@@ -27,7 +27,7 @@ struct ImageEncoding {
 // BadArgument for samples that the filter cannot encode.
 QorObj NewImage(QorDoc store, QorObj entries, std::unique_ptr<RowReader> rows, ImageEncoding const& encoding);
 
-// Of samples that are all at hand, and are packed by Flate once they have to be (plain_data.h).
+// Makes an image of samples that are all at hand, and are packed by Flate once they have to be (plain_data.h).
 QorObj NewImage(QorDoc store, QorObj entries, PictureBytes samples, PictureShape const& shape);
 
 // The same, but the data are as they shall be stored.
@@ -36,8 +36,8 @@ QorObj NewImage(QorDoc store, QorObj entries, Reader& data, PictureShape const& 
 // What an inline image shows, with its data as they are.
 QorObj NewImage(QorDoc store, Image const& inlineImage);
 
-// As "DecodeParms".
+// Makes the object for "DecodeParms".
 QorObj NewParameters(FilterParameters const& parameters);
 
-// Of the opacity that JPEG 2000 data bring themselves; null when there is none.
+// Makes a mask of the opacity that JPEG 2000 data bring themselves; null when there is none.
 QorObj NewSoftMask(QorDoc store, Image const& image);

@@ -28,7 +28,7 @@ struct Remaking {
 QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking);
 void RemakeInPlace(QorObj stream, Remaking remaking);
 
-// From one pixel to the next it is so many pixels of the old picture, of which the nearest one is taken. Raises
+// The step from one pixel to the next, in pixels of the old picture, of which the nearest one is taken. Raises
 // BadArgument when none is left, MemoryLimit for a picture that nobody could use.
 struct PixelStep {
   double x = 1, y = 1;

@@ -2,5 +2,5 @@
 // LastingObject looks for what shall outlive it.
 #pragma once
 
-// For the whole program: `static bool const isKnown = AddCache([] { Part<Cache>().clear(); });`
+// has code
 bool AddCache(void (*letGo)());

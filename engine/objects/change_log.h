@@ -11,8 +11,8 @@
 
 namespace objects {
 
-// Which indirect objects have changed, the newest last. An entry is noted when it is watched, and is watched no more
-// until somebody asks for it again. ObjectWatch (watch.h) is the easy way to read this.
+// Tells which indirect objects have changed, the newest last. An entry is noted when it is watched, and is watched no
+// more until somebody asks for it again. ObjectWatch (watch.h) is the easy way to read this.
 class ChangeLog {
  public:
   using Position = uint64_t;

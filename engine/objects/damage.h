@@ -29,7 +29,7 @@ void MeetDamage(QorObj object, Damage needed, std::string_view what);
 // Lists an error with those of the document without raising it.
 void RecordError(QorObj inside, EngineError error);
 
-// While it lives, the document is read at least so leniently. One that was opened with Damage::Refuse stays strict.
+// Lets a document be read at least so leniently while it lives. One that was opened with Damage::Refuse stays strict.
 class Tolerance {
  public:
   Tolerance(QorObj inside, Damage damage);

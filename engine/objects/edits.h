@@ -27,7 +27,7 @@ class Edits {
   Edits(Edits const&) = delete;
   Edits& operator=(Edits const&) = delete;
 
-  // Of an indirect dictionary or a stream. A null value removes the entry. The value is copied.
+  // Sets an entry of an indirect dictionary or a stream. A null value removes the entry. The value is copied.
   void Put(QorObj dictionary, Atom key, QorObj value);
   void PutData(QorObj stream, std::string data);  // which no filter encodes
 
@@ -36,7 +36,7 @@ class Edits {
   void MakeRoom();
   void Apply();
 
-  // For writers. Values are null for entries that are removed.
+  // An edit as writers need it. Values are null for entries that are removed.
   struct Edit {
     std::vector<std::pair<Atom, objects::Value>> entries;
     std::optional<std::string> data;

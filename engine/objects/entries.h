@@ -28,8 +28,8 @@ struct Entry {
   static constexpr uint64_t kNowhere = UINT64_MAX;
 
   union {
-    // From the file's first byte. Kept for what has changed. Of a free number: the next one, or kNowhere when the file
-    // says that it is in use.
+    // The place from the file's first byte on. Kept for what has changed. Of a free number: the next one, or kNowhere
+    // when the file says that it is in use.
     uint64_t position = 0;
     struct {
       uint32_t stream, index;
@@ -92,7 +92,7 @@ class EntryTable {
   void Reserve(uint32_t size, uint32_t most = UINT32_MAX);
 
   void SetSource(std::unique_ptr<EntrySource> source);
-  // As the file tells it: smaller numbers are not for new objects, whether the source knows them or not.
+  // Takes the size that the file tells: smaller numbers are not for new objects, whether the source knows them or not.
   void SetSize(uint32_t size);
   void DropSource();
   // Asks for what is known of one number, or of all. Finding an entry by its number does that too.

@@ -3,6 +3,6 @@
 
 #include <cstdint>
 
-// At first it is the object's number for nearly all of them, but saving may renumber. 0 is the trailer.
+// Names an entry: at first by the object's number for nearly all of them, but saving may renumber. 0 is the trailer.
 using EntryId = uint32_t;
 inline constexpr EntryId kNoEntry = 0xFFFFFFFF;

@@ -50,7 +50,7 @@ class DirectObjects {
     return {nullptr, handle};
   }
 
-  // Those who keep an object (held_object.h). An object with very many is never let go.
+  // Counts those who keep an object (held_object.h). An object with very many is never let go.
   void AddOwners(uint32_t id, uint32_t count);
   void RemoveOwner(uint32_t id);  // does nothing when the object has gone
   uint32_t OwnersOf(uint32_t id) const { return static_cast<uint32_t>((CellOf(id) & ~kIsForwarded) / kOwner); }

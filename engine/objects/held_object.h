@@ -56,8 +56,8 @@ class LastingObject {
   explicit operator bool() const { return bool(object_); }
 
   static bool AnyIn(ObjectStore& store);
-  // Before the store goes. What cannot be read is gone. The stamp is that of its file; null: that cannot stay open. The
-  // last step comes when the copies are there; when it fails, all is gone.
+  // Copies what is held before the store goes. What cannot be read is gone. The stamp is that of its file; null: that
+  // cannot stay open. The last step comes when the copies are there; when it fails, all is gone.
   static void Rescue(ObjectStore& store, FileStamp const* stamp, std::function<void()> const& lastStep);
 
  private:

@@ -20,14 +20,14 @@ struct ImageData {
 
 // Raises BadObject for anything but a stream. `expectedSize` is that of the samples, for whoever wants all of them.
 ImageData OpenImageData(QorObj stream, size_t expectedSize = 0);
-// Of an inline image. The data are lent for as long as the reader is used.
+// Opens the data of an inline image, which are lent for as long as the reader is used.
 ImageData OpenImageData(QorObj dictionary, std::string_view data);
 
 // Whether all filters but those of images reach the end of the data, without the memory that these take. False for more
 // than `limit` bytes, too.
 bool CanUnpack(QorObj stream, size_t limit);
 
-// Where the samples of a picture lie that nobody has packed yet, until it changes or ends. Empty for all others.
+// Gives the samples of a picture that nobody has packed yet, until it changes or ends. Empty for all others.
 std::string_view PlainSamplesOf(QorObj stream);
 
 // What StreamMode::FullyDecoded needs for images: undoes the filter, and delivers the samples as the image's dictionary

@@ -31,8 +31,8 @@ class Import {
   // The same for all annotations: others belong to other pages.
   void LeaveOutAnnotations();
 
-  // Of this dictionary, only these of its entries come along, as if the others were not there. That holds for this
-  // import, but for objects that it copies for good: they go on referring to what has come.
+  // Brings only these entries of this dictionary along, as if the others were not there. That holds for this import,
+  // but for objects that it copies for good: they go on referring to what has come.
   void TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys);
 
   // What stands for an object in the target: what it was mapped to, or a copy that all references share. A direct

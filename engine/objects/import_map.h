@@ -17,7 +17,7 @@ class ImportMap {
   std::unordered_set<EntryId> parted;  // copied only in part, each time anew, though others refer to such copies
   std::vector<EntryId> withPages;  // those that refer to pages by themselves, which may be mapped otherwise next time
 
-  // As far as the stores' changes are known.
+  // The places up to which the stores' changes are known.
   ChangeLog::Position sourceChanges = 0, targetChanges = 0;
   bool hadMappedPages = false;
 };

@@ -45,7 +45,7 @@ bool IsReadable(QorObj object);
 // Whether the file has it, but it reads as null however leniently it is read.
 bool IsLost(QorObj object);
 
-// Of a dictionary or of a stream's dictionary.
+// Gives an entry of a dictionary or of a stream's dictionary.
 QorObj GetEntry(QorObj dictionary, Atom key);
 bool HasEntry(QorObj dictionary, Atom key);  // with a value that is not null
 // A key to use with that dictionary. It lives as long as the document, while those of MakeAtom live for ever.
@@ -99,8 +99,8 @@ bool AreEqual(QorObj a, QorObj b);
 int Compare(QorObj a, QorObj b);  // 0 when equal; a fixed order
 uint32_t GetHash(QorObj object);  // the same for equal objects
 
-// Since the document was opened or saved: whether an indirect object was made or changed, and whether an entry of one
-// has got another value.
+// Tell what is new since the document was opened or saved: whether an indirect object was made or changed, and whether
+// an entry of one has got another value.
 bool HasChanged(QorObj object);
 bool HasChanged(QorObj dictionary, Atom key);
 

@@ -14,8 +14,8 @@
 #include "engine/base/held_data.h"
 #include "engine/codecs/filters.h"
 
-// With the entries of a dictionary, which may be null, besides those that describe the data. With a PNG predictor for
-// rows the entries must say so, too; which one helps is found out when the data are packed.
+// Makes a stream with the entries of a dictionary, which may be null, besides those that describe the data. With a PNG
+// predictor for rows the entries must say so, too; which one helps is found out when the data are packed.
 QorObj NewPlainStream(QorDoc store, PictureBytes data, QorObj entries, FilterParameters const& rows = {});
 
 class PlainData {

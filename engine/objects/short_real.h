@@ -12,7 +12,7 @@ class ShortReal {
  public:
   static constexpr uint32_t kCodes = 4'000'000'000;  // all codes are smaller
 
-  // For numbers of up to 8 digits besides leading zeros, and 9 places.
+  // Fits numbers of up to 8 digits besides leading zeros, and 9 places.
   static bool Fits(syntax::Token const& real) {
     return real.isReal && real.isPlain && real.digits < kMostDigits && real.places < kMostPlaces;
   }

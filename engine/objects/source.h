@@ -23,7 +23,7 @@ class Source : public std::enable_shared_from_this<Source> {
   File const& TheFile() const { return *file_; }
   bool IsOwner() const { return bool(owned_); }
 
-  // At least `count` bytes from `position` on, unless the file ends before. Valid until the next call. Raises
+  // Gives at least `count` bytes from `position` on, unless the file ends before. Valid until the next call. Raises
   // FileNotReadable when somebody has cut the file since it was opened, as all reading does.
   std::string_view View(uint64_t position, size_t count);
 

@@ -48,13 +48,13 @@ struct FileFacts {
   uint32_t firstFree = 0;  // number that the free list begins with; 0: it is empty
 };
 
-// Where a stream's data lie in a file, encrypted as the file is. All 0 for other objects.
+// The place of a stream's data in a file, encrypted as the file is. All 0 for other objects.
 struct DataPlace {
   uint64_t position = 0;  // from the file's first byte
   uint64_t size = 0;
 };
 
-// Where a saved object lies now.
+// The place of a saved object now.
 struct SavedObject {
   EntryId entry;  // kNoEntry: the writer's own, such as an object stream
   uint32_t number;
@@ -153,8 +153,8 @@ class ObjectStore {
   bool IsThere(EntryId entry);  // whether a reference to it leads to an object; else it means null
   uint32_t NumberOf(EntryId entry) const;
   uint16_t GenerationOf(EntryId entry) const;
-  // Before a whole save, so that damaged cross-reference data show themselves, and are mended, before anything is
-  // written.
+  // Called before a whole save, so that damaged cross-reference data show themselves, and are mended, before anything
+  // is written.
   void ReadAllReferences();
   std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
   bool WasSaved(EntryId entry) const;           // the file has an object of that number, maybe an older one
@@ -176,12 +176,12 @@ class ObjectStore {
   // The store goes on with what was saved in two steps: all that can fail happens in the first one, before the file is
   // in its place.
 
-  // After changes were appended to the file: `saved` lists the entries that were written. Those that are Gone have
-  // joined the free list.
+  // Called after changes were appended to the file: `saved` lists the entries that were written. Those that are Gone
+  // have joined the free list.
   void PrepareToContinue(SavedFile& saved);
   void ContinueAfterAppend(SavedFile saved);
-  // After a full save, which the document is to read from now on: `saved` lists all entries that are in the new file.
-  // Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
+  // Called after a full save, which the document is to read from now on: `saved` lists all entries that are in the new
+  // file. Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
   std::shared_ptr<objects::NextFile> PrepareToMove(File& file, SavedFile saved);
   void MoveTo(std::unique_ptr<File> file, objects::NextFile& next);
   void MoveTo(std::unique_ptr<File> file, SavedFile saved);  // both steps, where nobody waits for the file

@@ -108,7 +108,7 @@ class ObjectStore::Body {
   // What the file has of an object that was changed since, as a value that lies nowhere; null for a new one.
   objects::Value ParseSaved(EntryId id);
 
-  // Where a stream's data end: as its dictionary says when that is right, else where the file shows it.
+  // Finds the end of a stream's data: as its dictionary says when that is right, else where the file shows it.
   uint64_t SizeInFile(objects::StreamNode const& stream);
   bool IsEndOfStream(uint64_t position);
   uint64_t FindEndOfStream(uint64_t position);  // the data's size
@@ -143,7 +143,7 @@ class ObjectStore::Body {
     return value.KindOf() == objects::Value::Kind::Name ? objects::Value::Name(TakeIn(value.AsName())) : value;
   }
 
-  // Before it is made, since there may be no memory to note it.
+  // Notes a change before it is made, since there may be no memory to note it.
   void NoteChange(EntryId id);
   void NoteChange(objects::Node const& node);  // of something in it
 
@@ -179,7 +179,7 @@ class ObjectStore::Body {
   uint32_t const number;
   ObjectStore* owner = nullptr;  // none for the loose store
   FileFacts facts;
-  // As callers want it, and as those who are at work need it (damage.h).
+  // The tolerance that callers want, and that those need who are at work (damage.h).
   Damage damage = Damage::Repair, openedWith = Damage::Repair, tolerated = Damage::Refuse;
   std::shared_ptr<objects::Source> file;  // null: made in memory
   uint64_t end = 0;                       // of what counts there; behind it may lie what a save has not finished

@@ -40,13 +40,13 @@ CryptMethod CryptMethodOf(ObjectStore::Body& body, StreamNode const& stream);
 // The values of an entry that is one value or an array of them.
 std::vector<Value> ListOf(ObjectStore::Body& body, Value const* place);
 
-// As stored, but decrypted.
+// Read the data as stored, but decrypted.
 uint64_t MostStored(StoreBody& body, StreamNode const& stream);  // bytes that the next one reads, or some more
 std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& stream);
 // The same, independent of the store. Streams share what was made since the file was read.
 StreamData HoldStored(ObjectStore::Body& body, StreamNode const& stream);
 
-// For the file's own data, such as object streams: decoded in full. Nothing when more than `limit` bytes come out.
+// Decodes the file's own data in full, such as object streams. Nothing when more than `limit` bytes come out.
 std::optional<std::string> DecodeStructure(ObjectStore::Body& body, StreamNode const& stream, bool& isDamaged,
                                            size_t expectedSize, size_t limit);
 
@@ -59,7 +59,7 @@ StreamNode* CopyStream(ObjectStore::Body& body, StreamNode const& stream);
 // Gives a stream new data.
 void SetData(ObjectStore::Body& body, StreamNode& stream, StreamData data);
 
-// For whoever looks at what describes the data as they are stored: packs those that are not yet.
+// Packs data that are not packed yet, for whoever looks at what describes them as they are stored.
 void SettleData(Found const& stream);
 
 }  // namespace objects

@@ -12,5 +12,5 @@
 // Good for the caller's call. Later ones may find another store, but no object is lost that anybody holds.
 ObjectStore& TemporaryStore();
 
-// Between the calls of callers (SweepObjects does that).
+// Called between the calls of callers (SweepObjects does that).
 void RenewTemporaryStore();

@@ -34,7 +34,7 @@ class Value {
   Kind KindOf() const { return static_cast<Kind>(bits_ & 7); }
   Node* AsNode() const { return bits_ & 7 ? nullptr : reinterpret_cast<Node*>(bits_); }  // null for all others
 
-  // Only for values of that kind.
+  // Read only values of that kind.
   int32_t AsInteger() const { return static_cast<int32_t>(bits_ >> 32); }
   Atom AsName() const { return static_cast<Atom>(bits_ >> 32); }
   bool AsBoolean() const { return bits_ >> 32; }
@@ -65,7 +65,7 @@ struct Node {
 struct NumberNode : Node {
   bool isReal;
   uint32_t size;
-  // As it is spelled.
+  // The digits as they are spelled.
   std::string_view Digits() const { return {reinterpret_cast<char const*>(this + 1), size}; }
 };
 
@@ -75,7 +75,7 @@ struct StringNode : Node {
   uint32_t spelledSize;
   // Decrypted; a NUL follows.
   std::string_view Bytes() const { return {reinterpret_cast<char const*>(this + 1), size}; }
-  // As in the file, with its brackets; empty when it is spelled in the ordinary way, or was encrypted.
+  // The text as in the file, with its brackets; empty when it is spelled in the ordinary way, or was encrypted.
   std::string_view Spelling() const { return {reinterpret_cast<char const*>(this + 1) + size + 1, spelledSize}; }
 };
 
@@ -89,7 +89,7 @@ struct ArrayNode : Node {
   Value* end() const { return items + size; }
 };
 
-// In the file's order. No value is null. The key of an entry that was removed is Atom::None.
+// Entries in the file's order. No value is null. The key of an entry that was removed is Atom::None.
 struct DictionaryNode : Node {
   uint32_t size;  // with the removed ones
   uint32_t capacity;

@@ -50,6 +50,6 @@ class ObjectWatch {
   std::unordered_set<EntryId> entries_;
   objects::ChangeLog::Position seen_;
   std::vector<EntryId> changed_;  // and not accepted
-  // Of all changes, and of those to direct objects that lie nowhere, if any of these are watched.
+  // Counts of all changes, and of those to direct objects that lie nowhere, if any of these are watched.
   std::optional<uint64_t> count_, looseCount_;
 };

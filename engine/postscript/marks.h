@@ -14,13 +14,13 @@ struct PageMarksSettings {
   std::string information = {};  // UTF-8: what is written below the page
 };
 
-// That is of use there: the name of the file, the page, the ink of a plate, and the time.
+// Makes the text beside a page: the name of the file, the page, the ink of a plate, and the time.
 std::string PageInformation(std::string file, int32_t page, std::string const& ink = {});
 
 // What they take on each side of the page.
 inline constexpr double kMarksWidth = 36;
 
-// In the page's space. `trim` is the page as it is cut, `bleed` what is printed beyond that, and all marks lie outside
-// of `page`.
+// Draws the marks in the page's space. `trim` is the page as it is cut, `bleed` what is printed beyond that, and all
+// marks lie outside of `page`.
 std::string MarksProgram(PageMarksSettings const& settings, Box const& page, Box const& trim, Box const& bleed,
                          ProgramColors const& colors);

@@ -24,5 +24,5 @@ void AddPicture(ProgramText& text, std::unique_ptr<RowReader> rows, Dialect cons
 // What is not painted stays out of it, at any level. A null conversion keeps the colors.
 void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& conversion, Dialect const& dialect);
 
-// Where a stencil paints, in its unit square. Raises MemoryLimit for one that takes too much.
+// Outlines what a stencil paints, in its unit square. Raises MemoryLimit for one that takes too much.
 Path PathOfStencil(Image const& image);

@@ -23,7 +23,7 @@ class ProgramColors {
   Atom Ink() const { return ink_; }  // of a plate
   bool HasInksOnly() const { return wanted_ == Wanted::InksOnly; }
 
-  // With the transfer functions of the state, unless the printer gets them.
+  // Converts with the transfer functions of the state, unless the printer gets them.
   Conversion From(ColorSpace const& space, GraphicState const& state) const;
   bool appliesTransfer = true;
 

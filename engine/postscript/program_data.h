@@ -21,7 +21,7 @@ struct Dialect {
   SharedData* shared = nullptr;  // that comes before all pages; null: each brings its own. At level 3 only
 };
 
-// With the best filter of the level.
+// Packs bytes with the best filter of the level.
 std::string Pack(std::string_view bytes, Dialect const& dialect);
 std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect, FilterParameters const& parameters = {});
 
@@ -48,7 +48,7 @@ class SharedData {
   size_t size_ = 0;
 };
 
-// In the digits of ASCII85Decode, with its end.
+// Writes the data in the digits of ASCII85Decode, with its end.
 void AddDigits(ProgramText& text, std::string_view data);
 
 std::string DataPrologue(Dialect const& dialect);  // defines them

@@ -38,8 +38,8 @@ class ProgramFile {
   };
   void Add(Page const& page);
 
-  // For the setup of a page. A device that is asked for anything begins a new sheet: it is asked only where it has to
-  // change.
+  // Chooses the paper in the setup of a page. A device that is asked for anything begins a new sheet: it is asked only
+  // where it has to change.
   static std::string Paper(Sheet const& sheet);
   // The tray is counted from 1; 0 is the one that the device has used so far. `choice` is the program that chooses it;
   // empty for devices that count as usual.

@@ -18,8 +18,8 @@ class ProgramText {
     return *this;
   }
 
-  // With a blank behind it. A thousandth of a point is finer than any printer. Whole numbers count something, such as
-  // the bytes that follow, and stay what they are.
+  // Writes a number with a blank behind it. A thousandth of a point is finer than any printer. Whole numbers count
+  // something, such as the bytes that follow, and stay what they are.
   ProgramText& Number(double value, double precision = 1000) {
     constexpr double kFar = 1e7;
     if (!std::isfinite(value)) value = 0;

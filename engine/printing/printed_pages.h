@@ -42,7 +42,7 @@ class PrintedPages {
  public:
   PrintedPages(Document& document, PrintedPagesSettings settings);
 
-  // For the sheet on which so much of the page has its place. Good until the next one.
+  // Prepares a page for the sheet on which so much of it has its place. Good until the next one.
   PrintedPage At(int32_t index, Box const& visible, Sheet const& sheet);
 
  private:

@@ -11,7 +11,7 @@
 
 class DestinationNames {
  public:
-  // With those to which only links lead: pages that are put into other files lose the lists.
+  // Takes names along to which only links lead: pages that are put into other files lose the lists.
   DestinationNames(Document& document, DocumentParts const& parts, WordRemover& remover);
 
   // Links in the document go on leading there.

@@ -60,7 +60,7 @@ class DocumentParts {
   };
   DocumentParts(Document& document, std::vector<Part> first);  // these, with what belongs to them
 
-  // In a fixed order, each once.
+  // Lists the parts in a fixed order, each once.
   std::vector<QorObj> Of(PartKind kind) const;
 
   bool Has(QorObj object) const;

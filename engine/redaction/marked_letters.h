@@ -30,7 +30,7 @@ class MarkedLetters {
 // What letters mean, as far as fonts tell it, with blanks where there is room for one.
 class LetterText {
  public:
-  // As ShownText::ForEachCharacter tells them.
+  // Takes letters as ShownText::ForEachCharacter tells them.
   void Add(Font const& font, FontCode code, Matrix const& glyph, Point advance);
 
   std::u16string const& All() const { return text_; }

@@ -26,5 +26,5 @@ struct CutLines {
 std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineStyle const& line,
                                   RedactedArea const& area);
 
-// For what clips: nothing, too, when no part of its outline lies in the area.
+// Cuts what clips: nothing, too, when no part of its outline lies in the area.
 std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);

@@ -25,14 +25,14 @@ class PatternCutter {
   PatternCutter(Document& document, QorObj page, RedactedArea const& area, Leftovers& leftovers,
                 RewriteTile rewriteTile);
 
-  // For what a color paints in a box of the page. Nothing when the color stays.
+  // Cuts what a color paints in a box of the page. Nothing when the color stays.
   std::optional<Color> Cut(Color const& color, Box const& painted, Clip const& clip);
 
   // The same shading when it stays. One that is not painted in the area loses what it has there, too, if anybody can
   // tell.
   QorObj CutShading(QorObj shading, Matrix const& matrix, Box const& painted);
 
-  // Where nothing is painted with them any more.
+  // Notes that nothing is painted with a color any more.
   void NoteLoss(Color const& color);
   void NoteLostShading(QorObj shading);
 

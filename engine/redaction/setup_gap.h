@@ -30,7 +30,7 @@ class SetupGap {
     Range range;
     Matrix matrix;
   };
-  // Since something was painted last, within a "q".
+  // What was set since something was painted last, within a "q".
   struct Level {
     std::vector<Range> setups;
     std::vector<Move> moves;  // that may become one

@@ -3,7 +3,7 @@
 
 #include "engine/objects/object.h"
 
-// Without it. Also of marked content. Answers whether there was any.
+// Removes descriptions, also of marked content. Answers whether there was any.
 bool RemoveDescriptions(QorObj properties);
 
 // Attributes, such as those that a class stands for, without texts and places.

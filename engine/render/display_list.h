@@ -64,7 +64,7 @@ struct DisplayList {
   struct Mesh {
     uint32_t first = 0, count = 0;  // of `triangles`
     std::vector<uint8_t> table;     // then its corners have no colors, but places in this one
-    // From the top to the bottom of every so many triangles: a band of the page skips those that don't reach it.
+    // Top and bottom of every so many triangles: a band of the page skips those that don't reach it.
     static constexpr uint32_t kGroup = 32;
     std::vector<std::pair<float, float>> rows;
   };
@@ -100,7 +100,7 @@ struct DisplayList {
     PixelBox box;                   // around the intersection
     uint8_t outside = 0;            // what it is there; only soft masks have more than 0
     uint32_t first = 0, count = 0;  // contours, glyphs, or items
-    // Of soft masks:
+    // What soft masks have besides:
     PixelKind pixels;
     std::array<uint8_t, PixelKind::kMostChannels> backdrop{};
     std::shared_ptr<std::array<uint8_t, 256> const> transfer;  // null: none

@@ -27,7 +27,7 @@ GlyphShape ShapeOf(Font const& font, FontCode code, Matrix const& matrix);
 // Makes masks; its memory serves all of them.
 class GlyphDrawer {
  public:
-  // At this place, and only what lies in the box. Null when that is nothing.
+  // Draws a glyph at this place, and only what lies in the box. Null when that is nothing.
   std::unique_ptr<GlyphMask const> Draw(GlyphShape const& shape, double x, double y, PixelBox const& box,
                                         GlyphEdges edges);
 
@@ -36,10 +36,10 @@ class GlyphDrawer {
   Cells cells_;
 };
 
-// Those of one font in one size. Places are quarters of a pixel.
+// The glyphs of one font in one size. Places are quarters of a pixel.
 class GlyphSet {
  public:
-  // From the glyphs' space at size 1 to pixels, without its place.
+  // The matrix leads from the glyphs' space at size 1 to pixels, without its place.
   GlyphSet(std::shared_ptr<GlyphDrawer> drawer, Ref<Font> font, Matrix const& matrix, GlyphEdges edges);
 
   bool IsFor(Font const& font, Matrix const& m, GlyphEdges edges) const {
@@ -97,5 +97,5 @@ class GlyphCache : public DocumentPart {
   std::vector<std::shared_ptr<StencilGlyphs>> stencils_;
 };
 
-// To pixels, and as wide as the font wants it. Null for a glyph that draws nothing.
+// Gives the outline in pixels, as wide as the font wants it. Null for a glyph that draws nothing.
 Path const* OutlineOf(Font const& font, FontCode code, Matrix& matrix);

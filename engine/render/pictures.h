@@ -22,8 +22,8 @@ struct Bitmap {
   uint8_t const* Row(int y) const { return bytes.data() + size_t(y) * width * channels; }
 };
 
-// Where an image lies: its unit square, upright or turned. Upright ones fill whole pixels, so that neighbours leave no
-// seam.
+// The place of an image: its unit square, upright or turned. Upright ones fill whole pixels, so that neighbours leave
+// no seam.
 struct ImagePlace {
   Matrix matrix;
   bool isUpright;

@@ -21,13 +21,13 @@ class PixelColors {
   PixelKind Kind() const { return kind_; }
   ColorOutput const& Output() const { return output_; }
 
-  // For samples and for colors; the state tells the intent, and what device colors are.
+  // Converts samples and colors; the state tells the intent, and what device colors are.
   Conversion From(ColorSpace const& space, GraphicState const& state) const;
 
   // One color that is no pattern, as bytes.
   void Convert(ColorSpace const& space, double const* components, GraphicState const& state, uint8_t* pixel) const;
 
-  // From these pixels to others.
+  // Converts these pixels to others.
   Conversion To(PixelColors const& other) const;
 
   // Whether the space leaves no mark at all.
@@ -48,5 +48,5 @@ class PixelColors {
   std::vector<Atom> inks_;  // of all channels
 };
 
-// Of a name in content; what it does not name is `otherwise`.
+// Gives the intent that content names; what it does not name is `otherwise`.
 RenderIntent IntentOf(Atom name, RenderIntent otherwise);

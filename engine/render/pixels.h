@@ -12,7 +12,7 @@
 
 #include "engine/api/codes_content.h"
 
-// Of pixels, from the upper left corner down. Right and bottom are outside.
+// A box of pixels, from the upper left corner down. Right and bottom are outside.
 struct PixelBox {
   int left = 0, top = 0, right = 0, bottom = 0;
 
@@ -76,8 +76,8 @@ void MultiplyRow(uint8_t* values, uint8_t factor, size_t count);
 void MixRow(uint8_t* target, uint8_t const* straight, uint8_t const* alpha, size_t count);
 // The same for one color in a short row of up to four channels.
 void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const* alpha, int pixels);
-// And in a few short rows, such as those of a letter. Up to kMixMargin bytes behind each of them are read, and those of
-// the target written as they were.
+// Mixes a few short rows, too, such as those of a letter. Up to kMixMargin bytes behind each of them are read, and
+// those of the target written as they were.
 constexpr int kMixMargin = 32;
 struct MaskRows {
   uint8_t const* alpha;

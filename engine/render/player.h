@@ -11,8 +11,8 @@
 
 #include "engine/render/display_list.h"
 
-// Where pixels go. Without alpha they are opaque, and painted over as they are. With alpha, colors are multiplied by
-// it.
+// The target of pixels. Without alpha they are opaque, and painted over as they are. With alpha, colors are multiplied
+// by it.
 struct Surface {
   PixelKind kind;
   PixelBox box;  // that it holds

@@ -42,7 +42,7 @@ struct RecordingOptions {
 
   SharedPictures* pictures = nullptr;
 
-  // Of the pixels below, if the content mixes its colors in others.
+  // The colors of the pixels below, if the content mixes its colors in others.
   PixelColors const* surface = nullptr;
   // Content that mixes colors, or overprints, stops with MixesColors: it has to be recorded in the colors of its
   // page.
@@ -87,7 +87,7 @@ class Recorder : public Sink {
     uint32_t blendModes = 0;  // of what is in it, a bit for each
     PixelBox used = {};       // by what is in it
   };
-  // Of the page, forms and masks that are being run.
+  // What belongs to the page, forms and masks that are being run.
   struct Scope {
     PixelColors const* colors;
     bool isGroup = false;  // with a layer, whatever callers do to the group meanwhile
@@ -159,7 +159,7 @@ class Recorder : public Sink {
   GlyphEdges EdgesOfText() const { return IsSmooth(SmoothFlags::Text) ? GlyphEdges::Smooth : GlyphEdges::Sharp; }
   PixelColors const& Colors() const { return *scopes_.back().colors; }
 
-  // For a picture of tiles.
+  // Records a picture of tiles.
   Recorder(Recorder const& around, DisplayList& list, PixelBox const& box);
 
   Document& document_;

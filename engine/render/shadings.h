@@ -15,7 +15,7 @@ struct Shading {
   Box bounds;                            // around it, in pixels
   double pixels = 0;                     // that its triangles paint at most
   std::optional<Box> box;                // paints nothing outside, in its own space
-  // Of patterns: where the shading itself paints nothing. Sources know it themselves.
+  // The color where the shading of a pattern itself paints nothing. Sources know it themselves.
   std::optional<std::array<uint8_t, PixelKind::kMostChannels>> background;
   Ref<ColorSpace> space;
   bool isPattern = false;

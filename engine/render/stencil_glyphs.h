@@ -31,7 +31,7 @@ class StencilGlyph {
   size_t& size_;
 };
 
-// Those of one font.
+// The glyphs of one font.
 class StencilGlyphs {
  public:
   explicit StencilGlyphs(Ref<Font> font) : font_(std::move(font)) {}

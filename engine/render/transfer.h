@@ -10,19 +10,19 @@
 
 using ByteTable = std::array<uint8_t, 256>;
 
-// Of a function of one number, from 0 to 1; a name leaves everything as it is. Raises for anything else.
+// Tabulates a function of one number, from 0 to 1; a name leaves everything as it is. Raises for anything else.
 ByteTable TransferTable(QorObj function);
 
 class Transfer : public ColorConversion {
  public:
-  // Of an entry "TR" or "TR2". Null for none.
+  // Reads an entry "TR" or "TR2". Null for none.
   static std::shared_ptr<Transfer const> From(QorObj functions, PixelKind kind);
 
   void Convert(double const* colors, double* results, size_t count) const override;
   void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override;
   void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override;
 
-  // For a color or for what stands in its place.
+  // Changes a color or what stands in its place.
   static void Apply(std::shared_ptr<Transfer const> const& transfer, DisplayList::Paint& paint);
 
  private:

@@ -24,10 +24,10 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
 // The names of what check boxes and radio buttons can be, where they are longer than names may be.
 void ConformStateNames(Document& document);
 
-// Those that the standard forbids are drawn into their pages.
+// Draws annotations that the standard forbids into their pages.
 void ConformAnnotations(Document& document, Standard standard);
 
-// For standards without transparency.
+// Makes documents opaque for standards without transparency.
 void RemoveTransparency(Document& document, ConversionOptions const& options);
 
 // Numbers that are too large, and names in encodings of their own.
@@ -45,12 +45,12 @@ void ConformStreams(Document& document, Standard standard);
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);
 
-// Those of pictures and other content; color spaces without a meaning go.
+// Changes the profiles of pictures and other content; color spaces without a meaning go.
 void ConformProfiles(Document& document, Standard standard);
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
 
-// Of a Type 3 font, those that it shows.
+// Changes the glyphs that a Type 3 font shows.
 void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
 
 // What the document's colors are on its output, and what those are that it does not define.
@@ -70,8 +70,8 @@ size_t ForEachSaved(Document& document, std::function<void(QorObj)> const& proce
 void ConformAction(QorObj owner, Atom key, Standard standard);
 bool IsForbiddenAction(QorObj object, Standard standard);
 
-// Of the pages and of all content that they use. What had none of its own, since nothing paints with it, has some from
-// then on.
+// Visits the resources of the pages and of all content that they use. What had none of its own, since nothing paints
+// with it, has some from then on.
 void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure);
 
 bool IsOutputProfile(IccProfile const& profile, Standard standard);
@@ -92,7 +92,7 @@ inline bool AreUsualBits(int32_t bits) { return bits == 1 || bits == 2 || bits =
 bool LacksDigit(std::string_view spelling);
 
 bool IsOddReal(double number, Standard standard);
-// As near to it as the standard allows. What has to be rounded for that stays as it is unless it may be.
+// Spells a number as the standard allows. What has to be rounded for that stays as it is unless it may be.
 std::string SpellNumber(double number, Standard standard, bool mayRound);
 
 // Counts the graphics states that one content has saved at a time.
@@ -113,7 +113,7 @@ std::string FaultOf(InlineImage const& image);                // empty for a goo
 
 // ---- For several steps ----------------------------------------------------------------------------------------------
 
-// Into a dictionary or array, by the key that EnumerateEntries tells.
+// Puts a value into a dictionary or array, by the key that EnumerateEntries tells.
 inline void Put(QorObj container, QorObj key, QorObj value) {
   IsArray(container) ? PutItem(container, GetInteger(key), value) : PutEntry(container, GetName(key), value);
 }

@@ -15,7 +15,7 @@ struct Standard {
   bool needsCharacters = false;  // each letter tells which character it is: the "u" of PDF/A
 
   bool IsForArchives() const { return kind <= A3; }
-  // Those made when PDF had no transparency, layers or packed objects, or before all programs knew them.
+  // Whether it was made when PDF had no transparency, layers or packed objects, or before all programs knew them.
   bool IsOld() const { return kind == A1 || kind == X1a || kind == X3; }
 };
 

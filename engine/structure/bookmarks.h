@@ -3,6 +3,6 @@
 
 #include "engine/structure/insertion.h"
 
-// Behind the last bookmark of the target come copies of those that lead to these pages, with those that they lie in.
-// The pages themselves have just been copied there. With the last page of a document comes what leads to none.
+// Adds copies of the bookmarks that lead to these pages, with those that they lie in, behind the last one of the
+// target. The pages themselves have just been copied there. With the last page of a document comes what leads to none.
 void CopyBookmarks(SourcePages const& source, Document& target);

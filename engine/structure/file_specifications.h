@@ -5,7 +5,7 @@
 
 #include "engine/document/document.h"
 
-// With "F" and "UF", attached to nothing.
+// Makes a specification with "F" and "UF", attached to nothing.
 QorObj NewFileSpecification(Document& document, std::u16string_view path);
 
 // Empty when it names no file.

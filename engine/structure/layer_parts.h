@@ -41,7 +41,7 @@ struct LayerContext {
   DrawOptionalContent mode = DrawOptionalContent::AsContext;
 };
 
-// Those of a document.
+// The contexts of a document.
 class LayerContexts : public DocumentPart {
  public:
   explicit LayerContexts(Document& document) : document_(document), watch_(document.Store()) {}
@@ -84,7 +84,7 @@ struct ContextOf {
 
 QorObj CreateMembership(Document& document, CoreOCG const* groups, VisibilityPolicy policy, QorObj expression);
 bool IsMembership(QorObj mark);
-// Where no other group is left, it hides nothing any more.
+// Removes a group from a condition. Where no other group is left, it hides nothing any more.
 void RemoveFromMembership(QorObj membership, QorObj group);
 // A plain group counts as the membership of that one group.
 QorObj GroupsOfMembership(QorObj mark);

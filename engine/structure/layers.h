@@ -13,7 +13,7 @@ bool IsShown(QorObj mark, CoreOCContext context);
 // Raises BadArgument for a context of another document: it would show what is hidden here.
 void CheckContext(Document const& document, CoreOCContext context);
 
-// While it lives, a context like the given one, in which groups are as they are to be printed where the document says
+// A context like the given one, while it lives, in which groups are as they are to be printed where the document says
 // so.
 class PrintingContext {
  public:

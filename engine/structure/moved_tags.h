@@ -19,7 +19,7 @@ class MovedTags : public DocumentPart {
 
   void BeforeMove();
 
-  // Where the tags of pages go that come between those with the numbers `index` - 1 and `end`.
+  // The place of the tags of pages that come between those with the numbers `index` - 1 and `end`.
   struct Gap {
     QorObj before, after;  // the nearest pages with tags, as these are read now; null: none
     int32_t number;        // of the first page behind the gap, see NumberOf

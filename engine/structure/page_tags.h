@@ -61,7 +61,7 @@ class PageTags : public DocumentPart {
   static constexpr int32_t kElsewhere = -2;  // it names objects on the page, or marks in forms there
   static constexpr int32_t kEmpty = -3;      // it names nothing, as empty cells do, but lies among what is on the page
 
-  // Those of a page, or of a form, picture or annotation.
+  // Lists the tags of a page, or of a form, picture or annotation.
   std::vector<Tag> const& Of(QorObj owner);
   // Prepares that for a few pages and what is on them, without the whole tree of a long document.
   void ReadNear(std::vector<QorObj> const& pages);

@@ -6,8 +6,8 @@
 bool IsSigned(QorObj field);            // whether it is a signature field that holds one
 bool HasSignature(Document& document);  // or usage rights, which are signatures without a field
 
-// For a document that is no more what was signed. The fields stay, empty, and look as before.
+// Removes signatures from a document that is no more what was signed. The fields stay, empty, and look as before.
 void RemoveSignatures(Document& document);
 
-// When fields have gone: what the catalog says of signatures that none holds any more.
+// Removes, when fields have gone, what the catalog says of signatures that none holds any more.
 void ForgetLostSignatures(Document& document);

@@ -14,9 +14,9 @@ class TagTree {
   struct Place {
     Tag parent, next;  // in front of this child; 0: behind all
   };
-  // Between what is on two neighbouring pages (`before` and `after`, as it is read) and lies in `top`. What has begun
-  // before stays whole: only sections and the like take what comes among their children. `number` is that of the first
-  // page behind the place.
+  // Finds a place in `top` between what is on two neighbouring pages (`before` and `after`, as it is read). What has
+  // begun before stays whole: only sections and the like take what comes among their children. `number` is that of the
+  // first page behind the place.
   Place FindPlace(Tag top, std::vector<Tag> const& before, std::vector<Tag> const& after, int32_t number);
 
   // What the element began with has left it. The rest is read behind others that came amid it, and lie before it.
@@ -35,7 +35,7 @@ class TagTree {
   virtual void PutInOrder(Tag parent, std::vector<Tag>& children) = 0;  // as it lists them
 };
 
-// For new tags. Null for a page: there is none with tags on that side. `number` is as above.
+// The place of new tags. Null for a page: there is none with tags on that side. `number` is as above.
 struct TagPlace {
   QorObj parent;  // an element, or the root of the tree
   int32_t index;  // among its children

@@ -5,9 +5,9 @@
 
 #include "engine/document/document.h"
 
-// Of pages with their annotations, unless these stay.
+// Removes the tags of pages with those of their annotations, unless these stay.
 enum class AnnotationTags : bool { Stay, Go };
 void RemoveTags(Document& document, std::vector<QorObj> const& pages, AnnotationTags annotations);
 
-// Of annotations that are about to be destroyed.
+// Removes the tags of annotations that are about to be destroyed.
 void RemoveAnnotationTags(Document& document, std::vector<QorObj> const& annotations);

@@ -49,7 +49,7 @@ struct Token {
   bool isMalformed = false;
   bool isCut = false;  // the text ends with it or within it: in a longer one, it might be longer
 
-  // Only of a number, which is digits / 10^places. For one of more than kMostDigits, places is kTooLong.
+  // The value of a number, which is digits / 10^places. For one of more than kMostDigits, places is kTooLong.
   uint64_t digits = 0;
   uint8_t places = 0;
   bool isNegative = false;
@@ -89,10 +89,10 @@ class Lexer {
   }
   bool Next(Token& token);  // false at the end
 
-  // Behind a number that begins a reference, such as "12 0 R": moves past the rest of it, else nowhere.
+  // Moves past the rest of a reference, such as "12 0 R", behind the number that begins it; else nowhere.
   bool SkipReference(Token const& number, uint16_t& generation);
 
-  // Behind the last token, as where the data of an inline image begin one space after "ID".
+  // The place behind the last token, as where the data of an inline image begin one space after "ID".
   size_t Position() const { return place_ - first_; }
   void MoveTo(size_t position) { place_ = first_ + position; }
   size_t PositionOf(Token const& token) const { return token.text.data() - first_; }

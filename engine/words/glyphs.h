@@ -72,7 +72,7 @@ struct PageGlyphs {
     return static_cast<uint32_t>(std::upper_bound(annotations.begin(), annotations.end(), glyph) - annotations.begin());
   }
 
-  // Where a tagged document has its content, from a glyph on: a number that grows as it is read; 0: nowhere.
+  // The place of content in a tagged document, from a glyph on: a number that grows as it is read; 0: nowhere.
   struct Tagged {
     uint32_t glyph;
     uint32_t number;

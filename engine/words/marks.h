@@ -5,8 +5,8 @@
 
 #include "engine/words/glyphs.h"
 
-// For each glyph the one that it stands over, under or within, or itself. Empty for pages without marks. Letters that
-// take no room of their own, such as alef within lam, become marks.
+// Finds for each glyph the one that it stands over, under or within, or itself. Empty for pages without marks. Letters
+// that take no room of their own, such as alef within lam, become marks.
 std::vector<uint32_t> FindLetters(PageGlyphs& page);
 
 // Letters take the accents that were drawn over them, and the marks behind them. The line goes from left to right.

@@ -15,8 +15,8 @@ class StructureOrder : public DocumentPart {
 
   bool IsTagged() const;
 
-  // Of content that is marked with a number in a page or form: on every level of the tree, from the root down, the
-  // place among its brothers. Empty for what is not in the tree.
+  // The place of content that is marked with a number in a page or form: on every level of the tree, from the root
+  // down, the place among its brothers. Empty for what is not in the tree.
   using Place = std::vector<int32_t>;
   Place PlaceOf(QorObj owner, int32_t mark);
 

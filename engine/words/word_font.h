@@ -29,7 +29,7 @@ CharacterKind KindOf(std::u16string_view text);  // of what one glyph shows
 // The letter with a mark or accent over or under it; 0 when there is none.
 char32_t Accented(char32_t letter, char32_t mark);
 
-// Without control characters, and with the letters that ligatures and other forms of fonts stand for.
+// Removes control characters, and puts in the letters that ligatures and other forms of fonts stand for.
 std::u16string CleanText(std::u16string_view text, bool keepsLigatures);
 
 class WordFont {
@@ -49,7 +49,7 @@ class WordFont {
     return character.isKnown ? character : Find(code);
   }
 
-  // For a font of size 1: what text of this font takes for an em, and how far its letters reach, such as "d" and "p".
+  // Measures at size 1: what text of this font takes for an em, and how far letters reach, such as "d" and "p".
   double em = 1, ascent = 0.7, descent = -0.2;
 
  private:

@@ -31,12 +31,12 @@ class PageWords {
   }
   WordAttributes AttributesOf(Word const& word) const;
 
-  // Of each UTF-16 unit of its text.
+  // Gives the area of each UTF-16 unit of its text.
   Quad QuadOf(Word const& word, uint32_t unit) const;
   // One for each line on which it stands.
   std::vector<Quad> QuadsOf(Word const& word) const;
 
-  // Where its text begins to look otherwise, the first at 0.
+  // A place where its text begins to look otherwise, the first at 0.
   struct Style {
     uint32_t unit;
     GlyphLook const* look;

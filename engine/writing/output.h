@@ -19,7 +19,7 @@ class Output {
   // Writes from `position` on. `advance` is called again and again, when all bytes that were given are taken, since the
   // caller it asks may read other objects. It may throw.
   Output(File& file, uint64_t position, std::function<void(uint64_t position)> advance);
-  // Only counts what is written.
+  // Makes an output that only counts what is written.
   explicit Output(std::function<void(uint64_t position)> advance = {});
 
   uint64_t Position() const { return flushed_ + size_; }

@@ -19,10 +19,10 @@ struct ReferenceRow {
   uint64_t place;       // a position, the number of an object stream, or the next free number
 };
 
-// By number, each once.
+// Rows by number, each once.
 using ReferenceRows = std::vector<ReferenceRow>;
 
-// For a writer that finds two objects with one number, of which readers would see the last one only.
+// Raises for a writer that finds two objects with one number, of which readers would see the last one only.
 [[noreturn]] void FailForSecond(uint32_t number);
 
 // Makes a list of the free ones, which goes on with the number `next`.

@@ -17,20 +17,20 @@
 #include "engine/objects/store.h"
 
 struct WriteSettings {
-  // For the header; raised to what the features below need.
+  // The version in the header; raised to what the features below need.
   int major = 1, minor = 7;
   bool objectStreams = false;    // which need a reference stream
   bool referenceStream = false;  // instead of a cross-reference table
   bool isLinearized = false;
   int packing = 6;  // of object streams: Deflate's level
 
-  // By entry: the one that is written in its place, or kNoEntry for itself. Linearized files have no such; null: none.
+  // Entries written in place of others, by entry; kNoEntry for itself. Linearized files have no such; null: none.
   std::vector<EntryId> const* standIns = nullptr;
 
-  // That of the store, to keep the file's own, another one, or null for none.
+  // The encryption: that of the store, to keep the file's own, another one, or null for none.
   std::shared_ptr<Encryption const> encryption;
 
-  // For a file that is a step on the way to another: streams go on saying how they were encrypted.
+  // Lets streams go on saying how they were encrypted, in a file that is a step on the way to another.
   bool keepsCryptFilters = false;
 
   Edits* edits = nullptr;  // what the new file is to have beyond the store

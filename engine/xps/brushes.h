@@ -13,7 +13,7 @@ struct XpsInk {
   QorObj mask = {};  // an extended graphic state with a soft mask; null: none
 };
 
-// While it lives, content is painted so.
+// Paints content so while it lives.
 class XpsInkInUse {
  public:
   XpsInkInUse(XpsContent& content, XpsInk const& ink, double opacity);

@@ -21,10 +21,10 @@ class XpsContent {
   // What content begins with.
   static constexpr char kPlainLines[] = "1 w 0 J 0 j 10 M [] 0 d\n", kPlainText[] = "0 Tr\n";
 
-  // Of a page. `space` leads from the first element's coordinates to its own. What lies outside `area` will not be
-  // seen.
+  // Makes the content of a page. `space` leads from the first element's coordinates to its own. What lies outside
+  // `area` will not be seen.
   XpsContent(Document& document, Matrix const& space, Box const& area);
-  // Of a form or tile, which begins in the element's own coordinates, and in whatever state others leave.
+  // Makes that of a form or tile, which begins in the element's own coordinates, and in whatever state others leave.
   XpsContent(Document& document, Box const& area, Matrix const& toPage);
 
   Document& GetDocument() const { return document_; }

@@ -44,7 +44,7 @@ struct XpsConversion {
     if (known_.insert(xml.Part()).second) read_ += xml.ElementCount();
   }
 
-  // While it lives, content lies deeper, by what it takes of the stack and of what readers of the document draw.
+  // Makes content lie deeper while it lives, by what it takes of the stack and of what readers of the document draw.
   enum Weight : int { kElement = 1, kGroup = 3, kBrush = 7 };
   class Level {
    public:
@@ -63,7 +63,7 @@ struct XpsConversion {
     int const weight_;
   };
 
-  // While it lives, elements are no places to click on or to lead to.
+  // Keeps elements, while it lives, from being places to click on or to lead to.
   class InBrush {
    public:
     explicit InBrush(XpsConversion& conversion) : brushes_(conversion.brushes_) { brushes_++; }

@@ -6,7 +6,7 @@
 struct XpsGradient {
   XpsGradient(XpsConversion& conversion, XpsNode const& brush, Box const& area);
 
-  // As PDF spells them. The second has a gray for each opacity, and is empty where that is the same everywhere.
+  // Functions as PDF spells them. The second has a gray for each opacity; empty where that is the same everywhere.
   std::string colors, opacities;
   Matrix matrix;  // from the shadings to the element
   double opacity = 1;

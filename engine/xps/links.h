@@ -11,7 +11,7 @@
 
 class XpsLinks {
  public:
-  // While pages are converted, in their order. Places are as PDF counts.
+  // Called while pages are converted, in their order. Places are as PDF counts.
   void StartDocument(std::string const& part) { document_ = part; }
   void StartPage(std::string const& part, QorObj page, double height);
   void AddTarget(std::string const& part, std::string_view name, Point place);

@@ -6,7 +6,7 @@
 
 #include "engine/xps/colors.h"
 
-// For pictures that are packed without loss, as "QFactor" of PostScript has it; 0: they stay without loss.
+// The quality of pictures, as "QFactor" of PostScript has it. 0: those that are packed without loss stay so.
 struct XpsPictureQuality {
   double color = 0, gray = 0;
 };

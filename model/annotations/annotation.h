@@ -71,7 +71,7 @@ class CAnnotation : public HasImplementation<CAnnotationImpl> {
   std::unique_ptr<CColor> FindInteriorColor() const;  // null for that, too
   void SetInteriorColor(CColor const* color);         // RGB only
 
-  // From 0 to 1. Only markup annotations have one; it counts for appearances that are generated.
+  // The opacity, from 0 to 1. Only markup annotations have one; it counts for appearances that are generated.
   double GetOpacity() const;
   void SetOpacity(double opacity);
 
@@ -81,7 +81,7 @@ class CAnnotation : public HasImplementation<CAnnotationImpl> {
 
   // ---- Appearance ---------------------------------------------------------------------------------------------------
 
-  // As it is drawn; null when the document does not say, or has several states.
+  // The look as it is drawn; null when the document does not say, or has several states.
   std::unique_ptr<CForm> GetNormalAppearance() const;
   void SetNormalAppearance(CForm const* form);
 
@@ -118,7 +118,7 @@ class CAnnotation : public HasImplementation<CAnnotationImpl> {
   virtual FeatureLevels const* OwnLevels() const { return nullptr; }
 };
 
-// Of the class of its kind; null for what is no annotation.
+// Makes an object of the class of its kind; null for what is no annotation.
 std::unique_ptr<CAnnotation> MakeAnnotation(CPage const& page, CoreAnnotation annotation);
 
 // What "AP" says, but for those of kinds that draw themselves, which get one when they have none.

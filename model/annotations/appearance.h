@@ -28,7 +28,7 @@ class Appearance {
   void Add(CPath path, PaintOp paint);
   void Add(CElement const& element) { content_.AddElement(element); }
 
-  // Where the middle of a line runs that stays inside the box, with half a point to spare; and such a rectangle.
+  // The middle of a line that stays inside the box, with half a point to spare; and such a rectangle.
   CRect Inset(CRect const& box) const;
   void AddBorder(CRect const& box, PaintOp paint);
 
@@ -52,5 +52,5 @@ void AddLines(CPath& path, std::vector<CPoint> const& points);  // from the firs
 // `bow` is how far the control points of its curves are, in radiuses.
 void AddEllipse(CPath& path, CRect const& box, double bow = 0.552);
 
-// Of the annotation's opacity, and multiplying with what is beneath; null when that would change nothing.
+// A state with the annotation's opacity that multiplies with what is beneath; null when that would change nothing.
 std::unique_ptr<CExtendedGraphicState> MakeEffects(CAnnotation const& annotation, BlendMode mode = BlendMode::Normal);

@@ -3,7 +3,7 @@
 
 #include "annotations/appearance.h"
 
-// Of the first end (0) or the last (1), as "LE" of an annotation has it.
+// Reads the ending of the first end (0) or the last (1), as "LE" of an annotation has it.
 LineEndingStyle ReadLineEnding(QorObj annotation, int32_t end);
 void WriteLineEnding(QorObj annotation, int32_t end, LineEndingStyle style);
 

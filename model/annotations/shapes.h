@@ -21,7 +21,7 @@ class CLineAnnotation : public BorderedAnnotation {
   LineEndingStyle GetEndPointEndingStyle() const;
   void SetEndPointEndingStyle(LineEndingStyle style);
 
-  // Also fits the rectangle to what is drawn; so for all that are no circles and squares.
+  // Draws the shape, and fits the rectangle to it; so for all that are no circles and squares.
   std::unique_ptr<CForm> GenerateAppearance() const override;
 
  private:

@@ -25,7 +25,7 @@ class CTextMarkupAnnotation : public CAnnotation {
   CTextMarkupAnnotation(CPage const& page, char const* subtype, CColor const& color, std::vector<CQuad> const& quads,
                         int32_t index);
 
-  // So that its rectangle, which may be anywhere in files of others, cuts nothing off.
+  // Enlarges its rectangle, which may be anywhere in files of others, so that it cuts nothing off.
   void EncloseQuads() const;
 
  private:
@@ -61,7 +61,7 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
       : CUnderlineAnnotation(page, AnnotationPosition::Last, quads) {}
   CUnderlineAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads);
 
-  // As thick as suits the size of the text.
+  // Draws lines as thick as suits the size of the text.
   std::unique_ptr<CForm> GenerateAppearance() const override;
   std::unique_ptr<CForm> GenerateAppearance(PageWords& words) const;
 };

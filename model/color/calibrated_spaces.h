@@ -66,7 +66,7 @@ class CICCBasedColorSpace : public CColorSpace {
 
   CPDFStream GetStream() const;  // the profile
 
-  // For readers that cannot use the profile; null when there is none, and to remove it.
+  // The space for readers that cannot use the profile; null when there is none, and to remove it.
   std::unique_ptr<CColorSpace> GetAlternate() const;
   void SetAlternate(CColorSpace const* alternate);
 

@@ -44,7 +44,7 @@ class CColor : public HasImplementation<CColorImpl> {
   CColor(double cyan, double magenta, double yellow, double black)
       : CColor(ColorFamily::DeviceCMYK, {cyan, magenta, yellow, black}) {}
 
-  // In any space. Outside DeviceN there may be 8 components at most, each within the limits of the space.
+  // Makes a color in any space. Outside DeviceN there may be 8 components at most, each within the limits of the space.
   CColor(CColorSpace const* space, std::vector<double> const& values);
 
   explicit CColor(CPattern const& pattern);  // a shading
@@ -62,7 +62,7 @@ class CColor : public HasImplementation<CColorImpl> {
   explicit CColor(CoreColorValueRecord const& value);
   explicit CColor(CoreColorSpecRecord const& color);  // adds references of its own
 
-  // For places that only take device colors; throws std::runtime_error for any other.
+  // The record for places that only take device colors; throws std::runtime_error for any other.
   CoreColorValueRecord GetCoreColorValue() const;
 
   // The handles in it are borrowed, and live as long as the color.

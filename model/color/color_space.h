@@ -26,7 +26,7 @@ class CColorSpace : public HasImplementation<CColorSpaceImpl> {
   std::unique_ptr<CPDFObject> GetPDFObject() const;
   virtual WString ToString() const { return u"[ space = " + GetName() + u" ]"; }
 
-  // Only of two spaces that are mere names; any other one differs even from itself.
+  // Compares two spaces that are mere names; any other one differs even from itself.
   bool SameTypeEquals(CColorSpace const& other) const;
 
   // Whether the same components are the same color in both.
@@ -47,10 +47,10 @@ class CColorSpace : public HasImplementation<CColorSpaceImpl> {
   WString Describe(WString const& more) const { return u"[ " + GetName() + more + u" ]"; }
 };
 
-// Of the class of its family, over a reference of its own.
+// Makes an object of the class of its family, over a reference of its own.
 std::unique_ptr<CColorSpace> MakeColorSpace(CoreColorSpace space);
 
-// From a name or an array. Raises BadArgument for what is no color space, or contains itself.
+// Makes a space from a name or an array. Raises BadArgument for what is no color space, or contains itself.
 std::unique_ptr<CColorSpace> MakeColorSpaceFromQorObj(QorObj object);
 
 // The parameters are the family's record (zuridid_write.h).

@@ -25,7 +25,7 @@ class CExtendedGraphicState : public HasImplementation<CExtendedGraphicStateImpl
   BlendMode GetBlendMode() const;
   void SetBlendMode(BlendMode mode);  // ignores what is none
 
-  // Of fills, images and shadings; from 0 to 1.
+  // The opacity of fills, images and shadings; from 0 to 1.
   double GetOpacityForOtherThanStroking() const;
   void SetOpacityForOtherThanStroking(double opacity);
   double GetOpacityForStroking() const;

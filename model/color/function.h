@@ -66,7 +66,7 @@ class CFunction : public HasImplementation<CFunctionImpl> {
   QorObj Parameters() const;
 };
 
-// Of the class of its type; null for what is no function.
+// Makes an object of the class of its type; null for what is no function.
 std::unique_ptr<CFunction> MakeFunction(QorObj object);
 
 // Several functions are an array of the engine; one stands for itself.
@@ -74,10 +74,10 @@ using FunctionVector = std::vector<boost::shared_ptr<CFunction>>;
 FunctionVector FunctionsFromQorObj(QorObj object);
 QorObj FunctionsToQorObj(QorDoc store, FunctionVector const& functions);  // throws std::runtime_error for a named one
 
-// For places that take no named functions: throws std::runtime_error for one.
+// Guards places that take no named functions: throws std::runtime_error for one.
 inline void RejectNamedFunction(CFunction const& function) { function.GetQorObj(); }
 
-// From C0 at 0 to C1 at 1, along the input to the power of N.
+// A function that goes from C0 at 0 to C1 at 1, along the input to the power of N.
 class CExponentialFunction : public CFunction {
  public:
   using CFunction::CFunction;

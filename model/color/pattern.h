@@ -33,7 +33,7 @@ class CPattern : public HasImplementation<CPatternImpl> {
   virtual CoreReference<CoreColorSpace> MakePaintSpace() const;
 };
 
-// Of the class of its type, over a reference of its own.
+// Makes an object of the class of its type, over a reference of its own.
 std::unique_ptr<CPattern> MakePattern(CorePattern pattern);
 
 // A shading of any type. Null stands for an entry that it does not have, and removes it.
@@ -44,7 +44,7 @@ class CShadingPattern : public CPattern {
   std::unique_ptr<CColorSpace> GetColorSpace() const;
   void SetColorSpace(CColorSpace const& space);
 
-  // In the shading's own color space.
+  // The background, in the shading's own color space.
   std::unique_ptr<CColor> GetBackgroundColor() const;
   void SetBackgroundColor(CColor const* color);
 
@@ -72,7 +72,7 @@ class CAxialShadingPattern : public CShadingPattern {
   std::vector<CPoint> GetCoords() const;
   void SetCoords(std::vector<CPoint> const& points);
 
-  // From a place on the line to colors: one function for all components, or one for each.
+  // The way from a place on the line to colors: one function for all components, or one for each.
   FunctionVector GetFunction() const;
   void SetFunction(FunctionVector const& functions);
 

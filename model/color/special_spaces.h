@@ -44,7 +44,7 @@ class CSeparationColorSpace : public TintColorSpace {
   explicit CSeparationColorSpace(CoreReference<CoreColorSpace> space) : CSeparationColorSpace(std::move(space), {}) {}
   CSeparationColorSpace(WString const& name, CColorSpace const& alternate, CFunction const& tintTransform);
 
-  // For an ink of the page: the space that the page has for it, else a new one that looks as the ink says.
+  // Makes a space for an ink of the page: the one that the page has for it, else a new one that looks as the ink says.
   CSeparationColorSpace(CPage const& page, CInk const& ink);
 
   WString GetSeparationName() const;

@@ -18,7 +18,7 @@ class CClip : public HasImplementation<CClipImpl> {
   int32_t NumElements() const { return ZURIdidRead::GetClipElementCount(GetPDEClip()); }
   std::unique_ptr<CElement> GetElement(int32_t index) const;  // null outside the list
 
-  // At that position.
+  // Inserts an element at that position.
   void AddElement(CElement const& element, int32_t index = 0) {
     int32_t const after = index == INT32_MIN ? index : index - 1;
     ZURIdidWrite::InsertClipElement(GetPDEClip(), after, element.GetPDEElement());

@@ -25,16 +25,16 @@ class CElement : public HasImplementation<CElementImpl> {
   CElement(CElement const&) = default;
   virtual ~CElement() = default;
 
-  // From the element's own space to that of its content.
+  // The matrix from the element's own space to that of its content.
   CMatrix GetMatrix() const;
   virtual void SetMatrix(CMatrix const& matrix);
 
-  // In the element's own space: applied before its matrix.
+  // Move, turn and scale in the element's own space: applied before its matrix.
   virtual void Translate(double tx, double ty) { SetMatrix(GetMatrix().Translate(tx, ty)); }
   virtual void Rotate(double degrees) { SetMatrix(GetMatrix().Rotate(degrees)); }
   virtual void Scale(double sx, double sy) { SetMatrix(GetMatrix().Scale(sx, sy)); }
 
-  // In the content's space, with the width of lines. Turned inside out when the element has no extent.
+  // The box in the content's space, with the width of lines. Turned inside out when the element has no extent.
   CRect GetBoundingBox() const;
 
   // The area in which it is painted; null for no limit.
@@ -50,7 +50,7 @@ class CElement : public HasImplementation<CElementImpl> {
   explicit CElement(boost::intrusive_ptr<CElementImpl> implementation) : HasImplementation(std::move(implementation)) {}
 };
 
-// Of the class of its kind.
+// Makes an object of the class of its kind.
 std::unique_ptr<CElement> MakeElement(CoreReference<CoreElement> element);
 
 // A copy with all colors converted to the profile's device space, stored in the document.

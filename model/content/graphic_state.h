@@ -47,7 +47,7 @@ class CGraphicState : public HasImplementation<CGraphicStateImpl> {
   LineJoin GetLineJoin() const { return implementation_->record.lineJoin; }
   void SetLineJoin(LineJoin join);
 
-  // Where the pattern starts, then the lengths of up to 11 dashes and gaps. None for a solid line, which reads as a
+  // The start of the pattern, then the lengths of up to 11 dashes and gaps. None for a solid line, which reads as a
   // start of 0.
   std::vector<double> GetDashPattern() const;
   void SetDashPattern(std::vector<double> const& pattern);
@@ -66,6 +66,6 @@ class CGraphicState : public HasImplementation<CGraphicStateImpl> {
   void Set(Fixed CoreGraphicStateRecord::*field, double value, GraphicStateMarks mark);
 };
 
-// Of an element; null for kinds that have none.
+// The state of an element; null for kinds that have none.
 std::unique_ptr<CGraphicState> GraphicStateOf(CoreElement element);
 void SetGraphicStateOf(CoreElement element, CGraphicState const* state);

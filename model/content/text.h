@@ -34,11 +34,11 @@ class CText : public ElementKind<CText> {
   void ChangeMatrixForTextRun(CMatrix const& matrix, int32_t index);
   void ChangeTextMatrixForTextRun(CMatrix const& matrix, int32_t index) { ChangeMatrixForTextRun(matrix, index); }
 
-  // To where the next one begins, in the space of the content.
+  // The way to where the next one begins, in the space of the content.
   CPoint GetAdvanceForTextRun(int32_t index) const { return GetAdvance(TextSelector::Run, index); }
   CPoint GetAdvanceForCharacter(int32_t index) const { return GetAdvance(TextSelector::Character, index); }
 
-  // As wide as letters that lean need it.
+  // The box, as wide as letters that lean need it.
   CRect GetBoundingBoxForCharacter(int32_t index) const { return GetLeaningBox(TextSelector::Character, index); }
   CRect GetBoundingBoxForTextRun(int32_t index) const { return GetLeaningBox(TextSelector::Run, index); }
   bool PointIntersectsTextRun(CPoint const& point, int32_t index) const;

@@ -39,11 +39,11 @@ class CTextState {
 class CTextRun : public CElement {
  public:
   using CElement::CElement;
-  // In the composite form of the font where the simple one lacks a character.
+  // Makes a run, in the composite form of the font where the simple one lacks a character.
   CTextRun(WString const& text, CFont const& font, CGraphicState const& state, CTextState const& textState,
            CMatrix const& matrix);
 
-  // Only of runs in simple fonts: others may lack letters and codes for them.
+  // The text. It can be set only in runs in simple fonts: others may lack letters and codes for them.
   WString GetText() const;
   void SetText(WString const& text);
 

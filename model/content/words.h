@@ -54,7 +54,7 @@ class CStyle : public HasImplementation<CStyleImpl> {
   WString ToString() const;
 };
 
-// From a character of the word on.
+// The style from a character of the word on.
 struct CStyleTransition {
   CStyle Style;
   int32_t CharIndex;
@@ -132,6 +132,6 @@ class CWordFinder : public HasImplementation<CWordFinderImpl> {
 
   void DisposeChildren() const;  // with the words found so far, which outlive a finder that is merely forgotten
   std::vector<CWord> GetWordList(int32_t page) const;
-  // Until the procedure answers false; then the answer is false, too.
+  // Passes words on until the procedure answers false; then the answer is false, too.
   bool EnumWords(int32_t page, CWordProc& procedure) const;
 };

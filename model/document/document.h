@@ -94,13 +94,13 @@ class CDocument : public HasImplementation<CDocumentImpl> {
 
   explicit CDocument(WString const& path);
 
-  // With a password that must permit the operation. Without `repair`, a damaged file is refused.
+  // Opens a file with a password that must permit the operation. Without `repair`, a damaged file is refused.
   CDocument(WString const& path, Password const& password, PermOperation operation, bool repair);
 
-  // From an XPS file.
+  // Converts an XPS file.
   CDocument(WString const& path, CXPSConvertParams const& parameters);
 
-  // From a stream, which the document reads until it is closed.
+  // Opens a stream, which the document reads until it is closed.
   explicit CDocument(CDotNetStreamFile* stream);
   CDocument(CDotNetStreamFile* stream, Password const& password, PermOperation operation, bool repair);
 
@@ -135,8 +135,8 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   // ---- Saving and closing (saving.cpp) ------------------------------------------------------------------------------
   // A failed or cancelled save throws and leaves document and target as they were. Monitor and cancel may be null.
 
-  // With SaveFlags::Full a whole new file, from which the document reads from then on, unless there is Copy, too.
-  // Without Full only the changes, behind the old bytes; then the path must be that of the document's own file.
+  // Saves, with SaveFlags::Full, a whole new file, from which the document reads from then on, unless there is Copy,
+  // too. Without Full only the changes, behind the old bytes; then the path must be that of the document's own file.
   void Save(SaveFlags flags, WString const& path, CProgressMonitor* monitor = nullptr, CCancelProc* cancel = nullptr);
   void Save(SaveFlags flags, CProgressMonitor* monitor = nullptr, CCancelProc* cancel = nullptr);  // to its own file
 
@@ -159,7 +159,7 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   }
   void PrintToFile(CPrintUserParams& params, WString const& path) { PrintToFile(params, nullptr, nullptr, path); }
 
-  // For no printer in particular.
+  // Writes PostScript for no printer in particular.
   void ExportAsPostScript(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
                           WString const& path);
   void ExportAsPostScript(CPrintUserParams& params, CPrintCancelProc* cancel, WString const& path) {
@@ -171,8 +171,8 @@ class CDocument : public HasImplementation<CDocumentImpl> {
 
   // ---- Protection (security.cpp) ------------------------------------------------------------------------------------
 
-  // With the next save. The user's password only opens, the owner's gives all rights. Without a user password anybody
-  // opens it, without one for the owner the user's counts as both.
+  // Protects the document with the next save. The user's password only opens, the owner's gives all rights. Without a
+  // user password anybody opens it, without one for the owner the user's counts as both.
   void Secure(Permissions permissions, Password const* ownerPassword, Password const* userPassword,
               EncryptionType type = EncryptionType::Current, bool encryptMetadata = true);
   void Unsecure();
@@ -241,7 +241,7 @@ class CDocument : public HasImplementation<CDocumentImpl> {
 
   // ---- What it has under names (attachments.cpp) --------------------------------------------------------------------
 
-  // By its key in the catalog's name dictionary, such as "Dests".
+  // Finds a tree by its key in the catalog's name dictionary, such as "Dests".
   std::unique_ptr<CNameTree> GetNameTree(WString const& name) const;  // null when there is none
   CNameTree CreateNameTree(WString const& name) const;                // the one that there is, or a new one
   void RemoveNameTree(WString const& name);
@@ -277,7 +277,7 @@ class CDocument : public HasImplementation<CDocumentImpl> {
 
   // ---- Services (services/) -----------------------------------------------------------------------------------------
 
-  // With the look of a page, of any document, or with text.
+  // Stamps pages with the look of a page, of any document, or with text.
   void Watermark(CPage const& source, CWatermarkParams const& placement);
   void Watermark(CWatermarkTextParams const& text, CWatermarkParams const& placement);
 
@@ -298,8 +298,8 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   std::vector<CFont> GetFonts(int32_t first, int32_t last) const;  // on these pages, with forms and annotations
   std::vector<CFont> GetLoadedFonts() const;                       // that were read since it was opened
 
-  // As much as is shown of each font that the file only names, without changing the text. What cannot be embedded is
-  // reported. All three procedures may be null.
+  // Embeds as much as is shown of each font that the file only names, without changing the text. What cannot be
+  // embedded is reported. All three procedures may be null.
   void EmbedFonts(EmbedFlags flags = EmbedFlags::None, CProgressMonitor* monitor = nullptr,
                   CCancelProc* cancel = nullptr, CReportProc* report = nullptr);
   // The same for some of the document's fonts. Throws std::runtime_error when one is another document's.

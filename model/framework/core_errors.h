@@ -10,8 +10,8 @@
 
 class CLibraryImpl;
 
-// Without a started library on the thread it does nothing. With one, it keeps the library: a callback that terminates
-// it does so for the time after the call.
+// Handles the engine's errors of a call. Does nothing without a started library on the thread. With one, it keeps the
+// library: a callback that terminates it does so for the time after the call.
 class CoreErrorHandlerScope {
  public:
   CoreErrorHandlerScope();

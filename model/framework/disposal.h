@@ -30,7 +30,7 @@ class DisposalManager {
   DisposalManager();  // for the calling thread
   bool IsOwnerThread() const;
 
-  // On the owner thread: disposes of the objects in the order in which they came. Failures are logged.
+  // Disposes of the objects, on the owner thread, in the order in which they came. Failures are logged.
   void RunPendingDisposals() noexcept {
     if (pending_.load(std::memory_order_relaxed)) DisposeAll();
   }
@@ -53,8 +53,8 @@ class DisposalManager {
   bool closed_ = false;
 };
 
-// Where a new implementation belongs: the first argument of every implementation's constructor. Every handle converts
-// to the container of its own implementation.
+// The place of a new implementation: the first argument of every implementation's constructor. Every handle converts to
+// the container of its own implementation.
 class Container {
  public:
   template <class T>
@@ -66,7 +66,7 @@ class Container {
   boost::intrusive_ptr<Disposable> owner_;
 };
 
-// For objects that belong to no thread and no owner.
+// The container of objects that belong to no thread and no owner.
 struct CGlobal : Container {
   CGlobal();
 };
@@ -100,7 +100,7 @@ class Disposable : public ChildHook {
   // What handles offer as DisposeChildren: disposes the object now, or later when it belongs to another thread.
   void DisposeOnOwnerThread();
 
-  // For objects that this one hands out and that may outlive it. Made under the object itself, they end with it.
+  // The container for objects handed out that may outlive this one. Made under the object itself, they end with it.
   Container Owner() const;
 
   DisposalManager const& Manager() const { return *manager_; }

@@ -100,7 +100,7 @@ struct QuilleryError : HasCode, Logged {
 
 using namespace KX::Framework;
 
-// For arguments: throws a Refusal with the message unless the condition holds.
+// Checks an argument: throws a Refusal with the message unless the condition holds.
 inline void Require(bool condition, char const* message) {
   if (!condition) throw Refusal(message);
 }

@@ -6,8 +6,8 @@
 
 #include "framework/exceptions.h"
 
-// In UTF-8. Throws for one that no file can have: the system would take what stands before a null character for another
-// file.
+// Gives the name in UTF-8. Throws for one that no file can have: the system would take what stands before a null
+// character for another file.
 inline std::string FileNameOf(WString const& path) {
   if (path.empty()) throw Refusal("empty file name");
   if (path.find(u'\0') != path.npos) throw BadInput("A file name cannot have a null character");

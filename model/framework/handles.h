@@ -42,16 +42,16 @@ class HasImplementation {
   // Disposes the object with all that was created under it; every later use of any handle of it fails.
   void DisposeChildren() const { implementation_.Unchecked()->DisposeOnOwnerThread(); }
 
-  // Only its own thread may use it; a few objects are for all.
+  // Whether this thread may use it; a few objects are for all.
   bool BelongsToThread() const { return &implementation_.Unchecked()->Manager() != DisposalManager::Global().get(); }
 
  protected:
-  // With a new implementation T(owner, arguments…).
+  // Makes a handle with a new implementation T(owner, arguments…).
   template <class... Arguments>
   explicit HasImplementation(Container const& owner, Arguments&&... arguments)
       : implementation_(Disposable::New<T>(owner, std::forward<Arguments>(arguments)...)) {}
 
-  // With one that exists, or that Disposable::New has made of a class derived from T.
+  // Takes an implementation that exists, or that Disposable::New has made of a class derived from T.
   explicit HasImplementation(boost::intrusive_ptr<T> implementation) : implementation_(std::move(implementation)) {}
   explicit HasImplementation(T*) = delete;
 

@@ -27,7 +27,7 @@ class CLibrary {
   CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory, WString const& unicodeDirectory,
            WString const& profileDirectory, uint32_t flags);
 
-  // On another thread it changes nothing there or here; the thread's own end ends its library.
+  // Ends the library. On another thread it changes nothing there or here; the thread's own end ends its library.
   ~CLibrary();
   CLibrary(CLibrary const&) = delete;
   CLibrary& operator=(CLibrary const&) = delete;
@@ -100,11 +100,11 @@ class CLibraryImpl : public Disposable {
   void EndCall(uint64_t outer) noexcept;
   uint64_t LastCall() const { return lastCall_; }
 
-  // Before a call makes large things: lets the engine destroy what nobody needs any more, unless a call around this one
+  // Lets the engine destroy what nobody needs any more, before a call makes large things, unless a call around this one
   // may be using it.
   void MakeRoom() noexcept;
 
-  // For calls that make large things: lets the engine look for what nobody needs any more as soon as they end.
+  // Lets the engine look for what nobody needs any more as soon as a call ends that has made large things.
   void SweepAfterCall() { callsSinceSweep_ = UINT16_MAX; }
 
   // Destroys a thing of the engine once no call that began after `call` can be using it.

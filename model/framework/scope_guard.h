@@ -47,7 +47,7 @@ class CoreHolder {
   Handle Get() const { return handle_; }
   explicit operator bool() const { return bool(handle_); }
 
-  // For functions that answer through their argument.
+  // Receives the handle of functions that answer through their argument.
   Handle* Receive() { return &handle_; }
 
  private:

@@ -9,5 +9,5 @@ using WString = std::u16string;
 inline WString StringToWString(std::string_view text) { return Utf8ToUtf16(text, BadText::Keep); }
 inline std::string WStringToString(std::u16string_view text) { return Utf16ToUtf8(text, BadText::Keep); }
 
-// As printf's %g, whatever the locale.
+// Writes a number as printf's %g, whatever the locale.
 WString NumberToWString(double value);

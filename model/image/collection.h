@@ -21,7 +21,7 @@ class CImageCollection {
   int32_t GetCount() const { return int32_t(images_.size()); }
   CImage GetImage(int32_t index) const;  // from 0
 
-  // Only TIFF files hold more than one.
+  // Writes all images. Only TIFF files hold more than one.
   void Save(WString const& path, ImageType type, CImageSaveParams const& params = {}) const;
 
  private:

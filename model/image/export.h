@@ -39,8 +39,8 @@ struct ImageToSave {
   std::vector<CInk> separations;                            // that its components are; else empty
 };
 
-// As a new file, which replaces another one when all is written. The parameters must fit the type, and only TIFF files
-// have several pages.
+// Writes a new file, which replaces another one when all is written. The parameters must fit the type, and only TIFF
+// files have several pages.
 void SaveImages(std::vector<ImageToSave> const& images, WString const& path, ImageType type,
                 CImageSaveParams const& options);
 

@@ -96,7 +96,7 @@ class CImage : public ElementKind<CImage> {
 
   // ---- Place and resolution -----------------------------------------------------------------------------------------
 
-  // In the directions of the content, in points of the picture's natural size.
+  // Moves the picture in the directions of the content, in points of its natural size.
   void Translate(double horizontal, double vertical) override;
   void Rotate(double degrees) override;  // counterclockwise around its lower left corner
 
@@ -113,7 +113,7 @@ class CImage : public ElementKind<CImage> {
   // The samples as the image has them, rows filled up to whole bytes.
   std::vector<uint8_t> GetData() const;
 
-  // Into rows from the top, `stride` bytes apart: gray, indexes, or blue, green and red.
+  // Writes the samples into rows from the top, `stride` bytes apart: gray, indexes, or blue, green and red.
   void InternalGetData(uint8_t* buffer, uint64_t size, uint32_t stride) const;
   void InternalGetData(LockedBitmap const& bitmap) const {
     InternalGetData(bitmap.pixels, uint64_t{bitmap.rows} * bitmap.stride, bitmap.stride);

@@ -24,11 +24,11 @@ struct ImportedImage {
 // of the thread's temporary document. Raises for a file of no known type and for one that is damaged or truncated.
 void ImportPictures(CoreFile file, QorDoc store, std::function<bool(ImportedImage)> const& take);
 
-// Into a new file, which takes its place when all is written: after a failure there is what was there before. Only TIFF
-// files have more than one; `next` answers false when there is no other. Raises for samples that the format cannot
-// hold, and QuilleryError with the path when no file can be made there.
+// Writes pictures to a new file, which takes its place when all is written: after a failure there is what was there
+// before. Only TIFF files have more than one; `next` answers false when there is no other. Raises for samples that the
+// format cannot hold, and QuilleryError with the path when no file can be made there.
 using NextPicture = std::function<bool(Picture& picture)>;
 void SavePictures(WString const& path, ImageType type, PictureFileOptions const& options, NextPicture const& next);
 
-// Into an open file that is empty.
+// Writes pictures to an open file that is empty.
 void WritePictures(CoreFile file, ImageType type, PictureFileOptions const& options, NextPicture const& next);

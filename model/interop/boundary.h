@@ -22,7 +22,7 @@
 [[noreturn]] void RefuseNullReference(char const* type);  // "CPage const & type is null"
 [[noreturn]] void RefuseNullText();
 
-// For a procedure of the caller that answers null where an object is needed: ends the operation that called it.
+// Ends the operation that called a procedure of the caller, since that answered null where an object is needed.
 [[noreturn]] void RefuseNullResult(char const* message);
 
 template <class T>
@@ -69,7 +69,7 @@ void ReportWithoutCode(Function&& function) {
   }
 }
 
-// In a catch block: tells the caller what has been thrown.
+// Tells the caller, from a catch block, what has been thrown.
 void ReportFailure() noexcept;
 
 template <class Result>

@@ -10,7 +10,7 @@
 
 class BaseInputNozzle {
  public:
-  // At most `count` bytes; none at the end.
+  // Gives at most `count` bytes; none at the end.
   virtual std::vector<uint8_t> read(int32_t count);
   virtual void close() {}
   virtual ~BaseInputNozzle() = default;

@@ -41,10 +41,10 @@ class CAction : public HasImplementation<CActionImpl> {
   QorObj Dictionary() const { return RARuziv::GetActionObject(GetCoreAction()); }
 };
 
-// As the class of the action's subtype; null for what is no action.
+// Makes an object of the class of the action's subtype; null for what is no action.
 std::unique_ptr<CAction> MakeAction(Container const& owner, CoreAction action);
 
-// To a place in the same document.
+// Goes to a place in the same document.
 class CGoToAction : public CAction {
  public:
   using CAction::CAction;
@@ -68,7 +68,7 @@ class CURIAction : public CAction {
   void SetIsMap(bool isMap);
 };
 
-// To another file.
+// Leads to another file.
 class CFileAction : public CAction {
  public:
   std::unique_ptr<CFileSpecification> GetFileSpecification() const;  // null when there is none

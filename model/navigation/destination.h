@@ -66,7 +66,7 @@ class Destination : public HasImplementation<DestinationImpl> {
   using HasImplementation::HasImplementation;
 };
 
-// In the same document. On a turned page, the sides that count are those that are on top and to the left as it is seen.
+// A place in the same document. On a turned page, the top and left sides that count are those that are seen.
 class CViewDestination : public Destination {
  public:
   CViewDestination(CDocument const& document, int32_t page, WString const& fit, CRect const& rect, double zoom);
@@ -76,15 +76,15 @@ class CViewDestination : public Destination {
   CoreViewDestination GetCoreViewDestination() const { return {GetArray()}; }
 };
 
-// Of what an action or a link has as its destination: an array, or the name of one. Null for an array without a page;
-// throws std::runtime_error when the document has no such destination.
+// Makes the destination of an action or a link: an array, or the name of one. Null for an array without a page; throws
+// std::runtime_error when the document has no such destination.
 std::unique_ptr<CViewDestination> MakeViewDestination(Container const& owner, QorObj destination, CoreDoc document);
 
 // A new array in the document, to the page of that number; and what one says.
 CoreViewDestination NewViewDestination(CoreDoc document, DestinationPlace const& place);
 DestinationPlace ReadViewDestination(CoreViewDestination destination);
 
-// In another file, whose pages nobody checks.
+// A place in another file, whose pages nobody checks.
 class CRemoteDestination : public Destination {
  public:
   CRemoteDestination(CDocument const& document, int32_t page, WString const& fit, CRect const& rect, double zoom);

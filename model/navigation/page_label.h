@@ -21,6 +21,6 @@ struct CPageLabel {
   WString ToString() const;
 };
 
-// As the engine names the styles: "D", "r", "None". Both throw InternalError for what is none.
+// Names of the styles in the engine: "D", "r", "None". Both throw InternalError for what is none.
 char const* PageLabelStyleName(PageLabelStyle style);
 PageLabelStyle PageLabelStyleFromName(std::string const& name);

@@ -22,7 +22,7 @@ struct COCRParams {
   PageSegmentation PageSegmentationMode = PageSegmentation::Automatic;  // as is any number without a name
   double Resolution = 300;                                              // pixels per inch
 
-  // Those that there are: others are left out.
+  // The languages that there are: others are left out.
   std::vector<CLanguageSetting> const& GetLanguages() const { return languages_; }
   void SetLanguages(std::vector<CLanguageSetting> const& languages) {
     languages_.clear();

@@ -19,7 +19,7 @@ struct PixelView {
 struct ColorView : PixelView {};  // red, green and blue
 struct GrayView : PixelView {};
 
-// In pixels of the picture, from its top left corner to the right and down.
+// A point in pixels of the picture, from its top left corner to the right and down.
 struct OCRPoint {
   double h, v;
 };

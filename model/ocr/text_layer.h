@@ -16,6 +16,6 @@ class TextLayerFonts {
   bool areFound_ = false;
 };
 
-// Without the words that no font can show, and without those whose middle nobody sees. The matrix
+// Makes text of the words, without those that no font can show, and without those whose middle nobody sees. The matrix
 // leads from the pixels of the picture to the content.
 CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, VisibleArea const& area, TextLayerFonts& fonts);

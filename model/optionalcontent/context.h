@@ -41,7 +41,7 @@ class COptionalContentContext : public HasImplementation<COptionalContentContext
     RARuziv::SetGroupState(group.GetCoreOCG(), GetCoreOCContext(), on);
   }
 
-  // Of many groups, in their order.
+  // The states of many groups, in their order.
   std::vector<bool> GetOCGStates(std::vector<COptionalContentGroup> const& groups) const;
   void SetOCGStates(std::vector<COptionalContentGroup> const& groups, std::vector<bool> const& states);
 

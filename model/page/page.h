@@ -67,12 +67,12 @@ class CPage : public HasImplementation<CPageImpl> {
   bool FlattenOptionalContent();
   bool FlattenOptionalContent(COptionalContentContext const& context);
 
-  // By the rules for colors (services/color_conversion.cpp). A failure leaves the page as it was.
+  // Converts colors by the rules (services/color_conversion.cpp). A failure leaves the page as it was.
   bool ColorConvertContent(CColorConvertParams const& params);
 
   // ---- Annotations (annotations.cpp) --------------------------------------------------------------------------------
 
-  // Those that take an index put the annotation there (AnnotationPosition).
+  // Annotations. Members that take an index put the annotation there (AnnotationPosition).
   int32_t GetNumAnnotations() const;
   std::unique_ptr<CAnnotation> GetAnnotation(int32_t index) const;  // null for what is none
   void AddAnnotation(int32_t index, CAnnotation const& annotation);
@@ -90,7 +90,7 @@ class CPage : public HasImplementation<CPageImpl> {
   // Rows of whole words, from the top.
   std::vector<uint8_t> DrawContents(CDrawParams const& params) const;
 
-  // Into bitmaps of the caller. The third is for a part of the page as large as CalculateBufferDimension says.
+  // Draw into bitmaps of the caller. The third is for a part of the page as large as CalculateBufferDimension says.
   void DrawContentsInternal(BitmapDescription const* bitmap, CMatrix const& matrix, CRect const& part) const;
   void DrawContentsInternal(BitmapDescription const* bitmap, CDrawParams const& params) const;
   void DrawContentsToCSharpBitmap(BitmapDescription const* bitmap, CRect const& rect, CPageImageParams& params,

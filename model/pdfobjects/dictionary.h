@@ -28,7 +28,7 @@ class CPDFDict : public CPDFObject {
 
   std::vector<boost::shared_ptr<CPDFObject>> GetKeys() const;
 
-  // Of what the dictionary describes; none where it has none.
+  // The metadata of what the dictionary describes; none where it has none.
   std::optional<WString> GetXMPMetadata() const;
   void SetXMPMetadata(std::optional<WString> const& packet);
 

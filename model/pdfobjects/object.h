@@ -26,7 +26,7 @@ Container ContainerForQorObj(QorObj object, Container const* otherwise = nullptr
 // The document of an object. Raises NoObjectStore or NoDocument when it is in none.
 inline CoreDoc CoreDocumentOf(QorObj object) { return RARuziv::GetStoreDocument(Qor::GetStore(object)); }
 
-// Where a new object is made: in a document, or in that of another object.
+// The place of a new object: in a document, or in that of another object.
 struct ObjectPlace {
   ObjectPlace(CDocument const& document);
   ObjectPlace(CPDFObject const& sibling);
@@ -61,7 +61,7 @@ class CPDFObject : public HasImplementation<CPDFObjectImpl> {
   // Null when the thread knows no document of the object.
   std::unique_ptr<CDocument> GetDocument() const;
 
-  // Only an indirect object has an ID and a generation; asking a direct one throws.
+  // Number and generation belong to indirect objects only; asking a direct one throws.
   bool GetIndirect() const { return Qor::IsIndirect(GetQorObj()); }
   int32_t GetID() const;
   uint16_t GetGeneration() const;

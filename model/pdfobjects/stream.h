@@ -36,7 +36,7 @@ class CPDFStream : public CPDFObject {
 
   int32_t GetLength() const { return Qor::GetStreamLength(GetQorObj()); }  // of StreamMode::Decoded
 
-  // In the file; only the lower 32 bits. All are set for a stream that is in none.
+  // The place in the file; only the lower 32 bits. All are set for a stream that is in none.
   uint32_t GetStreamPos() const { return uint32_t(Qor::GetStreamPosition(GetQorObj())); }
 
   WString ToString() const { return Describe(u"PDFStream"); }

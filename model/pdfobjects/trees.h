@@ -17,7 +17,7 @@ class CNameTree : public HasImplementation<CNameTreeImpl> {
   void Put(CPDFString const& key, CPDFObject const& value);
   void Remove(CPDFString const& key);
 
-  // In the order of the keys.
+  // Passes the entries on in the order of the keys.
   void EnumEntries(CPDFObjectEnumProc& procedure) const;
 
   CPDFDict GetPDFDict() const;  // the root

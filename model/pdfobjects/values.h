@@ -36,7 +36,7 @@ class CPDFReal : public CPDFObject {
   WString ToString() const;
 };
 
-// Without the "/".
+// A name, without the "/".
 class CPDFName : public CPDFObject {
  public:
   using CPDFObject::CPDFObject;

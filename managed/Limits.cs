@@ -44,7 +44,7 @@ static class Limits {
   }
 
   public static Rect Area(Rect box) {
-    return box == null ? null : Accept(box, !box.IsEmpty(), "The box of a page must have an area");
+    return Accept(Native.Required(box, "value"), !box.IsEmpty(), "The box of a page must have an area");
   }
 
   public static int FirstPage(int page) { return Accept(page, page >= 0, "The first page must be 0 or above"); }

@@ -15,6 +15,15 @@ static class OpenNumber {
     sides.Bottom_set(Written(isRectangle ? bottom : bottom ?? top));
     return sides;
   }
+
+  // Those that a place in another file has. The native library reads all others as 0.
+  public static Rect KnownSides(string fitType, Rect sides) {
+    bool isRectangle = fitType == FitType.FitR, isPoint = fitType == FitType.XYZ;
+    bool hasLeft = isRectangle || isPoint || fitType == FitType.FitV || fitType == FitType.FitBV;
+    bool hasTop = isRectangle || isPoint || fitType == FitType.FitH || fitType == FitType.FitBH;
+    return Sides(fitType, hasLeft ? Read(sides.Left) : null, hasTop ? Read(sides.Top) : null,
+                 isRectangle ? Read(sides.Right) : null, isRectangle ? Read(sides.Bottom) : null);
+  }
 }
 
 }

@@ -46,9 +46,9 @@ class CAnnotation {
   READ_ONLY(WString, Subtype)
   /// The place of the annotation, in the space of the page.
   PROPERTY(CRect, Rect)
-  /// The text of the annotation, or a description of it.
+  /// The text of the annotation, or a description of it; empty for none.
   PROPERTY(WString, Contents)
-  /// The title, usually the name of the author.
+  /// The title, usually the name of the author; empty for none.
   PROPERTY(WString, Title)
   /// Whether the annotation is shown and printed, and whether users may change it.
   PROPERTY(AnnotationFlags, Flags)
@@ -92,9 +92,9 @@ class CLineAnnotation : public CAnnotation {
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint);
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint, int32_t index);
   ~CLineAnnotation();
-  /// The point where the line starts.
+  /// The point where the line starts. Reading it throws when the document does not say.
   PROPERTY(CPoint, StartPoint)
-  /// The point where the line ends.
+  /// The point where the line ends. Reading it throws when the document does not say.
   PROPERTY(CPoint, EndPoint)
   /// The shape at the start of the line.
   PROPERTY(LineEndingStyle, StartPointEndingStyle)
@@ -314,7 +314,7 @@ class CRedaction : public CAnnotation {
   void SetFillColor(CColor color, double opacity);
   /// Whether the mark is filled.
   PROPERTY(bool, FillNormal)
-  /// The text that is written over each area once it is redacted.
+  /// The text that is written over each area once it is redacted; empty for none.
   PROPERTY(WString, OverlayText)
   /// The color of `OverlayText`; white at first, which shows only while `FillRedacted` is set.
   PROPERTY(CColor, TextColor)

@@ -250,7 +250,7 @@ class CPath : public CElement {
   /// Whether the path is filled, stroked or both.
   PROPERTY(PaintOp, PaintOp)
   /// The colors and lines that the path is painted with.
-  LIVE_PROPERTY_OF(std::unique_ptr<CGraphicState>, CGraphicState const *, GraphicState)
+  NEEDED(LIVE_PROPERTY_OF, std::unique_ptr<CGraphicState>, CGraphicState const *, GraphicState)
   CLONES(CPath)
   COLOR_CONVERT(CPath)
 };
@@ -322,8 +322,8 @@ class CContainer : public CElement {
   CContainer(WString const& tag);
   ~CContainer();
   /// The elements of the container. Changes in them change the container.
-  PROPERTY_OF(std::unique_ptr<CContent>, CContent const *, Content)
-  /// The kind of the elements, such as "Span" or "Artifact".
+  NEEDED(PROPERTY_OF, std::unique_ptr<CContent>, CContent const *, Content)
+  /// The kind of the elements, such as "Span" or "Artifact"; empty when none was given.
   PROPERTY(WString, MarkedContentTag)
   /// What else the file says of the elements; null when that is nothing.
   READ_ONLY(std::unique_ptr<CPDFDict>, PDFDict)
@@ -342,7 +342,7 @@ class CGroup : public CElement {
   CGroup(CContent const& content);
   ~CGroup();
   /// The elements of the group. Changes in them change the group.
-  PROPERTY_OF(std::unique_ptr<CContent>, CContent const *, Content)
+  NEEDED(PROPERTY_OF, std::unique_ptr<CContent>, CContent const *, Content)
   CLONES(CGroup)
   COLOR_CONVERT(CGroup)
 };
@@ -356,9 +356,9 @@ class CForm : public CElement {
   CForm(CContent content, CDocument *document);
   ~CForm();
   /// The elements of the form. Changes in them change the form wherever it is drawn.
-  PROPERTY_OF(std::unique_ptr<CContent>, CContent const *, Content)
+  NEEDED(PROPERTY_OF, std::unique_ptr<CContent>, CContent const *, Content)
   /// The colors and lines that the form is painted with, unless its content says otherwise.
-  LIVE_PROPERTY_OF(std::unique_ptr<CGraphicState>, CGraphicState const *, GraphicState)
+  NEEDED(LIVE_PROPERTY_OF, std::unique_ptr<CGraphicState>, CGraphicState const *, GraphicState)
   /// The form as an object of the file.
   READ_ONLY(CPDFStream, Stream)
   LAYERED

@@ -48,7 +48,7 @@ class CTextRun : public CElement {
   /// The font. Another one must not be embedded yet, and cannot be set in runs whose font has codes of several bytes.
   PROPERTY(CFont, Font)
   /// The colors and lines that the text is painted with.
-  LIVE_PROPERTY_OF(std::unique_ptr<CGraphicState>, CGraphicState *, GraphicState)
+  NEEDED(LIVE_PROPERTY_OF, std::unique_ptr<CGraphicState>, CGraphicState *, GraphicState)
   /// A copy of how the letters are set. It cannot be changed: make a new run.
   READ_ONLY(CTextState, TextState)
   /// The width of the text at its font size, without added spacing and scale.

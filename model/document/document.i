@@ -251,7 +251,7 @@ class CDocument {
   READ_ONLY(WString, MergedXMPKeywords)
   /// Writes the keywords from the metadata and from `Keywords` to both.
   void MergeXMPKeywords();
-  /// The beginning of relative web addresses in links.
+  /// The beginning of relative web addresses in links; empty when there is none.
   PROPERTY(WString, BaseURI)
   /// An identifier that stays the same for as long as the document lives; null for a file without one. A copy.
   READ_ONLY(std::unique_ptr<std::vector<uint8_t>>, PermanentID)

@@ -321,6 +321,13 @@ SWIGEXPORT uint64_t SWIGSTDCALL VXKLVersionOf##NAME(void *object) {
   }
 %enddef
 
+// A PROPERTY_OF or LIVE_PROPERTY_OF whose pointer must not be null.
+%define NEEDED(KIND, TYPE, GIVEN, NAME)
+  %typemap(csin) GIVEN value "NativeObject.Handle(Native.Required($csinput, nameof($csinput)))"
+  KIND(TYPE, GIVEN, NAME)
+  %clear GIVEN value;
+%enddef
+
 // A FIELD or PROPERTY whose values Limits.RULE of C# checks, where the native library stores any.
 %define LIMITED(RULE, KIND, TYPE, NAME)
   %typemap(csin) TYPE value "Limits." #RULE "($csinput, \"" #NAME "\")"

@@ -24,9 +24,9 @@ class CFileSpecification {
 %define SIDE(OPPOSITE, NAME)
   %proxycode {
   public double? NAME {
-    get { return OpenNumber.Read(DestRect_get().NAME); }
+    get { return OpenNumber.Read(KnownSides().NAME); }
     set {
-      var sides = DestRect_get();
+      var sides = KnownSides();
       sides.NAME##_set(OpenNumber.Written(value));
       if (FitType != Kestrion.Vxkl.FitType.FitR) sides.OPPOSITE##_set(OpenNumber.Written(value));
       DestRect_set(sides);
@@ -48,20 +48,20 @@ class CFileSpecification {
   PROPERTY(WString, FitType)
   READ_PROPERTY(CRect, DestRect)
   WRITE_PROPERTY(CRect, DestRect)
-  /// The zoom, where 1 is 100 %.
+  /// The zoom, where 1 is 100 %; null when it is not given.
   READ_PROPERTY(double, Zoom)
   WRITE_PROPERTY(double, Zoom)
-  /// The left edge of the window, or of the area that fits into it; rounded to whole points.
+  /// The left edge of the window, or of the area that fits into it, in whole points; null when it is not given.
   SIDE(Right, Left)
-  /// The upper edge of the window, or of the area that fits into it; rounded to whole points.
+  /// The upper edge of the window, or of the area that fits into it, in whole points; null when it is not given.
   SIDE(Bottom, Top)
-  /// The right edge of the area that fits into the window; rounded to whole points.
+  /// The right edge of the area that fits into the window, in whole points; null when it is not given.
   SIDE(Left, Right)
-  /// The lower edge of the area that fits into the window; rounded to whole points.
+  /// The lower edge of the area that fits into the window, in whole points; null when it is not given.
   SIDE(Top, Bottom)
   %proxycode {
   public double? Zoom {
-    get { return OpenNumber.Read(Zoom_get()); }
+    get { return FitType == Kestrion.Vxkl.FitType.XYZ ? OpenNumber.Read(Zoom_get()) : null; }
     set { Zoom_set(OpenNumber.Written(value)); }
   }
   public NAME(Document document, int pageNumber, string fitType = "XYZ", double? left = null, double? top = null,
@@ -79,6 +79,9 @@ EXPORT(ViewDestination)
 class CViewDestination {
  public:
   DESTINATION(ViewDestination)
+  %proxycode {
+  Rect KnownSides() { return DestRect_get(); }
+  }
   /// The array in the file: `document.Root["OpenAction"] = destination.PDFArray` shows the place first.
   READ_ONLY(CPDFArray, PDFArray)
 };
@@ -89,6 +92,9 @@ EXPORT(RemoteDestination)
 class CRemoteDestination {
  public:
   DESTINATION(RemoteDestination)
+  %proxycode {
+  Rect KnownSides() { return OpenNumber.KnownSides(FitType, DestRect_get()); }
+  }
   /// The array in the file.
   READ_ONLY(std::unique_ptr<CPDFObject>, PDFObject)
 };
@@ -196,7 +202,7 @@ class CBookmark {
   PROPERTY(WString, Title)
   /// The color of the title; null when the file does not say, which means black. It must be a device color, and cannot
   /// be set to null.
-  PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, Color)
+  NEEDED(PROPERTY_OF, std::unique_ptr<CColor>, CColor const *, Color)
   /// Whether the title is in italics or bold.
   PROPERTY(BookmarkFlags, Flags)
   /// Whether the bookmarks below this one are shown at first.

@@ -44,7 +44,7 @@ struct CDrawParams {
   PROCEDURE_FIELD(CRenderProgressProc, ProgressProc)
   /// The colors of the pixels: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. Bitmaps
   /// have colors of their own.
-  PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace const *, ColorSpace)
+  NEEDED(PROPERTY_OF, std::unique_ptr<CColorSpace>, CColorSpace const *, ColorSpace)
   /// The layers to show; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext const *, OptionalContentContext)
 };
@@ -61,7 +61,7 @@ class CPageImageParams {
   ~CPageImageParams();
   /// The colors of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile; for
   /// example `NamedColorSpace.MakeDeviceGray()`.
-  PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
+  NEEDED(PROPERTY_OF, std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
   /// The pixels per inch from left to right. Set `VerticalResolution`, too, or the picture is distorted.
   PROPERTY(double, HorizontalResolution)
   /// The pixels per inch from top to bottom. Set `HorizontalResolution`, too, or the picture is distorted.

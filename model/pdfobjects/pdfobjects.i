@@ -59,8 +59,8 @@ class CPDFObject {
   /// procedure got them all.
   bool EnumPDFObjects(CPDFObjectEnumProc& procedure);
   WString ToString() const;
-  /// The document of the object; null for an object that belongs to none yet. Disposing of this view does not close the
-  /// document.
+  /// The document of the object; null for an object that belongs to none yet. Throws for the dictionary of a
+  /// `Container` that stands in the content itself. Disposing of this view does not close the document.
   READ_ONLY(std::unique_ptr<CDocument>, Document)
   /// Whether the object has a number of its own, by which others refer to it.
   READ_ONLY(bool, Indirect)

@@ -204,9 +204,9 @@ class CPrintUserParams {
   /// More options.
   PART(CPrintParams, PrintParams)
 
-  /// The name of the printer.
+  /// The name of the printer; empty for the default one.
   FIELD(WString, DeviceName)
-  /// The make and model of the printer.
+  /// The make and model of the printer; empty when it is not known.
   FIELD(WString, DriverName)
   /// The address of the printer. It has no effect: printers are found by their names.
   FIELD(WString, PortName)

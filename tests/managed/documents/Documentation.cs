@@ -39,11 +39,19 @@ static class Documentation {
     return text.SelectNodes(tags).Cast<XmlElement>().Select(tag => tag.GetAttribute("name"));
   }
 
-  public static void IsComplete() {
-    var file = Path.ChangeExtension(typeof(Document).Assembly.Location, "xml");
+  static readonly Dictionary<string, XmlElement> members = Read();
+
+  static Dictionary<string, XmlElement> Read() {
     var texts = new XmlDocument();
-    texts.Load(file);
-    var members = texts.SelectNodes("//member").Cast<XmlElement>().ToDictionary(text => text.GetAttribute("name"));
+    texts.Load(Path.ChangeExtension(typeof(Document).Assembly.Location, "xml"));
+    return texts.SelectNodes("//member").Cast<XmlElement>().ToDictionary(text => text.GetAttribute("name"));
+  }
+
+  public static bool SpeaksOfNull(PropertyInfo property) {
+    return members[NameOf(property, new ParameterInfo[0])].InnerText.IndexOf("null", StringComparison.OrdinalIgnoreCase) >= 0;
+  }
+
+  public static void IsComplete() {
     var faults = new List<string>();
     Action<string, string[]> check = (name, parameters) => {
       XmlElement text;

@@ -192,6 +192,9 @@ static class Everything {
     foreach (var property in properties.Where(p => !IsApart(p, type))) {
       var text = Read(property, owner);
       if (text.StartsWith("throws")) Equal("read", type.Name + "." + property.Name + " " + text);
+      else if (property.GetValue(owner) == null && !Documentation.SpeaksOfNull(property)) {
+        Equal("described as null", type.Name + "." + property.Name);
+      }
     }
     var options = properties.Where(p => p.GetSetMethod() != null && !IsApart(p, type)).ToArray();
     var first = owner is Library ? options.Select(option => option.GetValue(owner)).ToArray() : null;

@@ -128,6 +128,8 @@ static class Members {
                               document.BookmarkRoot.FindDescendentBookmark("second", 2).Title);
     var place = new RemoteDestination(document, 3, "XYZ", 0, 0, null, null, 2);
     Is("2 True", () => place.Zoom + " " + place.Equals(new RemoteGoToAction(new FileSpecification(document, "b.pdf"), place).RemoteDestination));
+    var height = new RemoteDestination(document, 3, FitType.FitH, 5, 7);
+    Is("7 7 , , ", () => height.Top + " " + height.Bottom + " " + height.Left + ", " + height.Right + ", " + height.Zoom);
     var launch = new LaunchAction(new FileSpecification(document, "b.pdf")) { NewWindow = true };
     first.Action = launch;
     Is("True True", () => launch.NewWindow + " " + launch.Equals(first.Action));

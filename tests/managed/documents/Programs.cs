@@ -192,6 +192,10 @@ static class Programs {
           .Substring(0, "FileNotFound: ".Length + missing.Length));
       Equal("path", ((ArgumentNullException)Thrown(() => document.Save((string)null))).ParamName);
       var page = document.GetPage(0);
+      foreach (var setting in new Action[] { () => page.CropBox = null, () => new Group { Content = null },
+                                             () => new PageImageParams { ImageColorSpace = null } }) {
+        Equal("value", ((ArgumentNullException)Thrown(setting)).ParamName);
+      }
       using (var other = new Document(Make("other.pdf", 1))) {
         var place = new Rect(0, 0, 9, 9);
         var listed = new SquareAnnotation(other.GetPage(0), place);

@@ -133,8 +133,8 @@ inline constexpr Slot<Table::BrioSupport, 108, void(CoreFileSystem const* fileSy
 
 // ---- Files: positions and sizes are in bytes ------------------------------------------------------------------------
 
-// On failure `*file` is null; never raises. `path` goes to the file system as it is and may be released after the call.
-// A file open for writing can be read back. FileOpenMode::None leaves it to the file system.
+// Opens a file. On failure `*file` is null; never raises. `path` goes to the file system as it is and may be released
+// after the call. A file open for writing can be read back. FileOpenMode::None leaves it to the file system.
 inline constexpr Slot<Table::BrioSupport, 26,
                       EngineError(CoreFileSystem const* fileSystem, CorePath path, FileOpenMode mode, CoreFile* file)>
     OpenFile{};

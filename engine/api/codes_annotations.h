@@ -62,7 +62,7 @@ enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
 };
 
 enum class LinkHighlightMode : int32_t {  // How a link looks while it is clicked.
-  None = 0,     // not at all; also read when the file does not say, and viewers then show `Invert`
+  None = 0,     // it does not change; also read when the file does not say, and viewers then show `Invert`
   Invert = 1,   // its colors are reversed
   Outline = 2,  // its border is reversed
   Push = 3,     // as if pressed into the page

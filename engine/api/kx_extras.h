@@ -87,7 +87,7 @@ namespace KXExtras {
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
-// With a null buffer answers the bytes needed, 0 for an empty destination; else draws and answers the same number. A
+// Answers the bytes needed for a null buffer, 0 for an empty destination; else draws and answers the same number. A
 // cancel raises Cancelled.
 inline constexpr Slot<Table::KXExtras, 3, uint64_t(CorePage page, CoreDrawRecord const* record)> DrawPage{};
 
@@ -156,8 +156,8 @@ inline constexpr Slot<Table::KXExtras, 7, Bool16(CoreWord word)> IsLastWordInReg
 
 // ---- Streams and content --------------------------------------------------------------------------------------------
 
-// As Qor::NewStream, on an existing stream. A null dictionary keeps the entries that do not describe the data; another
-// one is put over them.
+// Works as Qor::NewStream, on an existing stream. A null dictionary keeps the entries that do not describe the data;
+// another one is put over them.
 inline constexpr Slot<Table::KXExtras, 10,
                       void(QorObj stream, CoreStream source, int32_t start, int32_t encode, QorObj dictionary,
                            QorObj filterParameters, int32_t length)>

@@ -39,8 +39,8 @@ inline bool IsTouched(void const* memory, size_t size) {
   return end < begin + kPage || (!mincore(reinterpret_cast<void*>(end - kPage), 1, &isResident) && isResident & 1);
 }
 
-// Before all of a piece is written that may be new, or new in part: asks for what has not been touched, and for no
-// more, since asking again makes the next use of a page slow.
+// Prepares for all of a piece to be written that may be new, or new in part: asks for what has not been touched, and
+// for no more, since asking again makes the next use of a page slow.
 inline void ExpectWriting(void* memory, size_t size) {
   constexpr uintptr_t kPage = 4096, kPages = 512;
   ExpectUse(memory, size);

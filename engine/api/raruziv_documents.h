@@ -68,8 +68,8 @@ inline constexpr Slot<Table::RARuziv, 66,
                       CoreDoc(CorePath path, CoreFileSystem const* fileSystem, CoreCallback authorize, Bool16 repair)>
     OpenDocument{};
 
-// As OpenDocument, but an encrypted file calls `authorize` (a CoreAuthorizeProc) once, during this call, even when the
-// empty password opens it. Any answer but 1: returns null and raises nothing.
+// Works as OpenDocument, but an encrypted file calls `authorize` (a CoreAuthorizeProc) once, during this call, even
+// when the empty password opens it. Any answer but 1: returns null and raises nothing.
 inline constexpr Slot<Table::RARuziv, 291,
                       CoreDoc(CorePath path, CoreFileSystem const* fileSystem, CoreCallback authorize, void* data,
                               Bool16 repair)>

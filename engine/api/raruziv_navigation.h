@@ -56,9 +56,9 @@ inline constexpr Slot<Table::RARuziv, 218,
                       void(CoreViewDestination destination, int32_t* page, Atom* fit, FixedRect* rect, Fixed* zoom)>
     GetViewDestination{};
 
-// For an array, a name, a string or a dictionary with "D". The null object when the document has no destination of that
-// name. An array of another document gives a new one, to the page here that was copied from there; where none ever was,
-// to the page of the same number.
+// Resolves an array, a name, a string or a dictionary with "D". The null object when the document has no destination of
+// that name. An array of another document gives a new one, to the page here that was copied from there; where none ever
+// was, to the page of the same number.
 inline constexpr Slot<Table::RARuziv, 271, CoreViewDestination(QorObj object, CoreDoc doc)> ResolveDestination{};
 
 // Both answer the live array.

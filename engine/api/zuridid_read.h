@@ -120,8 +120,8 @@ inline constexpr Slot<Table::ZURIdidRead, 10, int32_t(CoreElement text)> GetChar
 // The run that holds the character.
 inline constexpr Slot<Table::ZURIdidRead, 13, int32_t(CoreElement text, int32_t charIndex)> GetRunOfChar{};
 
-// From the font's ascent and descent; always written, FixedRect::Empty without extent. TextSelector::OwnSpace leaves
-// the run's matrix out.
+// Gives a box by the font's ascent and descent; always written, FixedRect::Empty without extent. TextSelector::OwnSpace
+// leaves the run's matrix out.
 inline constexpr Slot<Table::ZURIdidRead, 15, void(CoreElement text, TextSelector what, int32_t index, FixedRect* box)>
     GetTextBox{};
 inline constexpr Slot<Table::ZURIdidRead, 18, CoreFont(CoreElement text, TextSelector what, int32_t index)>
@@ -135,8 +135,8 @@ inline constexpr Slot<Table::ZURIdidRead, 19,
                       void(CoreElement text, TextSelector what, int32_t index, FixedMatrix* matrix)>
     GetTextMatrix{};
 
-// From the start of the run or character to the next one, spacing and scaling included. In the run's own space unless
-// TextSelector::InContentSpace is added.
+// Gives the way from the start of the run or character to the next one, spacing and scaling included. In the run's own
+// space unless TextSelector::InContentSpace is added.
 inline constexpr Slot<Table::ZURIdidRead, 123,
                       void(CoreElement text, TextSelector what, int32_t index, FixedPoint* advance)>
     GetTextAdvance{};

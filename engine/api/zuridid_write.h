@@ -263,9 +263,9 @@ inline constexpr Slot<Table::ZURIdidWrite, 26, void(CoreClip clip, int32_t index
 // Makes a text without runs.
 inline constexpr Slot<Table::ZURIdidWrite, 17, CoreElement()> CreateText{};
 
-// As many lines as the text needs, from the top of the box down: wrapped, aligned, each script ordered and joined as it
-// is written. Other fonts help out for characters that this one lacks. `font` is a name, also one that forms use, such
-// as "Helv"; null without such a font.
+// Sets as many lines as the text needs, from the top of the box down: wrapped, aligned, each script ordered and joined
+// as it is written. Other fonts help out for characters that this one lacks. `font` is a name, also one that forms use,
+// such as "Helv"; null without such a font.
 inline constexpr Slot<Table::ZURIdidWrite, 1000,
                       CoreElement(CoreTextHandle text, Atom font, CoreTextBoxRecord const* box)>
     CreateTextInBox{};

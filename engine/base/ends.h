@@ -1,4 +1,4 @@
-// Where things end that lie one behind the other, each as long as it is. Changing one costs as much as the way from the
+// Ends of things that lie one behind the other, each as long as it is. Changing one costs as much as the way from the
 // one changed before, so that whoever goes through them is quick, wherever he begins.
 #pragma once
 

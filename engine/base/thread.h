@@ -27,7 +27,7 @@ class ThreadPart {
   virtual ~ThreadPart() = default;
 };
 
-// Only Part uses these three.
+// Functions that only Part uses.
 int NewPartNumber();
 ThreadPart* FindPart(int number);  // null when there is none yet
 ThreadPart* AddPart(int number, std::unique_ptr<ThreadPart> part);

@@ -1,5 +1,5 @@
-// Where content paints something: the places of the operators that show the forms around it, the outermost first, and
-// then that of its own. What is painted later has a greater one, and a form comes before all that is in it.
+// The place where content paints something: the places of the operators that show the forms around it, the outermost
+// first, and then that of its own. What is painted later has a greater one, and a form comes before all that is in it.
 //
 //   bool BeginForm(PlacedForm const& form) override { return place_.Enter(form.range), true; }
 //   void EndForm(PlacedForm const&) override { place_.Leave(); }

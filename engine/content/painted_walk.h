@@ -1,4 +1,4 @@
-// For those who only ask about what pages paint. They hear all of it, also what lies in tiles, Type 3 glyphs and soft
+// A walk for those who only ask what pages paint. They hear all of it, also what lies in tiles, Type 3 glyphs and soft
 // masks, but each piece of content once for each way in which it is used, however often it is painted.
 //
 //   class Widths : public PaintedWalk {

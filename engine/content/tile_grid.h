@@ -1,4 +1,4 @@
-// Where a tiling pattern repeats its tile, in the pattern's own space.
+// The places where a tiling pattern repeats its tile, in the pattern's own space.
 //
 //   std::optional<TileGrid> const grid = TileGrid::Of(tile.stream);
 //   grid->Under(box).ForEach(kMost, [&](Point move) { Draw(Matrix::Move(move.x, move.y) * tile.state.matrix); });

@@ -1,5 +1,5 @@
-// Where the things of a numbered row are after others have come and gone: their numbers then, and now. What has gone
-// counts as being where the next one is.
+// Numbers of the things of a row after others have come and gone: those that they had then, and those now. What has
+// gone counts as being where the next one is.
 #pragma once
 
 #include <cstddef>

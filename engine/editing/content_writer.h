@@ -1,4 +1,4 @@
-// From a list of elements back to content.
+// Writes a list of elements back to content.
 #pragma once
 
 #include <functional>

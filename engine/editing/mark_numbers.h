@@ -1,6 +1,6 @@
-// Which marked content keeps its number ("MCID") when content is written. The number stands for a part of the tags
-// where it was read, and for one mark there: the original before its copies. All others lose theirs, or foreign text
-// would be read with that part. Only for this folder.
+// Tells which marked content keeps its number ("MCID") when content is written. The number stands for a part of the
+// tags where it was read, and for one mark there: the original before its copies. All others lose theirs, or foreign
+// text would be read with that part. Only for this folder.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,4 @@
-// Where an element comes from: the content that was read, and how the element's state came about there. Writing copies
+// The origin of an element: the content that was read, and how the element's state came about there. Writing copies
 // what nobody has touched, and says no more than needed of the rest.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Which parts of a text run from right to left. Only text_direction.cpp knows the library that tells.
+// Finds the parts of a text that run from right to left. Only text_direction.cpp knows the library that tells.
 #pragma once
 
 #include <algorithm>

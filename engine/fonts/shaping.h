@@ -1,5 +1,5 @@
-// Which glyphs of a font show a piece of text, and where: letters joined, in the order of their script, with their
-// marks in place.
+// Finds the glyphs of a font that show a piece of text, and where: letters joined, in the order of their script, with
+// their marks in place.
 //
 //   Shaper shaper(font->Program());
 //   for (ShapedGlyph const& one : shaper.Shape(text, 0, text.size(), WritingDirection::RightToLeft)) …

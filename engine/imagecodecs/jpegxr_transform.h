@@ -1,4 +1,4 @@
-// From the coefficients of JPEG XR to samples, in place.
+// Turns the coefficients of JPEG XR into samples, in place.
 //
 // A plane is a grid of blocks of 4 by 4. The transform works on it twice: first on the first coefficient of each block,
 // then on all of each block. Between blocks, filters smooth what the transform has cut apart.

@@ -1,4 +1,4 @@
-// Which pixels of an image are seen, whatever says so: a soft mask, a stencil, a color key, or the data themselves.
+// Tells which pixels of an image are seen, whatever says so: a soft mask, a stencil, a color key, or the data.
 //
 //   SeenRows const rows = RowsWithOpacity(image);
 //   if (rows.opacity) …

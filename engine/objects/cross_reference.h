@@ -1,4 +1,4 @@
-// Where a file says that its objects lie: cross-reference tables and streams, hybrid files, and all updates.
+// Reads where a file says that its objects lie: cross-reference tables and streams, hybrid files, and all updates.
 // Only for this folder.
 #pragma once
 

@@ -1,4 +1,4 @@
-// From the encryption dictionary of a file to what the security handler takes. Only for this folder.
+// Reads the encryption dictionary of a file for the security handler. Only for this folder.
 #pragma once
 
 #include <optional>

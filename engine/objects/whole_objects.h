@@ -1,4 +1,4 @@
-// For those who print, copy or save whole objects: the values behind them, and what else they need to know of the
+// The values behind objects, for those who print, copy or save them whole, and what else they need to know of the
 // store.
 //
 //   Spell(objects::ValueOf(object), rules, text);

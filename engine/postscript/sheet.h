@@ -1,4 +1,4 @@
-// Where a page lies on the paper.
+// The place of a page on the paper.
 #pragma once
 
 #include <vector>

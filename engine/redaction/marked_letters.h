@@ -1,4 +1,4 @@
-// Which letters go with an area, and what they say. Each goes as a whole, or stays.
+// Finds the letters that go with an area, and what they say. Each goes as a whole, or stays.
 #pragma once
 
 #include <map>

@@ -32,7 +32,7 @@ struct ImagePlace {
   explicit ImagePlace(Matrix const& matrix);
 };
 
-// Which bitmaps have smooth transitions between their pixels where they are enlarged.
+// The bitmaps that have smooth transitions between their pixels where they are enlarged.
 enum class Smoothed : uint8_t { None, IfLittleEnlarged, All };
 
 // A bitmap as it is seen in its place.

@@ -1,4 +1,4 @@
-// Where tags go so that they are read in the order of the pages: the one rule for those that come and those that move.
+// Finds places for tags so that they are read in the order of the pages: the one rule for new and moved ones.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// From glyphs to lines: glyphs that stand behind each other without a large gap, in whatever order they were drawn.
+// Joins glyphs to lines: glyphs that stand behind each other without a large gap, in whatever order they were drawn.
 #pragma once
 
 #include <vector>

@@ -1,5 +1,5 @@
-// From a line as it is seen, from left to right, to the order in which it is read, when some of it runs from right to
-// left: the opposite of what programs do to show text.
+// Turns a line as it is seen, from left to right, into the order in which it is read, when some of it runs from right
+// to left: the opposite of what programs do to show text.
 #pragma once
 
 #include <cstdint>

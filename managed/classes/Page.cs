@@ -24,7 +24,8 @@ public struct BitmapDescription {
 public partial class Page {
   bool hasWeighed;
 
-  /// <summary>The content of the page. Changes in it show once <c>UpdateContent</c> has written them.</summary>
+  /// <summary>The content of the page. Changes in it show once <c>UpdateContent</c> has written them. Reading it throws
+  /// when the document forbids both copying and changes.</summary>
   public Content Content {
     get {
       var content = Content_get();

@@ -93,7 +93,7 @@ struct CStyleTransition {
 };
 VECTOR(StyleTransition, CStyleTransition)
 
-/// A word on a page. It can be used until its finder is disposed of, or `EnumWords` delivers another one.
+/// A word on a page. It can be used until its finder is disposed of, or `WordFinder.EnumWords` delivers another one.
 EXPORT(Word)
 class CWord {
  public:

@@ -1,4 +1,4 @@
-// Where the library and its resources lie. All results end in '/'.
+// The folders of the library and its resources. All of them end in '/'.
 #pragma once
 
 #include "framework/strings.h"

@@ -1,4 +1,4 @@
-// Which groups of a document are shown: as its pages are seen now, or as a caller wants them drawn. The file itself
+// The groups of a document that are shown: as its pages are seen now, or as a caller wants them drawn. The file itself
 // keeps that in its configurations.
 #pragma once
 

@@ -16,12 +16,13 @@ class CPrintParams {
   CPrintParams();
   ~CPrintParams();
 
-  /// The pages to print, in this order. When there are none, `StartPage` and `EndPage` count. The list is a copy: set a
-  /// changed one again.
+  /// The pages to print, in this order. When there are none, `PrintUserParams.StartPage` and `PrintUserParams.EndPage`
+  /// count. The list is a copy: set a changed one again.
   PROPERTY(std::vector<PDPageRange>, PageRanges)
   /// Whether the last page is printed first.
   OPTION(bool, reverse, Reverse)
-  /// The number of copies, one complete copy after the other; 0 for one. `NCopies` counts instead where it is set.
+  /// The number of copies, one complete copy after the other; 0 for one. `PrintUserParams.NCopies` counts instead where
+  /// it is set.
   OPTION(int32_t, numCollatedCopies, NumCollatedCopies)
   /// The sides of the paper that are used.
   OPTION(Duplex, duplex, Duplex)

@@ -21,8 +21,8 @@ struct CWatermarkParams {
   FIELD(bool, ZOrderTop)
   /// Whether screens show the stamp.
   FIELD(bool, ShowOnScreen)
-  /// Whether paper shows the stamp. Printing respects this only with `ApplyOCGPrintOverrides`, which is off unless it
-  /// is set: otherwise paper gets what screens show.
+  /// Whether paper shows the stamp. Printing respects this only with `PrintParams.ApplyOCGPrintOverrides`, which is off
+  /// unless it is set: otherwise paper gets what screens show.
   FIELD(bool, ShowOnPrint)
   /// The side of the page from which `HorizValue` counts.
   FIELD(HorizAlign, HorizAlign)

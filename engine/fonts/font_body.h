@@ -136,5 +136,6 @@ struct Font::Body {
   uint32_t FindNamedGlyph(uint32_t code);
   uint32_t FindTrueTypeGlyph(uint32_t code);
   uint32_t FindSubstituteGlyph(FontCode code);
+  bool IsOfNamedFont(uint32_t glyph) const;
   double MeasuredWidthOf(FontCode code);
 };

@@ -279,10 +279,16 @@ Path const* Font::OutlineOf(uint32_t glyph) const {
   return outline.path.get();
 }
 
+// The font that the file names is drawn as it is: where its widths are others, the file is wrong about them.
+bool Font::Body::IsOfNamedFont(uint32_t glyph) const {
+  size_t const helper = glyph >> 16;
+  return isInstalled && (!helper || (lookAlike && helper == 1));
+}
+
 double Font::StretchOf(FontCode code) const {
   if (kind_ == FontKind::Type3) return 1;
   uint32_t const glyph = GlyphOf(code);
-  if (body_->embedded || !glyph) return 1;
+  if (body_->embedded || !glyph || body_->IsOfNamedFont(glyph)) return 1;
   float& stretch = body_->glyphs[code.value].stretch;
   if (!stretch) {
     double const width = WidthOf(code), own = ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF);

@@ -204,13 +204,18 @@ TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Nowhere-Bold/FirstChar 65/Widths[300 900]>>",
                "<</Subtype/Type1/BaseFont/Helvetica>>",
-               "<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[32/.notdef]>>>>"}));
+               "<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[32/.notdef]>>>>",
+               "<</Subtype/TrueType/BaseFont/Helvetica,Bold/FirstChar 65/Widths[326 900]>>",
+               "<</Subtype/TrueType/BaseFont/ArialMT/FirstChar 65/Widths[326 900]>>"}));
   Ref<Font> const font = Font::Of(document.Object(2)), standard = Font::Of(document.Object(3));
   for (auto const& [code, width] : {std::pair(65, 0.3), std::pair(66, 0.9)}) {
     FontCode const letter{static_cast<uint32_t>(code), 0, 1};
     uint32_t const glyph = font->GlyphOf(letter);
     EXPECT_NEAR(font->ProgramOf(glyph)->AdvanceOf(glyph) * font->StretchOf(letter), width, 0.001);
     EXPECT_EQ(standard->StretchOf(letter), 1);
+    for (int const named : {5, 6}) {
+      EXPECT_EQ(Font::Of(document.Object(named))->StretchOf(letter), 1) << "the very font, with false widths";
+    }
   }
   EXPECT_NEAR(standard->WidthOf({0xB4, 0xB4, 1}), 0.278, 0.0001) << "periodcentered, whose delivered glyph is wider";
   EXPECT_NEAR(Font::Of(document.Object(4))->WidthOf({32, 32, 1}), 0.278, 0.0001) << "a blank without a name";

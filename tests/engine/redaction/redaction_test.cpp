@@ -48,7 +48,7 @@ std::string Marked(std::string const& content, std::vector<std::string> const& m
       "/EditorsCopy(SECRET H)/ExtGState<</E<</CA 1/EditorsCopy(SECRET "
       "J)>>>>/ColorSpace<</C/Pattern>>/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 100 0]"
       "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>/Mesh 15 0 R>>>>",
-      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500 500 500 500 500 500 500 500"
+      "<</Type/Font/Subtype/Type1/BaseFont/Evenwidth/FirstChar 65/Widths[500 500 500 500 500 500 500 500 500 500 500"
       " 500 500 500 500 500 500 500 500 500 500 500 500 500 500 500]>>",
       "<</Type/Font/Subtype/Type3/FontBBox[0 0 5 7]/FontMatrix[.1 0 0 .1 0 0]/FirstChar 65/Widths[5 5]"
       "/Encoding<</Differences[65/x/y]>>/CharProcs<</x 16 0 R/y 17 0 R>>/Resources<<>>>>",
@@ -1086,7 +1086,7 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
     TestDocument const document(Marked(
         test.before,
         {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0]>>",
-         "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500 500]/ToUnicode 22 0 R>>",
+         "<</Type/Font/Subtype/Type1/BaseFont/Evenwidth/FirstChar 65/Widths[500 500 500 500 500]/ToUnicode 22 0 R>>",
          Stream("1 begincodespacerange <00> <FF> endcodespacerange 5 beginbfchar <41> <> <42> <> <43> <> "
                 "<44> <05D005D105D205D3> <45> <05D0002005D105D2> endbfchar")},
         "<</Type/Annot/Subtype/Redact/Rect" + std::string(test.mark) + ">>", "",

@@ -3,10 +3,10 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
-#include "engine/document/tree.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/tag_descriptions.h"
 #include "engine/redaction/unseen_values.h"
+#include "engine/structure/tag_children.h"
 
 namespace {
 
@@ -24,8 +24,8 @@ std::optional<Box> FindBox(QorObj element) {
 StructureTexts::StructureTexts(Document& document)
     : document_(document),
       tags_(document.Part<PageTags>()),
-      parents_(GetEntry(GetEntry(document.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree)) {
-  known_.insert(GetEntry(document.Store().Catalog(), Names::StructTreeRoot).value);  // which is no element
+      root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)) {
+  known_.insert(root_.value);  // which is no element
 }
 
 StructureTexts::ElementsByMark const& StructureTexts::ElementsOf(QorObj owner) {
@@ -34,12 +34,6 @@ StructureTexts::ElementsByMark const& StructureTexts::ElementsOf(QorObj owner) {
     for (PageTags::Tag const& tag : tags_.Of(owner)) found->second[tag.mark].push_back(tag.element);
   }
   return found->second;
-}
-
-// It may lead to elements that have lost their place in the tree, but not their texts.
-QorObj StructureTexts::ByWayBack(QorObj owner, Atom key) const {
-  QorObj const number = GetEntry(owner, key);
-  return IsDictionary(parents_) && !IsNull(number) ? NumberTree(parents_).Find(GetInteger(number)) : QorObj();
 }
 
 void StructureTexts::Add(QorObj element) {
@@ -54,14 +48,15 @@ void StructureTexts::AddContent(QorObj owner, int32_t mark) {
   if (auto const found = elements.find(mark); found != elements.end()) {
     for (QorObj const element : found->second) Add(element);
   }
-  Add(GetItem(ByWayBack(owner, Names::StructParents), mark));
+  // The way back may lead to elements that have lost their place in the tree, but not their texts.
+  Add(GetItem(FindOnWayBack(root_, owner, Names::StructParents), mark));
 }
 
 void StructureTexts::AddObject(QorObj object) {
   for (PageTags::Tag const& tag : tags_.Of(object)) {
     if (tag.mark == PageTags::kWhole) Add(tag.element);
   }
-  Add(ByWayBack(object, Names::StructParent));
+  Add(FindOnWayBack(root_, object, Names::StructParent));
 }
 
 void StructureTexts::AddUnmarked(QorObj page, RedactedArea const& area, RedactedWords const& words) {
@@ -88,10 +83,9 @@ void StructureTexts::Apply() {
   for (Moved const& moved : moves_) {
     if (!IsNull(moved.to)) {
       PutEntry(moved.child, moved.key, moved.to);
-    } else if (QorObj const children = GetEntry(moved.element, Names::K); IsArray(children)) {
-      if (int32_t const index = FindItem(children, moved.child); index >= 0) RemoveItem(children, index);
     } else {
-      RemoveEntry(moved.element, Names::K);
+      TagChildren children(moved.element);
+      if (int32_t const place = children.Find(moved.child); place >= 0) children.Remove(place);
     }
   }
   for (QorObj const element : elements_) RemoveDescriptions(element);

@@ -35,12 +35,11 @@ class StructureTexts {
  private:
   using ElementsByMark = std::unordered_map<int32_t, std::vector<QorObj>>;
   ElementsByMark const& ElementsOf(QorObj owner);
-  QorObj ByWayBack(QorObj owner, Atom key) const;
   void Add(QorObj element);
 
   Document& document_;
   PageTags& tags_;
-  QorObj const parents_;  // null: the document has no such tree
+  QorObj const root_;
   std::unordered_map<uint64_t, ElementsByMark> elementsOf_;
   std::vector<QorObj> elements_;
   struct Moved {

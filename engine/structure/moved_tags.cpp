@@ -190,11 +190,10 @@ class TagRearrangement final : public TagTree {
   Tag TagBehind(Tag tag) override { return TagOf(nodes_[NodeOf(tag)].after); }
   bool IsContainer(Tag tag) override { return nodes_[NodeOf(tag)].isContainer; }
 
-  int32_t FirstPageOf(Tag tag) override { return FindPage(tag, &Node::first); }
-  int32_t LastPageOf(Tag tag) override { return FindPage(tag, &Node::last); }
-  int32_t FindPage(Tag tag, int32_t Node::*end) const {
+  int32_t FindPage(Tag tag, TagEnd end) override {
+    auto const inner = end == TagEnd::First ? &Node::first : &Node::last;
     int32_t node = NodeOf(tag);
-    while (nodes_[node].*end != kNone) node = nodes_[node].*end;
+    while (nodes_[node].*inner != kNone) node = nodes_[node].*inner;
     auto const place = places_.find(nodes_[node].tag.first.value);
     return place == places_.end() ? -1 : place->second;
   }
@@ -496,8 +495,7 @@ class TagRearrangement final : public TagTree {
     QorObj const parent = nodes_[tag.parent].tag.object;
     if (tag.kind == TagNode::Kind::Element) return PutEntry(tag.object, Names::P, parent);
     bool const isWhole = tag.kind == TagNode::Kind::Object;
-    QorObj const owner = isWhole ? tag.object : tag.stream ? tag.stream : tag.first;
-    QorObj const number = GetEntry(owner, isWhole ? Names::StructParent : Names::StructParents);
+    QorObj const number = GetEntry(tag.Owner(), isWhole ? Names::StructParent : Names::StructParents);
     QorObj const wayBack = GetEntry(nodes_[0].tag.object, Names::ParentTree);
     if (IsNull(number) || !IsDictionary(wayBack)) return;
     NumberTree tree(wayBack);

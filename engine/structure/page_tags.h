@@ -1,5 +1,5 @@
-// What the tags of a document tell of: the one way to read its structure tree. The way back, from content to its tags
-// ("ParentTree"), is missing or wrong in many files, and knows nothing of tags without content.
+// What the tags of a document tell of. The way back, from content to its tags ("ParentTree"), is missing or wrong in
+// many files, and knows nothing of tags without content.
 //
 //   for (PageTags::Tag const& tag : document.Part<PageTags>().Of(page)) Look(tag.element);
 #pragma once
@@ -15,38 +15,12 @@
 #include "engine/document/document.h"
 #include "engine/objects/object.h"
 #include "engine/objects/watch.h"
-
-// The tree as it stands now, in the order of reading: its root, then parents before children.
-struct TagNode {
-  enum class Kind : uint8_t { Element, Mark, Object };  // marked content; an annotation, form or picture as a whole
-
-  Kind kind;
-  int32_t parent;          // -1 for the root
-  QorObj object;           // an element, or the whole object
-  QorObj item;             // among the children of the parent; null for a number
-  QorObj stream;           // that has the mark, if this is not the page
-  int32_t mark;            // its number
-  QorObj first, last;      // pages on which it begins and ends; null for what is on none
-  bool isUnnamed = false;  // no tag names the page of the mark, but the way back does
-  bool isClosed = false;   // what is in the element was not read
-};
-std::vector<TagNode> ReadTags(Document& document);
-
-// What an element has, in its order: others, marks and whole objects.
-template <class Procedure>
-void ForEachInTag(QorObj element, Procedure procedure) {
-  QorObj const children = GetEntry(element, Names::K);
-  if (!IsArray(children)) return procedure(children);
-  for (int32_t i = 0, count = CountItems(children); i < count; i++) procedure(GetItem(children, i));
-}
+#include "engine/structure/tag_reader.h"
 
 // A mark as that element lists it; `stream` is null for one of the page itself.
 QorObj NewMark(QorObj element, QorObj page, int32_t number, QorObj stream = {});
 
-// Whether it is quicker to search for these than to go through all children: there may be one for each line of a book.
-inline bool AreFew(std::vector<QorObj> const& wanted, QorObj children) {
-  return wanted.size() < size_t(CountItems(children)) / 50;
-}
+enum class TagEnd : bool { First, Last };
 
 class PageTags : public DocumentPart {
  public:
@@ -67,6 +41,9 @@ class PageTags : public DocumentPart {
   void ReadNear(std::vector<QorObj> const& pages);
   QorObj ParentOf(QorObj element);
   QorObj PageOf(QorObj mark, QorObj element);  // or of an object that the element names; null when nobody says it
+  // The first or last in an element or mark that `accepts` it. Elements without content are passed over.
+  QorObj FindPage(QorObj tag, QorObj parent, TagEnd end, int& most,
+                  std::function<bool(QorObj)> const& accepts = IsDictionary);
 
   // Whoever removes tags, or adds them here, spares the document that its whole tree is read again.
   void Change(std::function<void()> const& change);
@@ -75,6 +52,7 @@ class PageTags : public DocumentPart {
   void RemoveContent(QorObj page);  // all but the annotations that still have tags
 
  private:
+  QorObj Root() const { return GetEntry(document_.Store().Catalog(), Names::StructTreeRoot); }
   bool IsCurrent();
   void Read();
   void Forget();

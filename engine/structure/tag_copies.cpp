@@ -16,21 +16,6 @@ namespace {
 constexpr int kMostLevels = 1000;
 constexpr int kMostChildren = 10'000'000;  // hostile files may list the same ones everywhere
 
-// As an array, whatever it is now.
-QorObj ChildrenOf(QorDoc store, QorObj element) {
-  QorObj const children = GetEntry(element, Names::K);
-  if (IsArray(children)) return children;
-  QorObj const list = NewArray(store, Indirect::Yes);
-  if (!IsNull(children)) Append(list, children);
-  PutEntry(element, Names::K, list);
-  return list;
-}
-
-// As FindItem, but sooner where it is at that place.
-int32_t FindNear(QorObj array, QorObj object, int32_t place) {
-  return GetItem(array, place) == object ? place : FindItem(array, object);
-}
-
 // Of a type: another one, or an array of one and its namespace.
 bool HaveSameMeaning(QorObj a, QorObj b) {
   if (!IsArray(a) || !IsArray(b)) return GetName(a) == GetName(b);
@@ -283,7 +268,7 @@ void TagCopies::Describe(QorObj from, QorObj to) {
 bool TagCopies::IsHere(QorObj page) const { return owners_.count(page.value) || FindEarlier(page); }
 
 bool TagCopies::HasBeginningOf(QorObj element) const {
-  QorObj const children = GetEntry(element, Names::K), first = IsArray(children) ? GetItem(children, 0) : children;
+  QorObj const first = TagChildren(element).At(0);
   return HasEntry(first, Names::S) ? CopyOf(first) || FindEarlier(first) : IsHere(sourceTags_.PageOf(first, element));
 }
 
@@ -502,21 +487,22 @@ QorObj TagCopies::CopyClass(QorObj name) {
 
 // In the order of the source, among those that have come before.
 void TagCopies::CopyChildren(QorObj from, QorObj to) {
-  QorObj const children = ChildrenOf(store_, to);
+  if (!HasEntry(to, Names::K)) PutEntry(to, Names::K, NewArray(store_, Indirect::Yes));
+  TagChildren children(to);
   if (!marked_.count(from.value)) return PlaceElements(from, children);
   int32_t at = 0;
   ForEachInTag(from, [&](QorObj child) {
     if (++childCount_ > kMostChildren) return;
     if (IsUnplacedIn(from, child)) {
-      InsertItem(children, at++, CopyOf(child));
+      children.Insert(at++, CopyOf(child));
       unplaced_.erase(child.value);
     } else if (QorObj const older = FindEarlier(child)) {
-      int32_t const place = FindNear(children, older, at);
+      int32_t const place = children.Find(older, at);
       if (place >= 0) at = place + 1;
     } else if (QorObj const mark = CopyMark(child, from, to); !IsNull(mark)) {
-      InsertItem(children, at++, mark);
+      children.Insert(at++, mark);
     } else if (FindEarlier(sourceTags_.PageOf(child, from))) {
-      at = std::min(at + 1, CountItems(children));
+      at = std::min(at + 1, children.Count());
     }
   });
 }
@@ -526,42 +512,35 @@ bool TagCopies::IsUnplacedIn(QorObj from, QorObj child) const {
   return unplaced_.count(child.value) && sourceTags_.ParentOf(child) == from;
 }
 
-std::vector<TagCopies::Child> TagCopies::UnplacedChildren(QorObj from) const {
+// By their places in the source.
+std::map<int32_t, QorObj> TagCopies::UnplacedChildren(QorObj from) const {
+  std::map<int32_t, QorObj> children;
   auto const found = children_.find(from.value);
-  if (found == children_.end()) return {};
-  QorObj const siblings = GetEntry(from, Names::K);
-  std::vector<Child> children;
+  if (found == children_.end()) return children;
+  TagChildren const siblings(from);
   int32_t last = -1;
-  if (AreFew(found->second, siblings)) {
-    for (QorObj const child : found->second) {
-      last = FindNear(siblings, child, last + 1);
-      if (last >= 0 && IsUnplacedIn(from, child)) children.push_back({last, child});
-    }
-  } else {
-    ForEachInTag(from, [&](QorObj child) {
-      last++;
-      if (IsUnplacedIn(from, child)) children.push_back({last, child});
-    });
+  for (QorObj const child : found->second) {
+    last = siblings.Find(child, last + 1);
+    if (last >= 0 && IsUnplacedIn(from, child)) children[last] = child;
   }
-  std::sort(children.begin(), children.end(), [](Child const& a, Child const& b) { return a.place < b.place; });
   return children;
 }
 
 // The same for what has no marks of its own, which may be the parent of all that a long document has.
-void TagCopies::PlaceElements(QorObj from, QorObj children) {
-  QorObj const siblings = GetEntry(from, Names::K);
-  bool const hasOlder = CountItems(children);
+void TagCopies::PlaceElements(QorObj from, TagChildren& children) {
+  TagChildren const siblings(from);
+  bool const hasOlder = children.Count();
   int32_t last = -1, at = 0;
   for (auto const& [place, child] : UnplacedChildren(from)) {
     // Beside the nearest one that has come before.
     for (int32_t before = place - 1, after = place + 1; hasOlder && before > last; before--, after++) {
-      QorObj const left = FindEarlier(GetItem(siblings, before)), right = FindEarlier(GetItem(siblings, after));
+      QorObj const left = FindEarlier(siblings.At(before)), right = FindEarlier(siblings.At(after));
       if (!left && !right) continue;
-      at = left ? FindItem(children, left) + 1 : std::max(FindItem(children, right), 0);
+      at = left ? children.Find(left, at) + 1 : std::max(children.Find(right, at), 0);
       break;
     }
     last = place;
-    if (unplaced_.erase(child.value)) InsertItem(children, at++, CopyOf(child));  // else it is listed twice
+    if (unplaced_.erase(child.value)) children.Insert(at++, CopyOf(child));  // else it is listed twice
   }
 }
 
@@ -607,12 +586,12 @@ int32_t TagCopies::NextKey() {
 }
 
 void TagCopies::Attach(TagPlace place) {
-  QorObj const siblings = ChildrenOf(store_, place.parent);
+  TagChildren siblings(place.parent);
   for (auto const& [number, element] : UnplacedChildren(sourceRoot_)) {
     QorObj const copy = CopyOf(element);
     if (!unplaced_.erase(element.value)) continue;  // listed twice
     PutEntry(copy, Names::P, place.parent);
-    InsertItem(siblings, place.index++, copy);
+    siblings.Insert(place.index++, copy);
   }
   NumberTree tags(NeedDictionary(store_, root_, Names::ParentTree));
   auto const add = [&](QorObj owner, Atom name, QorObj elements) {

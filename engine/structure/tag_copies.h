@@ -18,6 +18,7 @@
 #include "engine/document/document.h"
 #include "engine/structure/copies.h"
 #include "engine/structure/page_tags.h"
+#include "engine/structure/tag_children.h"
 #include "engine/structure/tag_order.h"
 
 class TagCopies {
@@ -78,13 +79,9 @@ class TagCopies {
   QorObj CopyClass(QorObj name);
 
   void CopyChildren(QorObj from, QorObj to);
-  struct Child {
-    int32_t place;  // in the source
-    QorObj element;
-  };
   bool IsUnplacedIn(QorObj from, QorObj child) const;
-  std::vector<Child> UnplacedChildren(QorObj from) const;
-  void PlaceElements(QorObj from, QorObj children);
+  std::map<int32_t, QorObj> UnplacedChildren(QorObj from) const;
+  void PlaceElements(QorObj from, TagChildren& children);
   QorObj CopyMark(QorObj mark, QorObj from, QorObj to);
   int32_t NextKey();
   void Attach(TagPlace place);

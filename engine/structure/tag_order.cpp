@@ -1,6 +1,7 @@
 #include "engine/structure/tag_order.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -9,6 +10,7 @@
 #include "engine/objects/object.h"
 #include "engine/structure/moved_tags.h"
 #include "engine/structure/page_tags.h"
+#include "engine/structure/tag_children.h"
 #include "engine/structure/tag_types.h"
 
 namespace {
@@ -65,7 +67,7 @@ TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::
     for (Tag const child : children) {
       Share& share = shares[child];
       if (!(share.innerBefore && share.innerAfter && IsContainer(child))) {
-        int32_t const first = share.before ? -1 : FirstPageOf(child);
+        int32_t const first = share.before ? -1 : FindPage(child, TagEnd::First);
         bool const isBefore = share.before || (first >= 0 && first < number);
         int const tags = share.before ? share.before : share.after;
         share = isBefore ? Share{tags} : Share{0, tags};
@@ -94,7 +96,8 @@ TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::
       // Others may have come behind what runs over these pages.
       Tag next = children.empty() ? 0 : TagBehind(children.back());
       std::unordered_set<Tag> seen;  // damaged files list elements twice
-      while (next && seen.insert(next).second && FirstPageOf(next) >= 0 && FirstPageOf(next) < number) {
+      while (next && seen.insert(next).second && FindPage(next, TagEnd::First) >= 0 &&
+             FindPage(next, TagEnd::First) < number) {
         next = TagBehind(next);
       }
       return {top, next};
@@ -108,14 +111,16 @@ TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::
 }
 
 void TagTree::PutRestInOrder(Tag tag) {
-  int32_t const first = FirstPageOf(tag);
-  for (size_t level = 0; level < kMostLevels && FirstPageOf(tag) == first; level++) {  // also what begins with it
+  int32_t const first = FindPage(tag, TagEnd::First);
+  for (size_t level = 0; level < kMostLevels && FindPage(tag, TagEnd::First) == first;
+       level++) {  // also what begins with it
     Tag const around = TagAround(tag);
     if (!around) return;
     Tag const behind = IsContainer(around) ? TagBehind(tag) : 0;
     Tag next = behind;
     std::unordered_set<Tag> seen;  // damaged files list elements twice
-    while (next && seen.insert(next).second && LastPageOf(next) >= 0 && LastPageOf(next) < first)
+    while (next && seen.insert(next).second && FindPage(next, TagEnd::Last) >= 0 &&
+           FindPage(next, TagEnd::Last) < first)
       next = TagBehind(next);
     if (next != behind) PutBefore(tag, next);
     tag = around;
@@ -145,57 +150,37 @@ class DocumentTags final : public TagTree {
   bool IsContainer(Tag tag) override { return IsTagContainer(document_, QorObj{tag}); }
 
   Tag TagBehind(Tag tag) override {
-    QorObj const siblings = GetEntry(tags_.ParentOf(QorObj{tag}), Names::K);
-    int32_t const place = FindItem(siblings, QorObj{tag});
-    return place < 0 ? 0 : GetItem(siblings, place + 1).value;
+    TagChildren const siblings = SiblingsOf(tag);
+    int32_t const place = siblings.Find(QorObj{tag});
+    return place < 0 ? 0 : siblings.At(place + 1).value;
   }
 
-  int32_t FirstPageOf(Tag tag) override {
+  int32_t FindPage(Tag tag, TagEnd end) override {
+    int32_t number = -1;
     int most = 1000;
-    return FindPage(QorObj{tag}, End::First, most);
-  }
-  int32_t LastPageOf(Tag tag) override {
-    int most = 1000;
-    return FindPage(QorObj{tag}, End::Last, most);
-  }
-
-  // Elements without content are passed over.
-  enum class End : bool { First, Last };
-  int32_t FindPage(QorObj element, End end, int& most) const {
-    QorObj const children = GetEntry(element, Names::K);
-    int32_t const count = IsArray(children) ? CountItems(children) : 1;
-    for (int32_t i = 0; i < count && most-- > 0; i++) {
-      QorObj const child = IsArray(children) ? GetItem(children, end == End::Last ? count - 1 - i : i) : children;
-      int32_t const page =
-          HasEntry(child, Names::S) ? FindPage(child, end, most) : order_.NumberOf(tags_.PageOf(child, element));
-      if (page >= 0) return page;
-    }
-    return -1;
+    tags_.FindPage(QorObj{tag}, {}, end, most, [&](QorObj page) { return (number = order_.NumberOf(page)) >= 0; });
+    return number;
   }
 
   void PutBefore(Tag tag, Tag sibling) override {
-    QorObj const siblings = GetEntry(tags_.ParentOf(QorObj{tag}), Names::K);
-    RemoveItem(siblings, FindItem(siblings, QorObj{tag}));
-    InsertItem(siblings, sibling ? FindItem(siblings, QorObj{sibling}) : CountItems(siblings), QorObj{tag});
+    TagChildren siblings = SiblingsOf(tag);
+    siblings.Remove(siblings.Find(QorObj{tag}));
+    siblings.Insert(sibling ? siblings.Find(QorObj{sibling}) : siblings.Count(), QorObj{tag});
   }
 
   void PutInOrder(Tag parent, std::vector<Tag>& children) override {
-    QorObj const all = GetEntry(QorObj{parent}, Names::K);
-    int32_t const count = CountItems(all);
-    if (!count || children.empty()) return;
-    std::unordered_set<Tag> wanted(children.begin(), children.end());
-    std::vector<std::pair<int32_t, Tag>> found;
-    int32_t const start = std::max(FindItem(all, QorObj{children.front()}), 0);
-    for (int32_t i = 0; i <= std::max(start, count - 1 - start) && !wanted.empty(); i++) {
-      for (int32_t const place : {start - i, start + i}) {  // the list may be very long, but they are near each other
-        Tag const tag = GetItem(all, place).value;
-        if (wanted.erase(tag)) found.push_back({place, tag});
-      }
+    TagChildren const all(QorObj{parent});
+    std::map<int32_t, Tag> found;  // by its place
+    int32_t place = 0;
+    for (Tag const child : children) {
+      place = all.Find(QorObj{child}, place);
+      if (place >= 0) found[place] = child;
     }
-    std::sort(found.begin(), found.end());
     children.clear();
-    for (auto const& [place, tag] : found) children.push_back(tag);
+    for (auto const& [_, child] : found) children.push_back(child);
   }
+
+  TagChildren SiblingsOf(Tag tag) const { return TagChildren(tags_.ParentOf(QorObj{tag})); }
 
   Document& document_;
   MovedTags& order_;
@@ -205,15 +190,14 @@ class DocumentTags final : public TagTree {
 }  // namespace
 
 TagPlace FindTagPlace(Document& document, QorObj before, QorObj after, int32_t number) {
-  QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot), all = GetEntry(root, Names::K);
+  QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
   if (!before) return {root, 0};
-  int32_t const count = IsArray(all) ? CountItems(all) : !IsNull(all);
-  if (!after) return {root, count};
+  if (!after) return {root, TagChildren(root).Count()};
   DocumentTags tags(document);
   TagTree::Place const place = tags.FindPlace(root.value, tags.On(before), tags.On(after), number);
-  QorObj const children = GetEntry(QorObj{place.parent}, Names::K);
-  int32_t const next = place.next ? IsArray(children) ? FindItem(children, QorObj{place.next}) : 0 : -1;
-  return {QorObj{place.parent}, next >= 0 ? next : IsArray(children) ? CountItems(children) : !IsNull(children)};
+  TagChildren const children(QorObj{place.parent});
+  int32_t const next = place.next ? children.Find(QorObj{place.next}) : -1;
+  return {QorObj{place.parent}, next >= 0 ? next : children.Count()};
 }
 
 void PutRestsInOrder(Document& document, std::vector<QorObj> const& elements) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/structure/page_tags.h"
 
 // A tree of tags, as far as the rule looks at it.
 class TagTree {
@@ -27,10 +28,9 @@ class TagTree {
 
  private:
   virtual Tag TagAround(Tag tag) = 0;
-  virtual Tag TagBehind(Tag tag) = 0;        // its sibling
-  virtual bool IsContainer(Tag tag) = 0;     // see IsTagContainer
-  virtual int32_t FirstPageOf(Tag tag) = 0;  // its number; -1: unknown
-  virtual int32_t LastPageOf(Tag tag) = 0;
+  virtual Tag TagBehind(Tag tag) = 0;                                   // its sibling
+  virtual bool IsContainer(Tag tag) = 0;                                // see IsTagContainer
+  virtual int32_t FindPage(Tag tag, TagEnd end) = 0;                    // its number; -1: unknown
   virtual void PutBefore(Tag tag, Tag sibling) = 0;                     // 0: behind all
   virtual void PutInOrder(Tag parent, std::vector<Tag>& children) = 0;  // as it lists them
 };

@@ -9,6 +9,7 @@
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
 #include "engine/structure/page_tags.h"
+#include "engine/structure/tag_children.h"
 #include "engine/structure/tag_order.h"
 
 namespace {
@@ -20,7 +21,6 @@ class TagRemoval {
   explicit TagRemoval(Document& document)
       : document_(document),
         root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)),
-        parents_(GetEntry(root_, Names::ParentTree)),
         ids_(GetEntry(root_, Names::IDTree)),
         tags_(document.Part<PageTags>()) {}
 
@@ -37,14 +37,13 @@ class TagRemoval {
 
   void Apply() {
     tags_.Change([this] {
-      std::vector<QorObj> empty;
       for (QorObj const element : elements_) {
-        QorObj const first = FirstIn(element);
+        QorObj const first = TagChildren(element).At(0);
         if (RemoveMarks(element) && !pages_.empty()) RemoveActualText(element);
-        if (FirstIn(element) != first) rests_.push_back(element);
-        if (IsEmpty(element)) empty.push_back(element);
+        if (TagChildren(element).At(0) != first) rests_.push_back(element);
       }
-      for (int level = 0; level < kMostLevels && !empty.empty(); level++) empty = RemoveFromParents(empty);
+      // From the end, so that few others have to move up each time.
+      for (auto element = elements_.rbegin(); element != elements_.rend(); ++element) RemoveIfEmpty(*element);
       for (uint64_t const page : pages_) tags_.RemoveContent(QorObj{page});
       if (pages_.empty()) return;
       rests_.erase(std::remove_if(rests_.begin(), rests_.end(), [](QorObj rest) { return !IsDictionary(rest); }),
@@ -56,15 +55,11 @@ class TagRemoval {
  private:
   void Add(QorObj owner, Atom key) {
     for (PageTags::Tag const& tag : tags_.Of(owner)) AddElement(tag.element);
-    QorObj const number = GetEntry(owner, key);
-    if (IsNull(number) || !IsDictionary(parents_)) return;
-    NumberTree parents(parents_);
-    QorObj const found = parents.Find(GetInteger(number));
+    QorObj const found = FindOnWayBack(root_, owner, key);
+    if (IsNull(found)) return;
     if (IsDictionary(found)) AddElement(found);
-    for (int32_t i = 0, count = CountItems(found); i < count; i++) {
-      AddElement(GetItem(found, i));
-    }
-    parents.Remove(GetInteger(number));
+    for (int32_t i = 0, count = CountItems(found); i < count; i++) AddElement(GetItem(found, i));
+    NumberTree(GetEntry(root_, Names::ParentTree)).Remove(GetInteger(GetEntry(owner, key)));
   }
 
   void AddElement(QorObj element) {
@@ -84,26 +79,14 @@ class TagRemoval {
     return pages_.count(tags_.PageOf(child, element).value);
   }
 
-  bool IsEmpty(QorObj element) const {
-    QorObj const children = GetEntry(element, Names::K);
-    return IsDictionary(element) && element != root_ && (IsArray(children) ? !CountItems(children) : IsNull(children));
-  }
-
-  static QorObj FirstIn(QorObj element) { return GetItem(GetEntry(element, Names::K), 0); }
-
-  // Answers whether there were any.
+  // Answers whether there were any, or never was anything.
   bool RemoveMarks(QorObj element) const {
-    QorObj const children = GetEntry(element, Names::K);
-    if (!IsArray(children)) {
-      bool const goes = Goes(children, element);
-      if (goes) RemoveEntry(element, Names::K);
-      return goes;
-    }
-    int32_t const count = CountItems(children);
+    TagChildren children(element);
+    int32_t const count = children.Count();
     for (int32_t i = count; i-- > 0;) {
-      if (Goes(GetItem(children, i), element)) RemoveItem(children, i);
+      if (Goes(children.At(i), element)) children.Remove(i);
     }
-    return CountItems(children) < count;
+    return !count || children.Count() < count;
   }
 
   // It stands for all that was in the element and in those around it, also for what has gone.
@@ -115,64 +98,32 @@ class TagRemoval {
     }
   }
 
-  // Answers the parents that have nothing else.
-  std::vector<QorObj> RemoveFromParents(std::vector<QorObj> const& elements) {
-    std::vector<QorObj> parents, empty;
-    std::unordered_map<uint64_t, std::vector<QorObj>> children;
-    for (QorObj const element : elements) {
+  // With the elements around it that have nothing else.
+  void RemoveIfEmpty(QorObj element) {
+    for (int level = 0; level < kMostLevels && IsDictionary(element) && element != root_; level++) {
+      if (TagChildren(element).Count()) return;
       QorObj const parent = tags_.ParentOf(element);
-      std::vector<QorObj>& known = children[parent.value];
-      if (known.empty()) parents.push_back(parent);
-      known.push_back(element);
-    }
-    for (QorObj const parent : parents) {
-      QorObj const first = FirstIn(parent);
-      RemoveChildren(parent, children[parent.value]);
-      if (FirstIn(parent) != first) rests_.push_back(parent);
-      if (IsEmpty(parent)) empty.push_back(parent);
-    }
-    return empty;
-  }
-
-  // A damaged file may take anything for a tag, even a page: only what the parent knows goes.
-  void RemoveChildren(QorObj parent, std::vector<QorObj> const& gone) {
-    QorObj const children = GetEntry(parent, Names::K);
-    std::vector<QorObj> found;
-    if (!IsArray(children)) {
-      if (std::find(gone.begin(), gone.end(), children) == gone.end()) return;
-      found.push_back(children);
-      RemoveEntry(parent, Names::K);
-    } else if (AreFew(gone, children)) {
-      for (QorObj const child : gone) {
-        int32_t const place = FindItem(children, child);
-        if (place < 0) continue;
-        found.push_back(child);
-        RemoveItem(children, place);
+      TagChildren siblings(parent);
+      int32_t& place = places_[parent.value];
+      place = siblings.Find(element, place - 1);
+      if (place < 0) return;  // damaged files take anything for a tag, even a page: only what the parent knows goes
+      siblings.Remove(place);
+      if (!place) rests_.push_back(parent);
+      if (QorObj const id = GetEntry(element, Names::ID); !IsNull(id) && IsDictionary(ids_)) {
+        if (NameTree ids(ids_); AreEqual(ids.Find(GetString(id)), element)) ids.Remove(GetString(id));
       }
-    } else {
-      std::unordered_set<uint64_t> known;
-      for (QorObj const child : gone) known.insert(child.value);
-      QorObj const others = NewArray(GetStore(parent));
-      for (int32_t i = 0, count = CountItems(children); i < count; i++) {
-        QorObj const child = GetItem(children, i);
-        known.count(child.value) ? found.push_back(child) : Append(others, child);
-      }
-      PutEntry(parent, Names::K, others);
-    }
-    for (QorObj const child : found) {
-      if (QorObj const id = GetEntry(child, Names::ID); !IsNull(id) && IsDictionary(ids_)) {
-        if (NameTree ids(ids_); AreEqual(ids.Find(GetString(id)), child)) ids.Remove(GetString(id));
-      }
-      if (IsIndirect(child)) Destroy(child);
+      if (IsIndirect(element)) Destroy(element);
+      element = parent;
     }
   }
 
   Document& document_;
-  QorObj const root_, parents_, ids_;
+  QorObj const root_, ids_;
   PageTags& tags_;
   std::unordered_set<uint64_t> pages_, objects_, kept_, known_, shortened_;
   std::vector<QorObj> elements_;
-  std::vector<QorObj> rests_;  // of elements that have lost what they began with
+  std::unordered_map<uint64_t, int32_t> places_;  // from which the last child of an element has gone
+  std::vector<QorObj> rests_;                     // of elements that have lost what they began with
 };
 
 template <class Procedure>

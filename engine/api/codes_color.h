@@ -59,7 +59,7 @@ enum class RenderIntent : int32_t {
 // Which objects a conversion rule is for.
 enum class ObjectAttrs : uint32_t {
   None = 0,       // all objects
-  Image = 0x1,    // pictures
+  Image = 0x1,    // images in the content
   Text = 0x2,     // letters
   LineArt = 0x4,  // lines and areas
   Shading = 0x8,  // gradients

@@ -73,7 +73,7 @@ enum class InsertFlags : uint16_t {
 enum class PageMode : int16_t {
   UseNone = 0,         // nothing but the pages; also when the file does not say
   UseOutlines = 1,     // the bookmarks
-  UseThumbs = 2,       // small pictures of the pages
+  UseThumbs = 2,       // small images of the pages
   FullScreen = 3,      // nothing, not even a menu
   UseOC = 4,           // the layers
   UseAttachments = 5,  // the attached files

@@ -1,4 +1,4 @@
-// Pictures of pages.
+// Images of pages.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ enum class SmoothFlags : uint32_t {  // What is drawn with smooth edges.
   None = 0,                          // all edges are jagged, which is fastest
   Text = 0x1,                        // letters
   LineArt = 0x2,                     // lines and areas
-  Images = 0x4,                      // pictures that are enlarged or shrunk
+  Images = 0x4,                      // images that are enlarged or shrunk
 };
 
 enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.

@@ -1,17 +1,17 @@
-// Images of documents, and picture files.
+// Images of documents, and image files.
 #pragma once
 
 #include <cstdint>
 
 #include "engine/api/flags.h"
 
-// The format of a picture file.
+// The format of an image file.
 enum class ImageType : int32_t {
   Unknown = 0,  // refused when saving
-  TIFF = 1,     // any colors, several pictures in a file
+  TIFF = 1,     // any colors, several images in a file
   JPEG = 2,     // photographs, with some loss
   BMP = 3,      // uncompressed
-  PNG = 4,      // any picture, without loss
+  PNG = 4,      // any image, without loss
   GIF = 5,      // up to 256 colors
 };
 

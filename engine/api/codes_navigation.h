@@ -62,7 +62,7 @@ enum class CollectionSchemaFieldSubtype : int32_t {
 // How viewers show the files of a portfolio.
 enum class CollectionView : uint16_t {
   Details = 0,  // a table with a line for each file
-  Tile = 1,     // small pictures
+  Tile = 1,     // small images
   Hidden = 2,   // hidden at first
 };
 

@@ -15,8 +15,8 @@ enum class CompareResult : int32_t {
 // How much of the data of a stream is decoded.
 enum class StreamMode : uint16_t {
   Stored = 0,        // none: the bytes as the file has them, but decrypted
-  Decoded = 1,       // all but pictures, which stay JPEG, JPEG 2000, JBIG2 or fax data
-  FullyDecoded = 2,  // pictures, too, which become samples
+  Decoded = 1,       // all but images, which stay JPEG, JPEG 2000, JBIG2 or fax data
+  FullyDecoded = 2,  // images, too, which become samples
 };
 
 // ---- Engine only ----------------------------------------------------------------------------------------------------

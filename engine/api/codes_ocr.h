@@ -18,7 +18,7 @@ enum class OcrLanguage : int32_t {
   Thai = 10,               // needs the Debian package tesseract-ocr-tha
 };
 
-// What the pictures show in which text is to be recognised.
+// What the images show in which text is to be recognised.
 enum class PageSegmentation : int32_t {
   OrientationOnly = 0,             // nothing to read: no text is found
   AutomaticWithOrientation = 1,    // a page that may be turned by 90, 180 or 270 degrees

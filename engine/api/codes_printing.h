@@ -62,7 +62,7 @@ enum class OutputType : int16_t {  // What printing makes.
 enum class EmitFontOption : uint16_t {  // How fonts reach the printer.
   None = 0,                             // the printer must have them
   EmbeddedOnly = 1,                     // those that the file has itself
-  All = 2,                              // those of the file and of the machine; the default
+  All = 2,                              // those of the file and installed ones; the default
 };
 
 // How an ink covers others.

@@ -12,7 +12,7 @@ enum class Permissions : uint32_t {
   Open = 0x0001,                     // always added
   Print = 0x0004,                    // on paper, perhaps coarsely
   Modify = 0x0008,                   // what no other permission names
-  Copy = 0x0010,                     // taking text and pictures out of it
+  Copy = 0x0010,                     // taking text and images out of it
   Annotate = 0x0020,                 // adding comments, and filling in forms
   FillForms = 0x0100,                // filling in the form fields that it has, and signing
   ExtractForAccessibility = 0x0200,  // text, for people who cannot see it
@@ -26,7 +26,7 @@ enum class PermOperation : int32_t {
   Open = 0,                     // opening it: either password will do; 1 means the same
   Print = 3,                    // printing it: needs Print
   Modify = 4,                   // changing it: needs Modify
-  Copy = 5,                     // taking text and pictures out of it: needs Copy
+  Copy = 5,                     // taking text and images out of it: needs Copy
   Annotate = 6,                 // adding comments: needs Annotate or Modify
   FillForms = 7,                // filling in forms: needs FillForms, Annotate or Modify
   ExtractForAccessibility = 8,  // reading its text to people who cannot see it: needs ExtractForAccessibility or Copy

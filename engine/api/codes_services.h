@@ -54,20 +54,20 @@ enum class VertAlign : int16_t {  // Where something stands up the page.
   Bottom = 2,                     // at the bottom
 };
 
-enum class ColorCompressionScheme : int32_t {  // How colored pictures are compressed.
+enum class ColorCompressionScheme : int32_t {  // How colored images are compressed.
   JPEGCompression = 0,                         // small, with some loss
   ZIPCompression = 1,                          // without loss
   JPEG2000Compression = 2,                     // smaller than JPEG, and slower
 };
 
-enum class MonoCompressionScheme : int32_t {  // How black and white pictures are compressed.
+enum class MonoCompressionScheme : int32_t {  // How black and white images are compressed.
   MonoCCITTGroup3Compression = 0,             // like early fax machines
   MonoCCITTGroup4Compression = 1,             // like later fax machines: the smallest for scanned text; the default
   MonoRunLengthCompression = 2,               // for large areas of one color
   MonoZIPCompression = 3,                     // for patterns that repeat
 };
 
-enum class ImageQuality : int32_t {  // How well pictures are kept.
+enum class ImageQuality : int32_t {  // How well images are kept.
   Minimum = 0,                       // the smallest data
   Low = 1,                           // losses are seen at once
   Medium = 2,                        // losses are seen at a second look
@@ -76,13 +76,13 @@ enum class ImageQuality : int32_t {  // How well pictures are kept.
   JPEG2000Lossless = 5,              // without loss, by JPEG 2000 only
 };
 
-enum class OptimizerImageKind : int32_t {  // A kind of picture, with what new settings do to it.
+enum class OptimizerImageKind : int32_t {  // A kind of image, with what new settings do to it.
   Color = 0,  // in color: more than 225 pixels per inch become 150, as JPEG of high quality
   Gray = 1,   // in gray: more than 225 pixels per inch become 150, as JPEG of high quality
   Mono = 2,   // in black and white: more than 450 pixels per inch become 300, as fax data
 };
 
-// What the optimizer does besides making pictures smaller.
+// What the optimizer does besides making images smaller.
 enum class OptimizerOption : int32_t {
   DropUnusedObjects = 0,  // leaves out what no page uses; on at first
   MergeDuplicates = 1,    // writes equal objects once; on at first
@@ -90,7 +90,7 @@ enum class OptimizerOption : int32_t {
   ObjectStreams = 3,      // packs small objects together, as SaveFlags.Compressed; on at first
   SubsetFonts = 4,        // leaves out characters that no page shows; on at first
   Linearize = 5,          // orders the file so that its first page shows before the rest has arrived; off at first
-  DropThumbnails = 6,     // leaves out small pictures of the pages; off at first
+  DropThumbnails = 6,     // leaves out small images of the pages; off at first
   DropMetadata = 7,       // leaves out title, author, dates and all else that the file says of itself; off at first
 };
 

@@ -73,7 +73,7 @@ public partial class Document {
   internal bool IsView;
 
   /// <summary>Closes the document and its file. Everything obtained from it ends, disposed of or not, except elements of
-  /// its content, for whose pictures the file may stay open. Changes that were not saved are
+  /// its content, for whose images the file may stay open. Changes that were not saved are
   /// lost.</summary>
   /// <param name="disposing">True for a call of Dispose, false for the garbage collector.</param>
   protected override void Dispose(bool disposing) {

@@ -12,7 +12,7 @@ public partial class Image {
     internal IntPtr Pixels;
   }
 
-  /// <summary>Copies the picture into a bitmap with as many rows, the top one first. Gray images and those with a
+  /// <summary>Copies the image into a bitmap with as many rows, the top one first. Gray images and those with a
   /// <see cref="Palette"/> keep their 1, 4 or 8 bits for each pixel; all others have three bytes for it: blue, green and
   /// red.</summary>
   /// <param name="pixels">The address of the top row of the bitmap.</param>

@@ -18,8 +18,8 @@
 %enddef
 %define APPEARANCE_OF_LINES
   /// Draws the annotation as it is now, and fits `Rect` to what it draws: set `Rect` back if you do not use the form,
-  /// since the old look would be squeezed into it. Returns a new form: set it as `NormalAppearance`. Null when the
-  /// document describes its border wrongly.
+  /// since the old appearance would be squeezed into it. Returns a new form: set it as `NormalAppearance`. Null when
+  /// the document describes its border wrongly.
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
 %define BORDER
@@ -32,13 +32,13 @@
 %enddef
 
 LIMITED_TEXT(Subtype, subtype)
-/// A note, mark or link on a page. Everything is read from the document and written to it at once. The look of an
+/// A note, mark or link on a page. Everything is read from the document and written to it at once. The appearance of an
 /// annotation is a form, `NormalAppearance`, which changes only when you set it.
 EXPORT(Annotation)
 class CAnnotation {
  public:
-  /// Adds an annotation of any subtype to the page, on top of the others unless a position is given. Pictures of the
-  /// page and prints show it once it has a `NormalAppearance`.
+  /// Adds an annotation of any subtype to the page, on top of the others unless a position is given. Images of the page
+  /// and printouts show it once it has a `NormalAppearance`.
   CAnnotation(CPage& page, WString subtype, CRect const& rect);
   CAnnotation(CPage& page, WString subtype, CRect const& rect, int32_t position);
   virtual ~CAnnotation();
@@ -63,14 +63,14 @@ class CAnnotation {
               OptionalContentMembershipDict)
   /// Whether the layers that the context shows let the annotation be seen.
   bool IsCurrentlyVisible(COptionalContentContext const& context) const;
-  /// The look of the annotation; null when the document does not say, or for one with several states. A form field
-  /// shows its value, even where the document has no look for it. Null removes the look. A new form is drawn in the
-  /// space of the page, and only its part within `Rect` is seen. A form that is used already, such as the look of
-  /// another annotation, is fitted into `Rect`.
+  /// The appearance of the annotation; null when the document does not say, or for one with several states. A form
+  /// field shows its value, even where the document has no appearance for it. Null removes the appearance. A new form
+  /// is drawn in the space of the page, and only its part within `Rect` is seen. A form that is used already, such as
+  /// the appearance of another annotation, is fitted into `Rect`.
   PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
   /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`. Null for kinds without a
-  /// class of their own, for a `Redaction`, which has its look from the start, and for what `new Annotation` made: get
-  /// that one from the page first.
+  /// class of their own, for a `Redaction`, which has its appearance from the start, and for what `new Annotation`
+  /// made: get that one from the page first.
   std::unique_ptr<CForm> GenerateAppearance() const;
   /// Whether the text has styles of its own.
   bool HasRichTextData() const;
@@ -87,7 +87,7 @@ class CAnnotation {
 EXPORT(LineAnnotation)
 class CLineAnnotation : public CAnnotation {
  public:
-  /// Adds a line to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// Adds a line to the page. Images of the page and printouts show it after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint);
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint, int32_t index);
@@ -108,7 +108,7 @@ class CLineAnnotation : public CAnnotation {
 EXPORT(CircleAnnotation)
 class CCircleAnnotation : public CAnnotation {
  public:
-  /// Adds an ellipse to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// Adds an ellipse to the page. Images of the page and printouts show it after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CCircleAnnotation(CPage& page, CRect const& rect);
   CCircleAnnotation(CPage& page, CRect const& rect, int32_t index);
@@ -121,7 +121,7 @@ class CCircleAnnotation : public CAnnotation {
 EXPORT(SquareAnnotation)
 class CSquareAnnotation : public CAnnotation {
  public:
-  /// Adds a rectangle to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// Adds a rectangle to the page. Images of the page and printouts show it after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CSquareAnnotation(CPage& page, CRect const& rect);
   CSquareAnnotation(CPage& page, CRect const& rect, int32_t index);
@@ -134,7 +134,7 @@ class CSquareAnnotation : public CAnnotation {
 EXPORT(PolyLineAnnotation)
 class CPolyLineAnnotation : public CAnnotation {
  public:
-  /// Adds a line through several points to the page. Pictures of the page and prints show it after
+  /// Adds a line through several points to the page. Images of the page and printouts show it after
   /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
@@ -153,8 +153,8 @@ class CPolyLineAnnotation : public CAnnotation {
 EXPORT(PolygonAnnotation)
 class CPolygonAnnotation : public CAnnotation {
  public:
-  /// Adds an area with straight sides to the page. Pictures of the page and prints show it after `mark.NormalAppearance
-  /// = mark.GenerateAppearance()`.
+  /// Adds an area with straight sides to the page. Images of the page and printouts show it after
+  /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
   ~CPolygonAnnotation();
@@ -168,7 +168,7 @@ class CPolygonAnnotation : public CAnnotation {
 EXPORT(InkAnnotation)
 class CInkAnnotation : public CAnnotation {
  public:
-  /// Adds a drawing without lines to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// Adds a drawing without lines to the page. Images of the page and printouts show it after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CInkAnnotation(CPage& page, CRect const& rect);
   CInkAnnotation(CPage& page, CRect const& rect, int32_t position);
@@ -228,7 +228,7 @@ class CTextMarkupAnnotation : public CAnnotation {
 EXPORT(HighlightAnnotation)
 class CHighlightAnnotation : public CTextMarkupAnnotation {
  public:
-  /// Adds a yellow mark to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// Adds a yellow mark to the page. Images of the page and printouts show it after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
@@ -240,7 +240,7 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
 EXPORT(UnderlineAnnotation)
 class CUnderlineAnnotation : public CTextMarkupAnnotation {
  public:
-  /// Adds a green underline to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// Adds a green underline to the page. Images of the page and printouts show it after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CUnderlineAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CUnderlineAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
@@ -249,12 +249,12 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
 };
 
 /// Text in a box on the page, perhaps with the line of a callout. Text that does not fit into `Rect` is cut off: make
-/// `Rect` larger before `GenerateAppearance`. That reduces the size of letters only where it comes from the old look or
-/// is 0, and not below half.
+/// `Rect` larger before `GenerateAppearance`. That reduces the size of letters only where it comes from the old
+/// appearance or is 0, and not below half.
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:
-  /// Adds a yellow box of text to the page. Pictures of the page and prints show it after `mark.NormalAppearance =
+  /// Adds a yellow box of text to the page. Images of the page and printouts show it after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance);
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance, int32_t index);
@@ -264,14 +264,14 @@ class CFreeTextAnnotation : public CAnnotation {
   /// The font, size and color that other programs use when they write the text anew, such as "0 g /Helv 12 Tf". Setting
   /// it changes `FontFace`, `FontSize` and `TextColor` only until one of them has been read or set.
   PROPERTY(WString, DefaultAppearance)
-  /// The name of the font that `GenerateAppearance` uses; at first that of the present look. Only this object keeps it,
-  /// until you set `NormalAppearance` to the new form.
-  PROPERTY(WString, FontFace)
-  /// The size of letters that `GenerateAppearance` uses, in points; at first that of the present look. Only this object
+  /// The name of the font that `GenerateAppearance` uses; at first that of the present appearance. Only this object
   /// keeps it, until you set `NormalAppearance` to the new form.
+  PROPERTY(WString, FontFace)
+  /// The size of letters that `GenerateAppearance` uses, in points; at first that of the present appearance. Only this
+  /// object keeps it, until you set `NormalAppearance` to the new form.
   PROPERTY(double, FontSize)
-  /// The color of letters that `GenerateAppearance` uses; at first that of the present look. Only this object keeps it,
-  /// until you set `NormalAppearance` to the new form.
+  /// The color of letters that `GenerateAppearance` uses; at first that of the present appearance. Only this object
+  /// keeps it, until you set `NormalAppearance` to the new form.
   PROPERTY(CColor, TextColor)
   /// The alignment of the lines of text.
   PROPERTY(TextAlign, Quadding)
@@ -283,8 +283,8 @@ class CFreeTextAnnotation : public CAnnotation {
 EXPORT(Redaction)
 class CRedaction : public CAnnotation {
  public:
-  /// Adds a mark to the page, on top of the other annotations. All colors are device colors. Throws when the machine
-  /// does not have the font.
+  /// Adds a mark to the page, on top of the other annotations. All colors are device colors. Throws when the font is
+  /// not installed.
   CRedaction(CPage& page, std::vector<CQuad> const& quads, CColor const& internalColor = CColor(0.0),
              bool fillRedacted = true, bool drawBorder = true, CColor const& borderColor = CColor(0.0),
              bool fillNormal = false, CColor const& fillColor = CColor(1.0), double fillOpacity = 0,
@@ -319,7 +319,7 @@ class CRedaction : public CAnnotation {
   /// The color of `OverlayText`; white at first, which shows only while `FillRedacted` is set.
   PROPERTY(CColor, TextColor)
   /// The name of the font of `OverlayText`. Of this and `OverlayFont`, the one that was set last counts. Throws when
-  /// the machine does not have the font.
+  /// the font is not installed.
   PROPERTY(WString, FontFace)
   /// The font of `OverlayText`; null as long as none was set. Of this and `FontFace`, the one that was set last counts.
   PROPERTY_OF(std::unique_ptr<CFont>, CFont, OverlayFont)

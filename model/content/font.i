@@ -27,21 +27,21 @@ class CEncodingInfo {
 
 LIST_OF(FontVector, CFont, global::System.Collections.Generic.IReadOnlyList<Font>)
 
-/// The font of a text: one of the machine, of a document, or of a piece of text. Measures are in thousandths of the
-/// font size. Characters are drawn one by one in the order given: Arabic letters are not joined.
+/// The font of a text: an installed one, one of a document, or one of a piece of text. Measures are in thousandths of
+/// the font size. Characters are drawn one by one in the order given: Arabic letters are not joined.
 EXPORT(Font)
 class CFont {
  public:
-  /// Finds a font of the machine. The 14 standard fonts are always there. Files that use another one get the characters
+  /// Finds an installed font. The 14 standard fonts are always there. Files that use another one get the characters
   /// that they need of it. Throws when there is no such font.
   CFont(WString const& name);
-  /// Finds a font of the machine, and chooses whether files get it embedded. Throws when there is no such font.
+  /// Finds an installed font, and chooses whether files get it embedded. Throws when there is no such font.
   CFont(WString const& name, FontCreateFlags flags);
-  /// Finds a font of the machine, also for text that runs down the page. Throws when there is no such font.
+  /// Finds an installed font, also for text that runs down the page. Throws when there is no such font.
   CFont(WString const& name, FontCreateFlags flags, WritingMode writingMode);
   virtual ~CFont();
 
-  /// All fonts of the machine.
+  /// All installed fonts.
   STATIC_READ_ONLY(std::vector<CFont>, FontList)
 
   /// The PostScript name of the font.
@@ -84,7 +84,7 @@ class CFont {
 
   /// The dictionary in the file; null as long as the font has none.
   READ_ONLY(std::unique_ptr<CPDFDict>, PDFDict)
-  /// Whether the font comes from a document, and not from the machine.
+  /// Whether the font comes from a document; false for an installed one.
   bool IsFromDoc();
   /// Whether the file contains the font itself, and not only its name.
   READ_ONLY(bool, Embedded)

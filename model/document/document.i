@@ -124,7 +124,7 @@ class CDocument {
   void Save(SaveFlags flags, CDotNetStreamFile *target);
   %typemap(csin) SaveFlags "Limits.Flags($csinput)"
   /// Closes the document and its file. Everything obtained from it ends, except elements of its content, which can go
-  /// on to other documents: for their pictures, the file may stay open. Changes that were not saved are lost.
+  /// on to other documents: for their images, the file may stay open. Changes that were not saved are lost.
   void Close();
 
   /// Prints the document on the printer that the settings name, or else on the default one.
@@ -154,7 +154,7 @@ class CDocument {
   /// Whether an operation is permitted.
   bool PermRequest(PermOperation operation);
   /// What people may do who open the document with the user's password; 0 when it is not protected. These members
-  /// respect it: `Page.Content`, pictures of pages, printing, new attachments and copies of links. Words, redaction and
+  /// respect it: `Page.Content`, images of pages, printing, new attachments and copies of links. Words, redaction and
   /// changes of pages do not.
   READ_ONLY(Permissions, PermissionFlags)
   /// Protects the document, from the next save on. The user's password only opens it, with these permissions; the
@@ -310,21 +310,21 @@ class CDocument {
   /// that is done.
   bool FlattenOptionalContent(COptionalContentContext context);
 
-  /// Removes for good what a redaction covers: text, drawings, pictures, annotations and form fields, visible or not.
+  /// Removes for good what a redaction covers: text, drawings, images, annotations and form fields, visible or not.
   /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
   /// name people and reasons; their fields stay, empty. Each area gets its color and its text. The title, bookmarks,
   /// other metadata, names of fields, destinations and attachments stay: check them yourself. The next save needs
   /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where something cannot
   /// be removed faithfully; nothing is changed then.
   bool ApplyRedactions(CRedaction *redaction);
-  /// Removes for good what all redactions cover: text, drawings, pictures, annotations and form fields, visible or not.
+  /// Removes for good what all redactions cover: text, drawings, images, annotations and form fields, visible or not.
   /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
   /// name people and reasons; their fields stay, empty. Each area gets its color and its text. The title, bookmarks,
   /// other metadata, names of fields, destinations and attachments stay: check them yourself. The next save needs
   /// `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where something cannot
   /// be removed faithfully; nothing is changed then.
   bool ApplyRedactions();
-  /// Stamps pages with the look of a page, which may be of another document. Its annotations are left out.
+  /// Stamps pages with the content of a page, which may be of another document. Its annotations are left out.
   void Watermark(CPage& page, CWatermarkParams& placement);
   /// Stamps pages with text. Throws when the font is not installed, or when no font has one of the characters.
   void Watermark(CWatermarkTextParams& text, CWatermarkParams& placement);
@@ -359,13 +359,13 @@ class CDocument {
   /// Embeds the fonts of recognised text. Saving does that, too.
   void EmbedOCRFonts();
 
-  /// Converts the colors on all pages, annotations included, by the first rule that fits. Pictures that pages share
-  /// stay shared. Returns true when that is done. Throws when a page cannot be converted; those before it then have
-  /// their new colors.
+  /// Converts the colors on all pages, annotations included, by the first rule that fits. Images that pages share stay
+  /// shared. Returns true when that is done. Throws when a page cannot be converted; those before it then have their
+  /// new colors.
   bool ColorConvertPages(CColorConvertParams params);
 
   /// Makes transparent things opaque on all pages, for archives, presses and printers that know no transparency. The
-  /// pages look as before: only what something transparent touches becomes a picture, under which text can still be
+  /// pages look as before: only what something transparent touches becomes an image, under which text can still be
   /// found. What layers hide now is left out where it is transparent. Returns how many pages had any transparency; all
   /// others stay as they are.
   int32_t FlattenTransparency();

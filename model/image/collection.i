@@ -8,7 +8,7 @@ class CImageCollection {
  public:
   /// Creates a collection without images.
   CImageCollection();
-  /// Reads all pages of a TIFF file, or the picture of another one. The images can be used in any document.
+  /// Reads all pages of a TIFF file, or the image of another file. The images can be used in any document.
   CImageCollection(WString const& path);
   CImageCollection(WString const& path, CDocument *document);
   /// Creates a collection with one image.

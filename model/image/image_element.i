@@ -9,12 +9,11 @@
   }
 %}
 
-/// A picture in page content, or a new one from a file. Changes in it change the content.
+/// An image in page content, or a new one from a file. Changes in it change the content.
 EXPORT(Image)
 class CImage : public CElement {
  public:
-  /// Reads a BMP, GIF, JPEG, PNG or TIFF file; of several pictures, the first one. The image can be used in any
-  /// document.
+  /// Reads a BMP, GIF, JPEG, PNG or TIFF file; of several images, the first one. The image can be used in any document.
   CImage(WString const& path);
   CImage(WString const& path, CDocument *document);
   CImage(CDotNetStreamFile *stream);
@@ -36,8 +35,8 @@ class CImage : public CElement {
   /// The samples without compression: rows from the top, each filled up to whole bytes.
   READ_ONLY(std::vector<uint8_t>, Data)
   /// The compression of the samples. Reading it throws for one that `ImageCompression` lacks, such as JBIG2. Setting it
-  /// stores the picture anew, which content shows when the image is added to it again. `DCT` loses details and is
-  /// refused for images with a palette; `CCITTG3` and `CCITTG4` are for images in black and white.
+  /// stores the image anew, which content shows when the image is added to it again. `DCT` loses details and is refused
+  /// for images with a palette; `CCITTG3` and `CCITTG4` are for images in black and white.
   PROPERTY(ImageCompression, Compression)
   /// How colors are converted that the device does not have, such as "Perceptual". Throws for an image that stands in
   /// the content itself.
@@ -55,7 +54,7 @@ class CImage : public CElement {
   void Translate(double horizontal, double vertical);
   /// Turns the image around its lower left corner. Its size on the page stays the same.
   void Rotate(double degrees);
-  /// Creates an image that shows the picture in its place with another resolution. Throws for images that are turned by
+  /// Creates an image that shows the same in its place with another resolution. Throws for images that are turned by
   /// anything but a quarter.
   CImage ChangeResolution(int32_t resolution);
   CLONES(CImage)

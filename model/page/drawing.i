@@ -62,9 +62,9 @@ class CPageImageParams {
   /// The colors of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile; for
   /// example `NamedColorSpace.MakeDeviceGray()`.
   NEEDED(PROPERTY_OF, std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
-  /// The pixels per inch from left to right. Set `VerticalResolution`, too, or the picture is distorted.
+  /// The pixels per inch from left to right. Set `VerticalResolution`, too, or the image is distorted.
   PROPERTY(double, HorizontalResolution)
-  /// The pixels per inch from top to bottom. Set `HorizontalResolution`, too, or the picture is distorted.
+  /// The pixels per inch from top to bottom. Set `HorizontalResolution`, too, or the image is distorted.
   PROPERTY(double, VerticalResolution)
   /// The width in pixels; 0 to use the resolution, or the height.
   FIELD(int32_t, PixelWidth)
@@ -123,7 +123,7 @@ struct CSeparationParams {
   ~CSeparationParams();
   /// The version of PostScript that is written, 2 or 3.
   FIELD(int32_t, PostScriptLevel)
-  /// Whether pictures may have any bytes. Otherwise the files are text, which takes more room, but works everywhere.
+  /// Whether images may have any bytes. Otherwise the files are text, which takes more room, but works everywhere.
   FIELD(bool, BinaryChannelAvailable)
   /// Whether annotations are printed. This is off at first: plates then lack form fields, too.
   FIELD(bool, EmitAnnotations)
@@ -141,7 +141,7 @@ struct CSeparationParams {
   FIELD(bool, ConvertTrueTypeToType42)
   /// Has no effect: the fonts that are used are always written.
   FIELD(bool, PrinterHasFarEastFonts)
-  /// At 0, a page with transparency becomes one picture; otherwise only what is transparent does.
+  /// At 0, a page with transparency becomes one image; otherwise only what is transparent does.
   FIELD(int32_t, TransparencyLevel)
   /// Whether the working space describes the colors of the press, and not the profile.
   FIELD(bool, UseCMYKWorkingColorSpace)

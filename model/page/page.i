@@ -50,7 +50,7 @@ class CPage {
   BOX(ArtBox)
   /// The area that a printer should print, beyond the edges where the sheet is cut; null when the page does not say.
   BOX(BleedBox)
-  /// The area that viewers show, as far as the sheet reaches; null when the page does not say. For a picture of what
+  /// The area that viewers show, as far as the sheet reaches; null when the page does not say. For an image of what
   /// they show, call `page.GetImage(new Rect())`.
   BOX(CropBox)
   /// The sheet, in points (1/72 inch); null in damaged files only, whose pages are taken for 612 x 792.

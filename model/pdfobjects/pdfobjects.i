@@ -212,7 +212,7 @@ class CPDFDict : public CPDFObject {
   /// Removes a key if it is there.
   void Remove(WString const& key);
   READ_PROPERTY(std::vector<boost::shared_ptr<CPDFObject>>, Keys)  // as texts in C#
-  /// XML about what the dictionary describes, such as a picture; null when there is none, and to remove it.
+  /// XML about what the dictionary describes, such as an image; null when there is none, and to remove it.
   PROPERTY(std::optional<WString>, XMPMetadata)
   WString ToString();
 };

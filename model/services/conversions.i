@@ -5,7 +5,7 @@
 /// Settings for making transparent things opaque. Text and lines stay what they are wherever they can.
 EXPORT(FlattenTransparencyParams)
 struct CFlattenTransparencyParams {
-  /// Creates settings for pages that are printed: pictures of 150 pixels per inch, lines of 300.
+  /// Creates settings for pages that are printed: images of 150 pixels per inch, lines of 300.
   CFlattenTransparencyParams();
   /// Creates settings with values of your own for the most important ones.
   CFlattenTransparencyParams(bool useTextOutlines, bool convertStrokesToOutlines, bool clipComplexRegions,
@@ -15,31 +15,31 @@ struct CFlattenTransparencyParams {
   FIELD(bool, UseTextOutlines)
   /// Has no effect: lines stay lines.
   FIELD(bool, ConvertStrokesToOutlines)
-  /// Whether new pictures get the shape of what was transparent. Otherwise they are rectangles.
+  /// Whether new images get the shape of what was transparent. Otherwise they are rectangles.
   FIELD(bool, ClipComplexRegions)
-  /// The pixels per inch of new pictures, from 1 to 9600. Text and lines get the higher of this and `ExternalDPI`, all
+  /// The pixels per inch of new images, from 1 to 9600. Text and lines get the higher of this and `ExternalDPI`, all
   /// else the lower.
   PROPERTY(int32_t, InternalDPI)
-  /// The pixels per inch of new pictures, from 1 to 1200: see `InternalDPI`.
+  /// The pixels per inch of new images, from 1 to 1200: see `InternalDPI`.
   PROPERTY(int32_t, ExternalDPI)
   /// Whether inks that are printed over others stay so.
   FIELD(bool, PreserveOverprint)
-  /// How much stays text and lines: from 0, which makes one picture of each page, to 100, which keeps everything that
-  /// can stay.
+  /// How much stays text and lines: from 0, which makes one image of each page, to 100, which keeps everything that can
+  /// stay.
   PROPERTY(int32_t, Quality)
   /// The description of the color profile in which things are mixed; empty for the document's own.
   FIELD(WString, ProfileDescription)
-  /// How new pictures in color are compressed.
+  /// How new images in color are compressed.
   PROPERTY(ColorCompressionScheme, ColorCompressionScheme)
-  /// How new pictures in gray are compressed.
+  /// How new images in gray are compressed.
   PROPERTY(ColorCompressionScheme, GrayCompressionScheme)
-  /// How new pictures in black and white are compressed.
+  /// How new images in black and white are compressed.
   PROPERTY(MonoCompressionScheme, MonoCompressionScheme)
-  /// The quality of new pictures in color.
+  /// The quality of new images in color.
   PROPERTY(ImageQuality, ColorImageQuality)
-  /// The quality of new pictures in gray.
+  /// The quality of new images in gray.
   PROPERTY(ImageQuality, GrayImageQuality)
-  /// The longest time for a page, in seconds; 0 for no limit. A page that takes longer becomes one picture.
+  /// The longest time for a page, in seconds; 0 for no limit. A page that takes longer becomes one image.
   FIELD(int32_t, MaxPageFlatteningTime)
 };
 
@@ -64,7 +64,7 @@ struct CPDFAConvertParams {
   FIELD(bool, AbortIfXFAIsPresent)
   /// Whether the copy is returned without checking that it complies.
   FIELD(bool, NoValidationErrors)
-  /// The pixels per inch of what has to become a picture. Text and lines get at least 300.
+  /// The pixels per inch of what has to become an image. Text and lines get at least 300.
   FIELD(uint16_t, RasterizationResolution)
   /// The description of the color profile for which the new document is meant; empty for the document's own, or sRGB.
   FIELD(WString, ProfileDesc)
@@ -150,7 +150,7 @@ struct CColorConvertParams {
   ~CColorConvertParams();
   /// The rules. The list is a copy: set a changed one again.
   PROPERTY(std::vector<CColorConvertActions>, ColorConvActions)
-  /// Has no effect: pictures keep their kind of compression.
+  /// Has no effect: images keep their kind of compression.
   FIELD(bool, AllowLossyCompression)
   /// The profile of the document's CMYK, where it has none of its own; 0 for the working space.
   FIELD(ColorProfile, DefaultCMYK)

@@ -10,22 +10,22 @@ class CPDFOptimizer {
   /// Creates an optimizer with settings that suit most documents.
   CPDFOptimizer();
   ~CPDFOptimizer();
-  /// The quality of pictures of a kind when they are compressed anew.
+  /// The quality of images of a kind when they are compressed anew.
   ImageQuality GetCompressionQuality(OptimizerImageKind imageKind);
-  /// Sets the quality of pictures of a kind when they are compressed anew.
+  /// Sets the quality of images of a kind when they are compressed anew.
   void SetCompressionQuality(OptimizerImageKind imageKind, ImageQuality quality);
-  /// The compression of pictures of a kind, as far as it makes them smaller.
+  /// The compression of images of a kind, as far as it makes them smaller.
   ImageCompression GetRecompressionType(OptimizerImageKind imageKind);
-  /// Sets the compression of pictures of a kind, as far as it makes them smaller.
+  /// Sets the compression of images of a kind, as far as it makes them smaller.
   void SetRecompressionType(OptimizerImageKind imageKind, ImageCompression type);
-  /// The highest resolution of pictures of a kind, in pixels per inch; 0 for no limit.
+  /// The highest resolution of images of a kind, in pixels per inch; 0 for no limit.
   int32_t GetMaxResolution(OptimizerImageKind imageKind);
-  /// Sets the highest resolution of pictures of a kind. Those above it get the one of `SetResampleToResolution`.
-  /// Pictures in black and white keep theirs where thin lines, or grays made of dots, would suffer.
+  /// Sets the highest resolution of images of a kind. Those above it get the one of `SetResampleToResolution`. Images
+  /// in black and white keep theirs where thin lines, or grays made of dots, would suffer.
   void SetMaxResolution(OptimizerImageKind imageKind, int32_t resolution);
-  /// The resolution that pictures of a kind get when theirs is too high, in pixels per inch.
+  /// The resolution that images of a kind get when theirs is too high, in pixels per inch.
   int32_t GetResampleToResolution(OptimizerImageKind imageKind);
-  /// Sets the resolution that pictures of a kind get when theirs is too high.
+  /// Sets the resolution that images of a kind get when theirs is too high.
   void SetResampleToResolution(OptimizerImageKind imageKind, int32_t resolution);
   /// Whether an option is on.
   bool GetOption(OptimizerOption option);

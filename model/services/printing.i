@@ -62,12 +62,11 @@ class CPrintParams {
   OPTION(int32_t, psLevel, PsLevel)
   /// Whether a page is written for a printer, or to be placed in other documents.
   OPTION(OutputType, outputType, OutputType)
-  /// Whether pictures may have any bytes. Otherwise the PostScript is text, which takes more room, but works
-  /// everywhere.
+  /// Whether images may have any bytes. Otherwise the PostScript is text, which takes more room, but works everywhere.
   OPTION(bool, binaryOk, BinaryOK)
   /// Has no effect: data always say where they end.
   OPTION(bool, useSubFileDecode, UseSubFileDecode)
-  /// Whether pictures that occur several times stay in the memory of the printer, with `OptimizeForSpeed` and from
+  /// Whether images that occur several times stay in the memory of the printer, with `OptimizeForSpeed` and from
   /// `PsLevel` 3 on. Otherwise they are written each time.
   OPTION(bool, useExecForm, UseExecForm)
   /// Whether fonts are written once, before all pages. Otherwise each page has its own, so that it can be cut out of
@@ -89,7 +88,7 @@ class CPrintParams {
   /// Whether gray and CMYK are written in place of RGB, so that other programs can separate the inks.
   OPTION(bool, emitSeparableImagesOnly, EmitSeparableImagesOnly)
   /// Whether inks that are printed over others show their effect on printers that cannot print so. What that changes
-  /// becomes a picture; all else stays as it is.
+  /// becomes an image; all else stays as it is.
   OPTION(bool, doOpp, DoOPP)
   /// Has no effect: all colors except spot inks are converted before they reach the printer.
   OPTION(bool, hostBasedCm, HostBasedCM)
@@ -111,15 +110,15 @@ class CPrintParams {
 
   /// Whether pages with transparency, which printers do not know, are refused: printing fails.
   OPTION(bool, disableFlattening, DisableFlattening)
-  /// At 0, a page with transparency becomes one picture; otherwise only what is transparent does.
+  /// At 0, a page with transparency becomes one image; otherwise only what is transparent does.
   OPTION(int32_t, transparencyQuality, TransparencyQuality)
-  /// The pixels per inch of text and lines that become pictures, because something transparent covers them.
+  /// The pixels per inch of text and lines that become images, because something transparent covers them.
   OPTION(int32_t, bitmapResolution, BitmapResolution)
-  /// The pixels per inch of smooth shades, which become pictures at `PsLevel` 2.
+  /// The pixels per inch of smooth shades, which become images at `PsLevel` 2.
   OPTION(int32_t, gradientResolution, GradientResolution)
   /// The pixels per inch of transparent things without text and lines.
   PROPERTY(float, FlattenInfoExternalDPI)
-  /// Has no effect: JPEG 2000 pictures are always printed with all their pixels.
+  /// Has no effect: JPEG 2000 images are always printed with all their pixels.
   OPTION(bool, useFullResolutionJp2kData, UseFullResolutionJP2KData)
 
   /// The marks printed beside the pages. They take half an inch on each side.
@@ -229,7 +228,7 @@ class CPrintUserParams {
   void ChoosePaperSourceBySize(double width, double height);
   /// The number of the tray with the paper, counted from 1; 0 for the printer's usual one, -1 when it is not set.
   PROPERTY(int32_t, PaperSource)
-  /// The names of the printer's trays.
+  /// The names of the printer's trays. Throws when `DeviceName` is empty.
   std::vector<WString> EnumeratePaperSources();
   /// Finds the number of a tray. Both its name and what the printer or its server calls it, which is the same in all
   /// languages, will do: "Tray 2" or "tray-2". Throws when no tray has the name.
@@ -257,11 +256,11 @@ class CPrintUserParams {
   OPTION(bool, emitToPrinter, EmitToPrinter)
   /// The version of PostScript that is written, 2 or 3.
   OPTION(int32_t, psLevel, PsLevel)
-  /// Whether pictures may have any bytes: 0 for no.
+  /// Whether images may have any bytes: 0 for no.
   OPTION(int32_t, binaryOk, BinaryOK)
   /// Whether the document's own halftones are written: 0 for no.
   OPTION(int32_t, emitHalftones, EmitHalftones)
-  /// Whether only what is transparent becomes pictures, and not whole pages: 0 for no.
+  /// Whether only what is transparent becomes images, and not whole pages: 0 for no.
   OPTION(int32_t, transQuality, TransQuality)
   /// Whether inks that are printed over others show their effect: 0 for no.
   OPTION(int32_t, doOpp, DoOPP)

@@ -51,7 +51,7 @@ class CWatermarkTextParams {
   ~CWatermarkTextParams();
   /// The text. Line ends separate several lines.
   FIELD(WString, Text)
-  /// A font of the machine. It is embedded.
+  /// An installed font. It is embedded.
   PROPERTY(CFont, Font)
   /// The size of letters in points, before `WatermarkParams.Scale`.
   LIMITED(Positive, FIELD, float, FontSize)

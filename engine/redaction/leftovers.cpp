@@ -249,13 +249,21 @@ std::vector<FontCode> CodesWithGlyphs(Font const& font) {
   return codes;
 }
 
-void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
+void ForgetOthers(QorObj font, std::vector<FontCode> codes) {
+  // The order in which they are shown would tell what later redactions remove.
+  std::sort(codes.begin(), codes.end(), [](FontCode a, FontCode b) { return a.value < b.value; });
   if (ShowOnly(GetStore(font), *Font::Of(font), codes)) return;
   bool const hasProgram = !IsNull(EmbeddedProgramOf(font));
   if (hasProgram && !HasDamagedProgram(font) && Attempt([&] { ReduceFont(font, codes); })) return;
   RemoveProgram(font);
   ForgetOtherCodes(font, codes);
 }
+
+// Fonts that an earlier redaction left without an order that tells of text. They stay so until they lose a letter.
+struct PlainFonts : DocumentPart {
+  explicit PlainFonts(Document&) {}
+  std::unordered_set<uint64_t> fonts;
+};
 
 }  // namespace
 
@@ -279,7 +287,10 @@ std::unordered_set<uint64_t> Leftovers::TakeOutFonts(DocumentParts const& parts)
 }
 
 void Leftovers::ForgetLetters(DocumentParts const& parts) {
-  for (uint64_t const font : touched_) lostLetters_[font];
+  std::unordered_set<uint64_t>& plain = document_.Part<PlainFonts>().fonts;
+  for (uint64_t const font : touched_) {
+    if (!plain.count(font)) lostLetters_[font];
+  }
   if (lostLetters_.empty()) return;
   Pages& pages = document_.Part<Pages>();
   for (int32_t i = 0; i < pages.Count(); i++) {
@@ -319,9 +330,11 @@ void Leftovers::ForgetLetters(DocumentParts const& parts) {
   EnumerateEntries(ofForm, [&](QorObj, QorObj font) { return walk.take(ResourceKind::Font, font); });
   walk.Run(document_, 0, pages.Count() - 1);
   ShownCodes const shown(document_, fonts);  // damaged content shows nothing
-  std::unordered_set<uint64_t> const done = GiveNewCodes(document_, fonts, shown);
+  std::unordered_map<uint64_t, QorObj> const done = GiveNewCodes(document_, fonts, shown);
   for (QorObj const font : fonts) {
-    if (!done.count(font.value)) ForgetOthers(font, shown.Of(font));
+    auto const renewed = done.find(font.value);
+    if (renewed == done.end()) ForgetOthers(font, shown.Of(font));
+    plain.insert(renewed == done.end() ? font.value : renewed->second.value);
   }
   // Their letters stay, in another order.
   for (uint64_t const dictionary : ofFields) {
@@ -331,5 +344,6 @@ void Leftovers::ForgetLetters(DocumentParts const& parts) {
     if (Font::Of(font)->IsEmbedded() && Font::Of(font)->Type() == FontKind::TrueType) {
       Attempt([&] { ReduceFont(font, codes); });
     }
+    plain.insert(dictionary);
   }
 }

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <tuple>
+#include <unordered_set>
 #include <utility>
 
 #include "engine/base/error.h"
@@ -253,8 +254,8 @@ void Exchange(QorObj container, QorObj old, QorObj now) {
 
 }  // namespace
 
-std::unordered_set<uint64_t> GiveNewCodes(Document& document, std::vector<QorObj> const& fonts,
-                                          ShownCodes const& shown) {
+std::unordered_map<uint64_t, QorObj> GiveNewCodes(Document& document, std::vector<QorObj> const& fonts,
+                                                  ShownCodes const& shown) {
   if (fonts.empty() || !shown.IsComplete()) return {};
   Recoding recoding(document);
   std::vector<std::pair<QorObj, QorObj>> recoded;  // with what they become
@@ -273,14 +274,14 @@ std::unordered_set<uint64_t> GiveNewCodes(Document& document, std::vector<QorObj
   }
   recoding.Run();
   recoding.Apply();
-  std::unordered_set<uint64_t> done;
+  std::unordered_map<uint64_t, QorObj> done;
   for (auto const& [dictionary, copy] : recoded) {
     if (!recoding.Has(dictionary)) {
       Destroy(copy);
       continue;
     }
     for (QorObj const user : UsersOf(dictionary)) Exchange(user, dictionary, copy);
-    done.insert(dictionary.value);
+    done.emplace(dictionary.value, copy);
     Destroy(dictionary);  // callers who hold the font would go on writing its old codes
   }
   return done;

@@ -3,20 +3,20 @@
 // everybody can tell what it was. Nobody can tell for certain whether a font has such an order, so that each that lost
 // a letter gets another one.
 //
-//   std::unordered_set<uint64_t> const done = GiveNewCodes(document, fonts, shownCodes);
+//   std::unordered_map<uint64_t, QorObj> const done = GiveNewCodes(document, fonts, shownCodes);
 //
 // Codes that mean something by themselves stay: the characters of encodings and collections that have a name.
 #pragma once
 
 #include <cstdint>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/content/shown_codes.h"
 #include "engine/document/document.h"
 
 // Numbers the letters of these fonts by what they mean, in the fonts and in all content. Everything looks and reads as
-// before, but the fonts are other objects. Answers for which that has been done: others keep their codes, since these
-// mean something, or something shows them that cannot be changed for certain.
-std::unordered_set<uint64_t> GiveNewCodes(Document& document, std::vector<QorObj> const& fonts,
-                                          ShownCodes const& shown);
+// before, but the fonts are other objects. Answers these by the old ones. Others keep their codes, since these mean
+// something, or something shows them that cannot be changed for certain.
+std::unordered_map<uint64_t, QorObj> GiveNewCodes(Document& document, std::vector<QorObj> const& fonts,
+                                                  ShownCodes const& shown);

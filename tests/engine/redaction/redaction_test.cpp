@@ -988,6 +988,10 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     Ref<Font> const held = Font::Of(GetEntry(GetEntry(GetEntry(page, Names::Resources), Names::Font), MakeAtom("K")));
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_TRUE(IsAlphabetical(document));
+    if (numbering == Numbering::GlyphsAlone && place == FontPlace::OfItsOwn) {
+      std::string const all = Saved(document);  // "T" is shown first
+      EXPECT_LT(all.find("<41><0041>"), all.find("<54><0054>"));
+    }
     // Callers who have kept the font would write its old codes.
     bool const hasNewCodes = numbering != Numbering::GlyphsAlone && place != FontPlace::InResources;
     EXPECT_EQ(StatusOf([&] { UseFont(Document::Of(document).Store().Handle(), *held, "\1"); }),

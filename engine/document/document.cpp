@@ -376,8 +376,8 @@ bool Document::NeedsFullSave() {
 
 std::shared_ptr<Encryption const> const& Document::EncryptionToSave() { return Part<Security>().ToSave(); }
 
-void Document::ContinueAfterAppend(SavedFile saved, FileStamp stamp) {
-  store_->ContinueAfterAppend(std::move(saved));
+void Document::ContinueAfterAppend(objects::NextFile& next, FileStamp stamp) {
+  store_->ContinueAfterAppend(next);
   source_.stamp = std::move(stamp);
   ForgetChanges();
 }

@@ -165,7 +165,7 @@ class Document {
   // there was nothing to write. After a full save the document reads the new file, and the old one is closed, also when
   // a caller had opened it.
   void ForgetChanges();
-  void ContinueAfterAppend(SavedFile saved, FileStamp stamp);
+  void ContinueAfterAppend(objects::NextFile& next, FileStamp stamp);
   void MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, objects::NextFile& next);
 
   // The file has changed, but its bytes are what they were. Works without memory, too.

@@ -230,13 +230,13 @@ void Save::AppendToOwnFile() {
   } cut{document_, target};
   SavedFile saved = WriteChanges(store_, target, settings_);
   edits_.MakeRoom();
-  store_.PrepareToContinue(saved);
+  auto const next = store_.PrepareToContinue(std::move(saved));
   target.Flush();
   FileStamp stamp = target.Stamp();
   cut.isNeeded = false;
   additions_->Keep();
   edits_.Apply();
-  document_.ContinueAfterAppend(std::move(saved), std::move(stamp));
+  document_.ContinueAfterAppend(*next, std::move(stamp));
 }
 
 }  // namespace

@@ -245,17 +245,13 @@ std::string_view ObjectStore::FileBytes(uint64_t position, size_t count) {
 
 bool ObjectStore::ReadRaw(EntryId entry, RawObject& raw) { return body_->ReadRaw(entry, raw); }
 
-void ObjectStore::PrepareToContinue(SavedFile& saved) {
-  for (SavedObject& object : saved.objects) {
-    if (object.entry == kNoEntry) object.entry = body_->entries.FindOrAdd(object.number);
-  }
+std::shared_ptr<objects::NextFile> ObjectStore::PrepareToContinue(SavedFile saved) {
+  return body_->PrepareToContinue(std::move(saved));
 }
 
-void ObjectStore::ContinueAfterAppend(SavedFile saved) {
-  PrepareToContinue(saved);
-  body_->file->GrowTo(saved.facts.size);
-  body_->Continue(saved);
-}
+void ObjectStore::ContinueAfterAppend(objects::NextFile& next) { body_->ContinueAfterAppend(next); }
+
+void ObjectStore::ContinueAfterAppend(SavedFile saved) { ContinueAfterAppend(*PrepareToContinue(std::move(saved))); }
 
 std::shared_ptr<objects::NextFile> ObjectStore::PrepareToMove(File& file, SavedFile saved) {
   return body_->PrepareToMove(file, std::move(saved));

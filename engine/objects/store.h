@@ -178,8 +178,9 @@ class ObjectStore {
 
   // Called after changes were appended to the file: `saved` lists the entries that were written. Those that are Gone
   // have joined the free list.
-  void PrepareToContinue(SavedFile& saved);
-  void ContinueAfterAppend(SavedFile saved);
+  std::shared_ptr<objects::NextFile> PrepareToContinue(SavedFile saved);
+  void ContinueAfterAppend(objects::NextFile& next);
+  void ContinueAfterAppend(SavedFile saved);  // both steps, where nobody waits for the file
   // Called after a full save, which the document is to read from now on: `saved` lists all entries that are in the new
   // file. Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
   std::shared_ptr<objects::NextFile> PrepareToMove(File& file, SavedFile saved);

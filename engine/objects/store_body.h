@@ -170,7 +170,8 @@ class ObjectStore::Body {
   // ---- Saving (body_saving.cpp) -------------------------------------------------------------------------------------
 
   bool ReadRaw(EntryId id, RawObject& raw);
-  void Continue(SavedFile const& saved);
+  std::shared_ptr<objects::NextFile> PrepareToContinue(SavedFile saved);
+  void ContinueAfterAppend(objects::NextFile& next);
   std::shared_ptr<objects::NextFile> PrepareToMove(File& newFile, SavedFile saved);
   void MoveTo(std::unique_ptr<File> newFile, objects::NextFile& next);
 
@@ -255,6 +256,8 @@ class ObjectStore::Body {
   void ReadWhole(EntryId id);
   std::vector<bool> ReadUnsaved(std::vector<bool> const& isSaved);
   void KeepInMemory(objects::NextFile const& next);
+  void Continue(SavedFile const& saved);
+  void PrepareIdentity(objects::NextFile& next);
   void TakeIdentity(objects::NextFile& next);
 
   bool isLoose_ = false;

@@ -204,6 +204,22 @@ std::vector<bool> StoreBody::ReadUnsaved(std::vector<bool> const& isSaved) {
   return isRead;
 }
 
+std::shared_ptr<objects::NextFile> StoreBody::PrepareToContinue(SavedFile saved) {
+  auto next = std::make_shared<objects::NextFile>(*this);
+  for (SavedObject& object : saved.objects) {
+    if (object.entry == kNoEntry) object.entry = entries.FindOrAdd(object.number);
+  }
+  next->saved = std::move(saved);
+  PrepareIdentity(*next);
+  return next;
+}
+
+void StoreBody::ContinueAfterAppend(objects::NextFile& next) {
+  file->GrowTo(next.saved.facts.size);
+  Continue(next.saved);
+  TakeIdentity(next);
+}
+
 std::shared_ptr<objects::NextFile> StoreBody::PrepareToMove(File& newFile, SavedFile saved) {
   auto next = std::make_shared<objects::NextFile>(*this);
   next->source = std::make_shared<objects::Source>(newFile, saved.facts.size);
@@ -233,10 +249,8 @@ std::shared_ptr<objects::NextFile> StoreBody::PrepareToMove(File& newFile, Saved
   }
   next->numbers.emplace(std::move(numbers));
 
-  size_t position = 0;
-  parser.Parse(saved.identifier, position, {}, next->identifier);
-  nodes.MakeRoom(static_cast<DictionaryNode&>(*entries[0].value.AsNode()), 2);
   next->saved = std::move(saved);
+  PrepareIdentity(*next);
   return next;
 }
 
@@ -267,6 +281,12 @@ void StoreBody::MoveTo(std::unique_ptr<File> newFile, objects::NextFile& next) {
   damage = Damage::Repair;
   Continue(next.saved);
   TakeIdentity(next);
+}
+
+void StoreBody::PrepareIdentity(objects::NextFile& next) {
+  size_t position = 0;
+  parser.Parse(next.saved.identifier, position, {}, next.identifier);
+  nodes.MakeRoom(static_cast<DictionaryNode&>(*entries[0].value.AsNode()), 2);
 }
 
 void StoreBody::TakeIdentity(objects::NextFile& next) {

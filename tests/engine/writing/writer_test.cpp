@@ -376,6 +376,7 @@ TEST(Writer, ChangesFollowTheOldBytes) {
       EXPECT_EQ(expected, GraphOf(*store));
       std::unique_ptr<ObjectStore> const copy = Reopen(target);
       EXPECT_EQ(expected, GraphOf(*copy));
+      EXPECT_EQ(TextOf(GetEntry(copy->Trailer(), MakeAtom("ID"))), TextOf(GetEntry(store->Trailer(), MakeAtom("ID"))));
       EXPECT_EQ(c.referenceStream, copy->Facts().hasReferenceStream);
       EXPECT_TRUE(copy->Facts().isAppendedTo);
       // The newest one leads the list of the freed.

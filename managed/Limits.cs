@@ -47,6 +47,8 @@ static class Limits {
     return Accept(Native.Required(box, "value"), !box.IsEmpty(), "The box of a page must have an area");
   }
 
+  public static void Target(Rect pixels) { Accept(pixels, !pixels.IsEmpty(), "DestRect must have an area"); }
+
   public static int FirstPage(int page) { return Accept(page, page >= 0, "The first page must be 0 or above"); }
 
   public static int LastPage(int first, int page) {

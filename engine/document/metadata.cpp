@@ -35,7 +35,7 @@ void PutInfo(Document& document, Atom key, std::u16string const& value) {
   if (value.empty()) {
     RemoveEntry(info, key);
   } else if (key == Names::Trapped) {
-    if (!IsTrapped(value)) Fail(EngineError::BadArgument);
+    if (!IsTrapped(value)) Fail(EngineError::BadArgument, "\"Trapped\" is True, False or Unknown.");
     PutEntry(info, key, NewName({}, MakeAtom(Utf16ToUtf8(value))));
   } else if (GetInfo(document, key) != value) {
     PutText(info, key, value);
@@ -253,7 +253,7 @@ void FillInfoSlots() {
   });
   Fill(RARuziv::SetInfo, [](CoreDoc doc, CoreTextHandle key, CoreTextHandle value) {
     std::string const name = Utf16ToUtf8(TextOf(key));
-    if (name.empty()) Fail(EngineError::BadArgument);
+    if (name.empty()) Fail(EngineError::BadArgument, "The entry has no name.");
     SetInfo(Document::Of(doc), InfoKey(doc, name), TextOf(value));
   });
   Fill(RARuziv::GetInfoBytes, [](CoreDoc doc, char const* key, char* buffer, int32_t size) {

@@ -142,6 +142,11 @@ char const* ArrayKind(Part const& property) {
   return nullptr;
 }
 
+[[noreturn]] void RefusePath(XmpPath const& path) {
+  constexpr char kReason[] = "\" is no path of a property, such as \"xmpMM:History[0]/stEvt:when\".";
+  Fail(EngineError::BadArgument, '"' + std::string(path.path) + kReason);
+}
+
 std::vector<Part> PartsOf(XmpPath const& path, pugi::xml_document const& document) {
   std::vector<Part> parts;
   std::string_view rest = path.path;
@@ -149,21 +154,21 @@ std::vector<Part> PartsOf(XmpPath const& path, pugi::xml_document const& documen
     if (rest.substr(0, 1) == "[" && !parts.empty()) {
       size_t const end = rest.find(']');
       Part item;
-      if (end == rest.npos) Fail(EngineError::BadArgument);
+      if (end == rest.npos) RefusePath(path);
       auto const [stop, error] = std::from_chars(rest.data() + 1, rest.data() + end, item.index);
-      if (error != std::errc() || stop != rest.data() + end) Fail(EngineError::BadArgument);
+      if (error != std::errc() || stop != rest.data() + end) RefusePath(path);
       if (item.index < 0) Fail(EngineError::BadIndex);
       parts.push_back(item);
       rest.remove_prefix(end + 1);
       continue;
     }
     if (!parts.empty()) {
-      if (rest[0] != '/') Fail(EngineError::BadArgument);
+      if (rest[0] != '/') RefusePath(path);
       rest.remove_prefix(1);
     }
     size_t const end = std::min(rest.find_first_of("/["), rest.size());
     auto const [prefix, name] = Split(rest.substr(0, end));
-    if (!IsName(name) || (!prefix.empty() && !IsName(prefix))) Fail(EngineError::BadArgument);
+    if (!IsName(name) || (!prefix.empty() && !IsName(prefix))) RefusePath(path);
     Part field{path.namespaceUri, path.prefix, name};
     if (!parts.empty() && !prefix.empty()) {
       // The packet must know the prefix.
@@ -276,7 +281,9 @@ struct Markup {
   std::pair<std::string, std::string> NameOf(Part const& field) const {
     std::string prefix(PrefixIn(scope, field.namespaceUri)), declaration;
     if (prefix.empty()) {
-      if (!IsName(field.prefix) || field.namespaceUri.empty()) Fail(EngineError::BadArgument);
+      if (!IsName(field.prefix) || field.namespaceUri.empty()) {
+        Fail(EngineError::BadArgument, "A new namespace needs a name and a prefix, such as \"dc\".");
+      }
       prefix = field.prefix;
       declaration = " xmlns:" + prefix + "=\"" + EscapeAttribute(field.namespaceUri) + '"';
     }

@@ -78,7 +78,9 @@ CoreAction CreateFileAction(Document& document, Atom subtype, CoreFileSpecificat
 }  // namespace
 
 QorObj NewAction(Document& document, Atom subtype) {
-  if (subtype == Atom::Empty || subtype == Atom::None) Fail(EngineError::BadArgument);
+  if (subtype == Atom::Empty || subtype == Atom::None) {
+    Fail(EngineError::BadArgument, "An action needs a type, such as \"GoTo\".");
+  }
   QorObj const action = NewDictionary(document.Store().Handle(), Indirect::Yes);
   PutEntry(action, Names::S, NewName({}, subtype));
   return action;

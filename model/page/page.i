@@ -87,8 +87,11 @@ class CPage {
   void RemoveAnnotation(int32_t index);
   /// Reasons why the page may not look as its author saw it.
   READ_ONLY(RenderWarnings, RenderWarnings)
+  %typemap(csin, pre="    Limits.Target(Native.Required($csinput, nameof($csinput)).DestRect);")
+    CDrawParams const& parameters "NativeObject.Handle($csinput)"
   /// Draws the page into rows of pixels, the uppermost first. Each row is filled up to a multiple of 4 bytes.
   std::vector<uint8_t> DrawContents(CDrawParams const& parameters);
+  %clear CDrawParams const& parameters;
   %csmethodmodifiers DrawContentsInternal "private";
   void DrawContentsInternal(void *surface, CMatrix const& matrix, CRect const& part);
   void DrawContentsInternal(void *surface, CDrawParams const& parameters);

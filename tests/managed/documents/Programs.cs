@@ -172,6 +172,7 @@ static class Programs {
                    () => new WatermarkParams { Opacity = 50 },
                    () => new WatermarkTextParams { FontSize = -1 },
                    () => page.CropBox = new Rect(),
+                   () => page.DrawContents(new DrawParams()),
                    () => document.MinorVersion = 10,
                    () => document.Save((SaveFlags)0x70000000, In("flags.pdf")),
                    () => document.Secure(Permissions.Print, null, ""),
@@ -204,6 +205,9 @@ static class Programs {
                    { "Pages are turned by multiples of 90 degrees.", () => page.Rotation = 45 },
                    { "The annotation belongs to another document.", () => page.AddAnnotation(0, loose) },
                    { "The annotation is on a page already.", () => page.AddAnnotation(0, listed) },
+                   { "An action needs a type, such as \"GoTo\".", () => new Kestrion.Vxkl.Action(document, "") },
+                   { "\"a b\" is no path of a property, such as \"xmpMM:History[0]/stEvt:when\".",
+                     () => document.GetXMPMetadataProperty("http://ns.adobe.com/xap/1.0/mm/", "a b") },
                    { "The page belongs to another document.",
                      () => document.BookmarkRoot.CreateNewChild(other.GetPage(0), "other") },
                  }) {

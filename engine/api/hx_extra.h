@@ -28,7 +28,7 @@ inline constexpr Slot<Table::HXExtra, 12, void(CoreTextHandle text)> DestroyText
 
 // ---- Using texts ----------------------------------------------------------------------------------------------------
 
-// The text, NUL-terminated, owned by it until it is changed or destroyed. Null gives an empty string.
+// The text with no NUL but one at its end, owned by it until it is changed or destroyed. Null gives an empty string.
 inline constexpr Slot<Table::HXExtra, 21, char16_t const*(CoreTextHandle text)> ReadText{};
 
 // Replaces the destination's content.

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <map>
 #include <memory>
 
@@ -65,7 +66,12 @@ void FillTextSlots() {
   });
   Fill(HXExtra::DestroyText, &Destroy);
 
-  Fill(HXExtra::ReadText, [](CoreTextHandle text) { return text ? text->text.c_str() : u""; });
+  Fill(HXExtra::ReadText, [](CoreTextHandle text) -> char16_t const* {
+    if (!text) return u"";
+    std::u16string& units = text->text;
+    units.erase(std::remove(units.begin(), units.end(), u'\0'), units.end());  // callers would not see past them
+    return units.c_str();
+  });
   Fill(HXExtra::CopyText,
        [](CoreTextHandle destination, CoreTextHandle source) { TextOf(destination) = TextOf(source); });
   Fill(HXExtra::CompareText, [](CoreTextHandle a, CoreTextHandle b) {

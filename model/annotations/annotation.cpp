@@ -63,7 +63,7 @@ double LevelOf(FeatureLevels const& levels, QorObj dictionary) {
 
 void RemoveAbove(FeatureLevels const& levels, double level, QorObj dictionary) {
   for (FeatureLevels::Keys const& row : levels.keys) {
-    if (row.level <= level) continue;
+    if (!(row.level > level)) continue;
     for (char const* const key : row.keys) Qor::RemoveByKey(dictionary, key);
   }
 }
@@ -351,6 +351,11 @@ void BorderedAnnotation::SetDashPattern(std::vector<double> const& lengths) {
     Qor::InsertItem(dashes, Qor::CountItems(dashes), NewFixed(Dictionary(), BrioSupport::DoubleToFixed(length)));
   }
   PutInBorder(Dictionary(), "D", dashes);
+}
+
+void CheckFontSize(double size) {
+  constexpr double kLargest = 32767;
+  if (!(size > 0 && size <= kLargest)) throw BadInput("Invalid font size.");
 }
 
 // ---- Points ---------------------------------------------------------------------------------------------------------

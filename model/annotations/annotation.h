@@ -138,6 +138,8 @@ class BorderedAnnotation : public CAnnotation {
   void SetDashPattern(std::vector<double> const& lengths);
 };
 
+void CheckFontSize(double size);  // throws BadInput for one in which text cannot be drawn
+
 // Arrays of numbers in annotations.
 std::vector<CPoint> ReadPoints(QorObj numbers);  // up to the first that lacks a part
 QorObj NewPoints(QorObj annotation, std::vector<CPoint> const& points);

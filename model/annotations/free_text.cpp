@@ -166,7 +166,7 @@ CFreeTextAnnotation::TextLook CFreeTextAnnotation::ReadLook() const {
       constexpr double kQuarterTurn = 1.5707963267949;
       CPoint const height = HeightOf(text, *form, GetRect());
       look.face = text.run->GetFont().GetName();
-      look.size = std::hypot(height.H, height.V);
+      if (double const size = std::hypot(height.H, height.V); size > 0) look.size = size;
       look.isSizeWanted = false;
       look.color = text.run->GetGraphicState()->GetFillColor();
       look.quarterTurns = static_cast<int>(std::lround(std::atan2(-height.H, height.V) / kQuarterTurn)) & 3;
@@ -178,7 +178,7 @@ CFreeTextAnnotation::TextLook CFreeTextAnnotation::ReadLook() const {
   look.color = CColor(record.color);
   if (record.font == Atom::None) return look;
   look.face = AtomToWString(record.font);
-  look.size = record.fontSize;
+  if (record.fontSize > 0) look.size = record.fontSize;  // 0 leaves it to viewers
   return look;
 }
 
@@ -229,6 +229,7 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
 
   if (contents.empty()) return appearance->MakeForm();
   if (look.face.empty()) throw BadInput("A font name must be specified");
+  CheckFontSize(look.size);
   CGraphicState colors;
   colors.SetFillColor(look.color);
   if (auto const effects = MakeEffects(*this)) colors.SetExtendedGraphicState(effects.get());

@@ -31,8 +31,7 @@ class GivenRecord {
       quads_.push_back(quad.ToCoreQuad());
     }
     if (!(settings.fillOpacity >= 0 && settings.fillOpacity <= 1)) throw BadInput("Invalid opacity value.");
-    constexpr double kLargest = 32767;
-    if (!(settings.fontSize > 0 && settings.fontSize <= kLargest)) throw BadInput("Invalid font size.");
+    CheckFontSize(settings.fontSize);
 
     record_.page = page.GetPageNumber();
     record_.quads = quads_.data();

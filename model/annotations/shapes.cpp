@@ -202,11 +202,14 @@ std::unique_ptr<CForm> CInkAnnotation::GenerateAppearance() const {
     if (Qor::TypeOf(Qor::GetByKey(Dictionary(), "InkList")) != ObjectType::Array) {
       throw InternalError("Error reading annotation inklist, possibly invalid.");
     }
+    appearance->State().SetLineCap(LineCap::Round);  // without which dots do not show
+    appearance->State().SetLineJoin(LineJoin::Round);
     CPath lines;
     bool isEmpty = true;
     for (int32_t i = 0; i < GetNumScribbles(); i++) {
-      std::vector<CPoint> const points = *GetScribble(i);
-      if (points.size() < 2) continue;
+      std::vector<CPoint> points = *GetScribble(i);
+      if (points.empty()) continue;
+      if (points.size() == 1) points.push_back(points[0]);
       AddLines(lines, points);
       isEmpty = false;
     }

@@ -92,6 +92,8 @@ void CContent::SetDefaultColorSpace(WString const& name, CColorSpace const* spac
   WString const family = space->GetName();
   Require(family != u"Lab" && family != u"Indexed" && family != u"Pattern",
           "Color space may not be a Lab, Indexed or Pattern color space");
+  int32_t const count = name == u"DefaultGray" ? 1 : name == u"DefaultRGB" ? 3 : 4;
+  Require(space->GetNumComponents() == count, "Color space must have as many components as the colors it is for");
   auto const core = space->GetPDEColorSpace();
   ZURIdidWrite::SetDefaultColorSpace(GetCoreContent(), atom, core.Get());
 }

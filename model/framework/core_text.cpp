@@ -1,13 +1,25 @@
 #include "framework/core_text.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "engine/api/brio_support.h"
 #include "framework/file_name.h"
 
+namespace {
+
+// Where other programs would end the text.
+WString WithoutZeros(WString text) {
+  text.erase(std::remove(text.begin(), text.end(), u'\0'), text.end());
+  return text;
+}
+
+}  // namespace
+
 CoreText::CoreText() : text_(HXExtra::CreateText()) {}
 
-CoreText::CoreText(WString const& text) : text_(HXExtra::TextFromString(text.c_str(), TextFormat::Utf16Machine)) {}
+CoreText::CoreText(WString const& text)
+    : text_(HXExtra::TextFromString(WithoutZeros(text).c_str(), TextFormat::Utf16Machine)) {}
 
 CoreText CoreText::Copy(CoreTextHandle text) {
   CoreText copy;

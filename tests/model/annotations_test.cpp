@@ -1,6 +1,8 @@
 // Annotations as callers list, read, make, copy and remove them.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "annotations/free_text.h"
 #include "annotations/link.h"
 #include "annotations/shapes.h"
@@ -44,7 +46,7 @@ class Annotations : public testing::Test {
 CPDFDict DictionaryOf(CAnnotation const& annotation) { return annotation.GetPDFDict(); }
 
 TEST_F(Annotations, AreOfTheirKind) {
-  CPage page = Open({"<</Subtype/Circle/Rect[10 10 50 50]/IC[1 0]>>", "<</Subtype/circle/CA 0.5>>",
+  CPage page = Open({"<</Subtype/Circle/Rect[10 10 50 50]/IC[1 0]>>", "<</Subtype/circle/CA 0.5/Contents<410042>>>",
                      "<</Subtype/Link/CA 0.5/Dest[3 0 R/Fit]>>", "[]"});
   EXPECT_NE(dynamic_cast<CCircleAnnotation*>(page.GetAnnotation(0).get()), nullptr);
   EXPECT_EQ(ErrorOf([&] { page.GetAnnotation(0)->GetInteriorColor(); }), "Invalid color");
@@ -52,6 +54,9 @@ TEST_F(Annotations, AreOfTheirKind) {
 
   EXPECT_EQ(page.GetAnnotation(1)->GenerateAppearance(), nullptr);
   EXPECT_EQ(page.GetAnnotation(1)->GetOpacity(), 0.5);
+  EXPECT_EQ(page.GetAnnotation(1)->GetContents(), u"AB");  // a zero does not end them
+  page.GetAnnotation(1)->SetContents({u"a\0b", 3});
+  EXPECT_EQ(page.GetAnnotation(1)->GetContents(), u"ab");
   EXPECT_EQ(page.GetAnnotation(2)->GetOpacity(), 1);
   EXPECT_EQ(ErrorOf([&] { page.GetAnnotation(2)->SetOpacity(0.5); }), "Invalid annotation type.");
   EXPECT_TRUE(page.GetAnnotation(2)->SameTypeEquals(*page.GetAnnotation(2)));
@@ -70,9 +75,10 @@ TEST_F(Annotations, LinesAreDrawnAsTheySay) {
 
   CInkAnnotation ink(page, {10, 10, 20, 20});
   for (std::vector<CPoint> const& dot : std::vector<std::vector<CPoint>>{{{50, 50}}, {{50, 50}, {50, 50}}}) {
-    ink.AddScribble(dot);  // which draws nothing
+    ink.AddScribble(dot);
     ink.GenerateAppearance();
-    EXPECT_TRUE(ink.GetRect().SameTypeEquals({10, 10, 20, 20})) << dot.size();
+    EXPECT_TRUE(ink.GetRect().SameTypeEquals({49.5, 49.5, 50.5, 50.5})) << dot.size();
+    ink.RemoveScribble(0);
   }
 }
 
@@ -119,6 +125,7 @@ TEST_F(Annotations, KeepWhatAVersionOfPdfKnows) {
     EXPECT_EQ(DictionaryOf(*line).Contains(u"LE"), row.hasEndings);
   }
   EXPECT_NE(ErrorOf([&] { line->SetAnnotationFeatureLevel(1.2); }), "none");
+  line->SetAnnotationFeatureLevel(std::nan(""));
   EXPECT_TRUE(DictionaryOf(*line).Contains(u"F"));
 }
 
@@ -230,6 +237,9 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
   text.GenerateAppearance();
   text.SetFontFace(u"Unheard Of");
   EXPECT_EQ(ErrorOf([&] { text.GenerateAppearance(); }), "The specified font could not be found.");
+  text.SetFontSize(0);
+  EXPECT_EQ(ErrorOf([&] { text.GenerateAppearance(); }), "Invalid font size.");
+  text.SetFontSize(10.5);
 
   // Each line is a run: blank ones count, long words are broken, and every line has a letter.
   struct {
@@ -309,6 +319,7 @@ TEST_F(Annotations, FreeTextKeepsOffItsBorderAndHasItsCallout) {
       {"/IT/FreeTextTypewriter", 100, 689.8, 2},
       {"/IT/FreeTextTypewriter/BS<</W 1>>", 101.5, 688.3, 3},
       {"/BS<</W 0>>/DA(1 1 0 rg /Helvetica 12 Tf)", 100, 689.8, 1},  // it would hide the text
+      {"/BS<</W 0>>/DA(0 g /Helvetica 0 Tf)", 100, 689.8, 2},        // viewers choose the size
       {"/BS<</W 9>>/RD[0 0 0 186]", 101.9, 687.9, 3},                // so would the border
       {"/DA(0 g /Helvetica 0 Tf)", 101.5, 688.3, 3},                 // of whatever size fits
   };

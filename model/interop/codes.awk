@@ -96,6 +96,7 @@ END {
   print "namespace Kestrion.Vxkl {"
   for (i = 1; i <= count; i++) {
     if (code[i] ~ /FourCharacters/) continue
+    if (code[i] ~ /FLAGSinternal /) gsub(/\/\/\/[^\n]*\n/, "", code[i])  # nobody would read them
     sub(/FLAGS/, flags[name[i]] ? "[global::System.Flags] " : "", code[i])
     print code[i]
   }

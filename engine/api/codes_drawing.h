@@ -31,7 +31,7 @@ enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
 
 enum class RenderWarnings : uint32_t {  // Reasons why a page may not look as it was meant to.
   None = 0,                             // no reason is known
-  FormNeedsAppearances = 0x1,           // the form wants viewers to draw its fields anew
+  FormNeedsAppearances = 0x1,           // the form wants viewers to draw its fields again
   RichTextWithoutAppearance = 0x2,      // an annotation has rich text, but does not say what it looks like
   AppearanceCannotBeGenerated = 0x4,    // an annotation has no appearance, and is of a kind that none can be made for
   FontSubstituted = 0x8,                // other fonts replace missing ones; this is known once the page has been drawn

@@ -38,7 +38,7 @@ inline constexpr int32_t kFlattenStageBase = 100;
 enum class FlattenStage : int32_t {
   Begin = 100,   // nothing has been done yet
   Search = 101,  // looking for what is transparent
-  Page = 102,    // a page is being made anew
+  Page = 102,    // a page is being rewritten
   End = 107,     // all pages are done
 };
 

@@ -261,8 +261,8 @@ class CFreeTextAnnotation : public CAnnotation {
   ~CFreeTextAnnotation();
   /// The color of the background.
   PROPERTY(CColor, Color)
-  /// The font, size and color that other programs use when they write the text anew, such as "0 g /Helv 12 Tf". Setting
-  /// it changes `FontFace`, `FontSize` and `TextColor` only until one of them has been read or set.
+  /// The font, size and color that other programs use when they write the text again, such as "0 g /Helv 12 Tf".
+  /// Setting it changes `FontFace`, `FontSize` and `TextColor` only until one of them has been read or set.
   PROPERTY(WString, DefaultAppearance)
   /// The name of the font that `GenerateAppearance` uses; at first that of the present appearance. Only this object
   /// keeps it, until you set `NormalAppearance` to the new form.

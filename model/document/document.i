@@ -176,8 +176,8 @@ class CDocument {
 
   /// Whether there are changes that were not saved.
   CALLERS_STATE(NeedsSave)
-  /// Whether the next save needs `SaveFlags.Full`: the document had to be repaired, was redacted or protected anew, or
-  /// has no file yet.
+  /// Whether the next save needs `SaveFlags.Full`: the document had to be repaired, was redacted, got another
+  /// protection, or has no file yet.
   CALLERS_STATE(RequiresFullSave)
   /// Whether the file is deleted when the document is closed. For a new document, that is the first file that it is
   /// saved to. Saving under another name deletes the old file at once and keeps the new one.

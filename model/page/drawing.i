@@ -11,7 +11,7 @@
 %typemap(csin) CDrawParams const &copied "NativeObject.Handle(copied)"
 %csmethodmodifiers CDrawParams::CDrawParams(CDrawParams const &copied) "internal";
 
-/// Settings for drawing a page: where to, in which colors, and what of it. Set `DestRect`, and `Matrix` to `new
+/// Settings for drawing a page: the target, the colors, and what is drawn. Set `DestRect`, and `Matrix` to `new
 /// Matrix(1, 0, 0, -1, 0, height)`, or the page is upside down.
 EXPORT(DrawParams)
 struct CDrawParams {

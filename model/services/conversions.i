@@ -2,7 +2,7 @@
 #include "services/conversion_params.h"
 %}
 
-/// Settings for making transparent things opaque. Text and lines stay what they are wherever they can.
+/// Settings for making transparent things opaque. Text and lines stay text and lines wherever possible.
 EXPORT(FlattenTransparencyParams)
 struct CFlattenTransparencyParams {
   /// Creates settings for pages that are printed: images of 150 pixels per inch, lines of 300.
@@ -109,9 +109,9 @@ class CColorConvertActions {
   PROPERTY(ColorSpaceAttrs, MustMatchAnyCSAttrs)
   /// The rule is for things with this rendering intent; `Perceptual` and `UseProfileIntent` for all.
   FIELD(RenderIntent, IntentToMatch)
-  /// The smallest text that the rule is for, in points. What is no text matches, too.
+  /// The smallest text that the rule is for, in points. Anything but text matches, too.
   FIELD(double, MinFontSizeMatch)
-  /// The largest text that the rule is for, in points; 0 for no limit. What is no text matches, too.
+  /// The largest text that the rule is for, in points; 0 for no limit. Anything but text matches, too.
   FIELD(double, MaxFontSizeMatch)
   /// What becomes of the colors.
   FIELD(ConvertAction, Action)

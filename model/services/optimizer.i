@@ -10,9 +10,9 @@ class CPDFOptimizer {
   /// Creates an optimizer with settings that suit most documents.
   CPDFOptimizer();
   ~CPDFOptimizer();
-  /// The quality of images of a kind when they are compressed anew.
+  /// The quality of images of a kind when they are compressed again.
   ImageQuality GetCompressionQuality(OptimizerImageKind imageKind);
-  /// Sets the quality of images of a kind when they are compressed anew.
+  /// Sets the quality of images of a kind when they are compressed again.
   void SetCompressionQuality(OptimizerImageKind imageKind, ImageQuality quality);
   /// The compression of images of a kind, as far as it makes them smaller.
   ImageCompression GetRecompressionType(OptimizerImageKind imageKind);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <unordered_map>
 
 #include "engine/api/utf.h"
 #include "engine/base/cancel.h"
@@ -52,6 +53,8 @@ class WordFinder {
   void AddUnit(char16_t unit, PageWords::Share place);
   void EndWord();
   bool GoesOn(ReadLine const& read, Line const* next);
+  bool Bends(Line const& line, Line const& next) const;
+  void PutCurvesTogether(std::vector<ReadLine>& order) const;
 
   PageWords& found_;
   PageGlyphs& page_;
@@ -243,8 +246,51 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   return true;
 }
 
+// Along a curve, as on seals and maps, each letter is a line of its own. Whether the next one begins where this one
+// ends.
+bool WordFinder::Bends(Line const& line, Line const& next) const {
+  constexpr double kMostTurn = 0.5;  // as a cosine: 60 degrees
+  constexpr float kApart = 0.2F;     // ems
+  uint32_t const last = lines_.glyphs[line.end - 1], first = lines_.glyphs[next.begin];
+  if (first != last + 1 || line.owner != next.owner || line.direction == next.direction) return false;
+  if (std::abs(next.size - line.size) > 0.1F * line.size) return false;
+  Direction const &from = page_.directions[line.direction], &to = page_.directions[next.direction];
+  if (from.along.x * to.along.x + from.along.y * to.along.y < kMostTurn) return false;
+  Point const gap = to.At(At(first).start, At(first).base) - from.At(At(last).end, At(last).base);
+  return std::hypot(gap.x, gap.y) < kApart * line.size;
+}
+
+void WordFinder::PutCurvesTogether(std::vector<ReadLine>& order) const {
+  if (page_.directions.size() < 3) return;
+  constexpr size_t kNone = SIZE_MAX;
+  std::unordered_map<uint32_t, size_t> byFirst;  // places in the order
+  for (size_t i = 0; i < order.size(); i++) {
+    Line const& line = lines_.lines[order[i].line];
+    if (line.begin < line.end) byFirst[lines_.glyphs[line.begin]] = i;
+  }
+  std::vector<size_t> next(order.size(), kNone);
+  std::vector<bool> goesOn(order.size());
+  for (size_t i = 0; i < order.size(); i++) {
+    Line const& line = lines_.lines[order[i].line];
+    if (line.begin == line.end) continue;
+    auto const found = byFirst.find(lines_.glyphs[line.end - 1] + 1);
+    if (found == byFirst.end() || !Bends(line, lines_.lines[order[found->second].line])) continue;
+    next[i] = found->second;
+    goesOn[found->second] = true;
+  }
+  std::vector<ReadLine> result;
+  for (size_t i = 0; i < order.size(); i++) {
+    for (size_t k = goesOn[i] ? kNone : i; k != kNone; k = next[k]) {
+      result.push_back(order[k]);
+      if (next[k] != kNone) result.back().endsRow = result.back().endsRegion = false;
+    }
+  }
+  order = std::move(result);
+}
+
 void WordFinder::Find() {
-  std::vector<ReadLine> const order = FindReadingOrder(page_, lines_, options_);
+  std::vector<ReadLine> order = FindReadingOrder(page_, lines_, options_);
+  PutCurvesTogether(order);
   size_t const units = page_.glyphs.size() * 17 / 16;  // some glyphs are ligatures
   found_.text.reserve(units);
   found_.places.reserve(units);
@@ -256,6 +302,10 @@ void WordFinder::Find() {
     if (page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering) PutInLogicalOrder(row_, page_);
     AddRow();
     Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;
+    if (isInWord_ && next && next->begin < next->end && Bends(line, *next)) {
+      found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
+      continue;
+    }
     if (GoesOn(order[i], next)) continue;
     EndWord();
     if (found_.words.size() == before) continue;
@@ -328,7 +378,10 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
     if (KindOf(character) == CharacterKind::RightToLeft) attributes |= WordAttributes::RightToLeft;
   }
   auto const lineStart = std::upper_bound(lineStarts.begin(), lineStarts.end(), word.begin);
-  if (lineStart != lineStarts.end() && *lineStart < word.end) attributes |= WordAttributes::Hyphenated;
+  bool const isBroken = lineStart != lineStarts.end() && *lineStart < word.end;
+  if (isBroken && LookAt(*lineStart).direction == LookAt(word.begin).direction) {
+    attributes |= WordAttributes::Hyphenated;
+  }
   if (word.begin < word.end) {
     GlyphLook const& look = LookAt(word.begin);
     Direction const& direction = page.directions[look.direction];

@@ -139,6 +139,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a footer drawn first", Show("0 -150 Td (7) Tj 0 150 Td (text) Tj"), "text\n7"},
       {"text in other directions", Show("(right) Tj 0 1 -1 0 100 60 Tm (up) Tj -1 0 0 -1 190 100 Tm (down) Tj"),
        "right\nup\ndown"},
+      {"letters along a curve",
+       Show("(it) Tj 0.766 0.643 -0.643 0.766 100 100 Tm (r) Tj 0.94 0.342 -0.342 0.94 104.6 103.9 Tm (o) Tj 1 0 0 1 "
+            "110.2 105.9 Tm (u) Tj "
+            "0.94 -0.342 0.342 0.94 116.2 105.9 Tm (n) Tj 0.766 -0.643 0.643 0.766 121.9 103.9 Tm (d) Tj"),
+       "it\nround"},
       {"mirrored twice", "1 0 0 -1 0 400 cm BT /F 1 Tf 10 0 0 -10 20 200 Tm (two words) Tj ET", "two words"},
       {"from right to left, drawn as seen", Show("/H 10 Tf (cb a 12) Tj"), "12 \xD7\x90 \xD7\x91\xD7\x92"},
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),

@@ -211,7 +211,10 @@ QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking) {
 }
 
 void RemakeInPlace(QorObj stream, Remaking remaking) {
-  QorObj const made = RemakeImage(GetStore(stream), Image::Of(stream), std::move(remaking));
+  TurnInto(stream, RemakeImage(GetStore(stream), Image::Of(stream), std::move(remaking)));
+}
+
+void TurnInto(QorObj stream, QorObj made) {
   ReplaceStreamData(stream, *OpenStream(made, StreamMode::Stored), Encoding::AsGiven, GetStreamDictionary(made));
   Destroy(made);
 }

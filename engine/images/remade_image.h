@@ -27,6 +27,7 @@ struct Remaking {
 };
 QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking);
 void RemakeInPlace(QorObj stream, Remaking remaking);
+void TurnInto(QorObj stream, QorObj made);  // the old picture becomes the new one, which is gone then
 
 // The step from one pixel to the next, in pixels of the old picture, of which the nearest one is taken. Raises
 // BadArgument when none is left, MemoryLimit for a picture that nobody could use.

@@ -11,7 +11,9 @@
 #include "engine/color/color_space.h"
 #include "engine/color/function.h"
 #include "engine/color/values.h"
+#include "engine/content/graphic_state.h"
 #include "engine/content/mesh_data.h"
+#include "engine/content/spelling.h"
 #include "engine/document/containers.h"
 #include "engine/objects/object.h"
 
@@ -396,21 +398,55 @@ class GradientWay {
   bool isBackward_;
 };
 
-// Parts of a gradient's way that are only seen in the area.
-std::vector<Limits> HiddenParts(QorObj gradient, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
-  std::optional<GradientWay> const way = GradientWay::Of(gradient);
-  std::optional<Matrix> const back = matrix.Inverse();
-  if (!way || !back) return {};
+// What the area leaves of a box.
+std::vector<Polygon> SeenOf(Box const& painted, RedactedArea const& area) {
   std::vector<Polygon> seen{PolygonAround(painted)};
   for (ConvexPart const& part : area.Parts()) {
     std::vector<Polygon> rest;
     for (Polygon& piece : seen) part.AddOutside(std::move(piece), rest);
     seen = std::move(rest);
   }
+  return seen;
+}
+
+// The parts of a way whose circles do not lie within each other. All that reach into the polygon count, although others
+// may hide them there.
+void AddCirclesIn(Polygon const& convex, std::vector<double> const& ends, std::vector<Limits>& parts) {
+  constexpr int kSteps = 1000;
+  Point const start{ends[0], ends[1]}, way = Point{ends[3], ends[4]} - start;
+  double const growth = ends[5] - ends[2], step = (std::hypot(way.x, way.y) + std::abs(growth)) / kSteps;
+  ConvexPart const part(convex);
+  for (int i = 0; i <= kSteps; i++) {
+    double const place = double(i) / kSteps, radius = ends[2] + growth * place;
+    Point const middle = start + way * place;
+    double nearest = HUGE_VAL, farthest = 0;
+    for (size_t k = 0; k < convex.size(); k++) {
+      Point const a = convex[k], side = convex[(k + 1) % convex.size()] - a, from = middle - a;
+      double const length = Dot(side, side), along = length > 0 ? Limits().Clip(Dot(from, side) / length) : 0;
+      Point const to = from - side * along;
+      nearest = std::min(nearest, std::hypot(to.x, to.y));
+      farthest = std::max(farthest, std::hypot(from.x, from.y));
+    }
+    if (part.Contains(middle)) nearest = 0;
+    if (nearest > radius + step || farthest < radius - step) continue;
+    parts.push_back({place - 1.0 / kSteps, place + 1.0 / kSteps});
+  }
+}
+
+// Parts of a gradient's way that are only seen in the area.
+std::vector<Limits> HiddenParts(QorObj gradient, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+  std::optional<GradientWay> const way = GradientWay::Of(gradient);
+  std::vector<double> const ends = NumbersOf(GetEntry(gradient, Names::Coords));
+  std::optional<Matrix> const back = matrix.Inverse();
+  if ((!way && ends.size() != 6) || !back) return {};
   std::vector<Limits> shown;
-  for (Polygon& piece : seen) {
+  for (Polygon& piece : SeenOf(painted, area)) {
     for (Point& corner : piece) corner = (*back)(corner);
-    shown.push_back(way->PartIn(piece));
+    way ? shown.push_back(way->PartIn(piece)) : AddCirclesIn(piece, ends, shown);
+  }
+  QorObj const goesOn = GetEntry(gradient, Names::Extend);
+  for (int32_t end = 0; end < 2 && !way; end++) {
+    if (GetBoolean(GetItem(goesOn, end))) shown.push_back({double(end), double(end)});
   }
   std::sort(shown.begin(), shown.end(), [](Limits const& a, Limits const& b) { return a.low < b.low; });
   shown.push_back({1, 1});
@@ -563,35 +599,100 @@ QorObj CutGradient(QorDoc store, QorObj shading, Matrix const& matrix, RedactedA
   return cut;
 }
 
-// ---- All kinds ------------------------------------------------------------------------------------------------------
+// ---- Colors by place ------------------------------------------------------------------------------------------------
 
-// Samples may show a picture, and so may a long program.
-bool IsFormula(QorObj function) {
-  constexpr int kCalculator = 4, kLong = 2000;
+// Without a decision, colors are as smooth in the area as beside it.
+bool IsSmooth(QorObj function) {
+  constexpr int kCalculator = 4;
   if (IsArray(function)) {
     for (int32_t i = 0; i < CountItems(function); i++) {
-      if (!IsFormula(GetItem(function, i))) return false;
+      if (!IsSmooth(GetItem(function, i))) return false;
     }
     return true;
   }
-  return GetInteger(GetEntry(function, Names::FunctionType)) == kCalculator && GetStreamLength(function) <= kLong;
+  if (GetInteger(GetEntry(function, Names::FunctionType)) != kCalculator) return false;
+  std::string const program = BytesOf(function, size_t{1} << 20);
+  constexpr std::string_view kDecisions[] = {"if", "cvi", "floor", "ceiling", "round", "truncate"};
+  return std::none_of(std::begin(kDecisions), std::end(kDecisions),
+                      [&program](std::string_view name) { return program.find(name) != program.npos; });
 }
+
+// Becomes a picture of the colors, as fine as anybody sees them, without those that only the area shows.
+QorObj CutPlaces(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+  constexpr int kBits = 16;
+  constexpr double kFineness = 4, kMost = 1000;  // samples: for each point, and on each side
+  QorObj const old = GetEntry(shading, Names::Function), first = IsArray(old) ? GetItem(old, 0) : old;
+  if (IsSmooth(old)) return shading;
+  std::shared_ptr<Function const> const function = Function::From(old);
+  std::vector<Limits> const domain = LimitsOf(GetEntry(first, Names::Domain));
+  if (function->Inputs() != 2 || domain.size() != 2) Refuse("Removing a part of a malformed shading");
+  Matrix const toPage = ReadMatrix(GetEntry(shading, Names::Matrix)) * matrix;
+  Box const box{domain[0].low, domain[1].low, domain[0].high, domain[1].high};
+  if (!area.Touches(PolygonAround(box, toPage))) return shading;
+  std::vector<ConvexPart> seen;
+  for (Polygon const& piece : SeenOf(painted, area)) seen.emplace_back(piece);
+
+  std::vector<double> const own = NumbersOf(GetEntry(first, Names::Size));  // of a function that is a picture
+  auto const countOn = [&](size_t side, Point direction) {
+    if (own.size() == 2 && !IsArray(old)) return static_cast<int>(std::clamp(own[side], 2.0, kMost));
+    Point const way = toPage.Direction(direction);
+    return static_cast<int>(std::clamp(std::hypot(way.x, way.y) * kFineness, 2.0, kMost));
+  };
+  int const columns = countOn(0, {box.Width(), 0}), rows = countOn(1, {0, box.Height()});
+  Point const step{box.Width() / (columns - 1), box.Height() / (rows - 1)};
+  std::vector<Limits> range;
+  for (int32_t i = 0; i < (IsArray(old) ? CountItems(old) : 1); i++) {
+    std::vector<Limits> const some = LimitsOf(GetEntry(IsArray(old) ? GetItem(old, i) : old, Names::Range));
+    range.insert(range.end(), some.begin(), some.end());
+  }
+  if (range.size() != size_t(function->Outputs())) Refuse("Removing a part of a malformed shading");
+  MeshBits samples;
+  std::vector<double> inputs(size_t(columns) * 2), values(size_t(columns) * range.size());
+  for (int row = 0; row < rows; row++) {
+    EndIfCancelled(columns);
+    for (int column = 0; column < columns; column++) {
+      inputs[2 * column] = box.left + column * step.x;
+      inputs[2 * column + 1] = box.bottom + row * step.y;
+    }
+    function->Evaluate(inputs.data(), values.data(), columns);
+    for (int column = 0; column < columns; column++) {
+      double const x = inputs[2 * column], y = inputs[2 * column + 1];
+      // Its neighbours show what lies between them.
+      Polygon const around = PolygonAround({x - step.x, y - step.y, x + step.x, y + step.y}, toPage);
+      bool const isGone =
+          std::none_of(seen.begin(), seen.end(), [&](ConvexPart const& part) { return part.Touches(around); });
+      for (size_t k = 0; k < range.size(); k++) {
+        double const value = values[column * range.size() + k],
+                     share = (value - range[k].low) / (range[k].high - range[k].low);
+        samples.Put(isGone ? 0 : static_cast<uint32_t>(Limits().Clip(share) * ((1 << kBits) - 1) + 0.5), kBits);
+      }
+    }
+  }
+  std::string ranges;
+  for (Limits const& one : range) ranges += SpellNumber(one.low) + ' ' + SpellNumber(one.high) + ' ';
+  QorObj const entries = NewFromText("<</FunctionType 0/Size[" + std::to_string(columns) + ' ' + std::to_string(rows) +
+                                     "]/BitsPerSample " + std::to_string(kBits) + "/Range[" + ranges + "]>>");
+  PutEntry(entries, Names::Domain, GetEntry(first, Names::Domain));
+  QorObj const cut = Copy(shading, store, Indirect::Yes);
+  PutEntry(cut, Names::Function, NewFlateStream(store, samples.Data(), entries));
+  return cut;
+}
+
+constexpr int kByPlace = 1, kAxial = 2, kRadial = 3;
 
 }  // namespace
 
-bool IsGradient(QorObj shading) {
-  constexpr int kAxial = 2, kRadial = 3;
+bool IsComputed(QorObj shading) {
   int const type = GetInteger(GetEntry(shading, Names::ShadingType));
-  return type == kAxial || type == kRadial;
+  return type == kByPlace || type == kAxial || type == kRadial;
 }
 
 QorObj CutShading(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
-  constexpr int kByPlace = 1;
   int const type = GetInteger(GetEntry(shading, Names::ShadingType));
-  if (IsGradient(shading)) return CutGradient(store, shading, matrix, area, painted);
-  if (type == kByPlace && IsFormula(GetEntry(shading, Names::Function))) return shading;
+  if (type == kByPlace) return CutPlaces(store, shading, matrix, area, painted);
+  if (IsComputed(shading)) return CutGradient(store, shading, matrix, area, painted);
   if (type < MeshCutter::kFree || type > MeshCutter::kTensor || TypeOf(shading) != ObjectType::Stream) {
-    Refuse("Removing a part of a shading that may show a picture");
+    Refuse("Removing a part of a malformed shading");
   }
   MeshCutter cutter(shading, type, matrix, area);
   return cutter.Cut() ? cutter.Write(store, shading) : shading;

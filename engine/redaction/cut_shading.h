@@ -8,5 +8,5 @@
 // when it holds nothing of the area that could not be told from what is beside it. Raises when it cannot be cut.
 QorObj CutShading(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted);
 
-// Whether the colors go from one place to another, so that what it loses depends on where it is painted.
-bool IsGradient(QorObj shading);
+// Whether a function has the colors, so that what the shading loses depends on where it is painted.
+bool IsComputed(QorObj shading);

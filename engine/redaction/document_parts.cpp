@@ -92,7 +92,7 @@ constexpr Meaning kMeanings[] = {
      "Type Subtype FormType BBox Matrix Group OC LastModified Measure StructParent StructParents XStep YStep "
      "PatternType PaintType TilingType Length Filter DL DecodeParms F FFilter FDecodeParms"},
     {Kind::Content, "Resources", Kind::Resources},
-    {Kind::Content, "AF", Kind::File, Holds::Some, kTells},
+    {Kind::Content, "AF Ref", Kind::File, Holds::Some, kTells},
 
     {Kind::GraphicState,
      "Type LW LC LJ ML D RI OP op OPM BG BG2 UCR UCR2 TR TR2 HT FL SM SA BM CA ca AIS TK UseBlackPtComp HTO"},
@@ -142,6 +142,7 @@ constexpr Meaning kMeanings[] = {
     {Kind::Rendition, "R C", Kind::Rendition},
     {Kind::Rendition, "D", Kind::File},
     {Kind::File, "EF", Kind::File, Holds::Named},
+    {Kind::File, "F", Kind::File},  // of a page that stands in for one of another file
 
     {Kind::Bookmark, "First Next", Kind::Bookmark},
     {Kind::Bookmark, "A", Kind::Action},
@@ -217,7 +218,7 @@ Kind KindOf(QorObj object, Kind expected) {
       return HasEntry(object, Names::OCGs) || is(Names::Type, Names::OCG) ? Kind::Layer : expected;
     case Kind::Unseen: {
       Atom const attributes = GetName(GetEntry(object, Names::O));  // of tags: most say how these look
-      bool const isKnown = attributes != Atom::Empty && attributes != MakeAtom("UserProperties");
+      bool const isKnown = attributes == MakeAtom("Layout") || attributes == MakeAtom("List");
       bool const isOfEarth = is(Names::Subtype, MakeAtom("GEO"));  // formulas that describe it
       return isKnown || isOfEarth ? Kind::Value : expected;
     }
@@ -314,7 +315,9 @@ std::vector<QorObj> DocumentParts::Strays() const {
 
 void DocumentParts::RemoveOtherEntries() const {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
+  Atom const programsOwn = MakeAtom("PieceInfo");
   for (auto const& [object, kind] : parts_) {
+    if (HasEntry(object, programsOwn)) RemoveEntry(object, programsOwn);
     uint64_t const kinds = kinds_.at(object.value) & ~BitOf(Kind::Referred);
     std::vector<Kind> all;
     for (int i = 0; i < kKinds; i++) {

@@ -67,7 +67,7 @@ class DocumentParts {
   std::vector<QorObj> Strays() const;  // what parts refer to, although it is none
 
   // Takes entries without a meaning from all that no program extends: from the document itself, but not from pages,
-  // content and annotations.
+  // content and annotations. What drawing programs keep there for themselves goes, too: it has the texts of all pages.
   void RemoveOtherEntries() const;
 
  private:

@@ -114,6 +114,45 @@ void Leftovers::AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& 
   }
 }
 
+namespace {
+
+// Shapes of letters that a scan shares with others, as those of a document's pages do.
+QorObj SharedShapesOf(QorObj scan) {
+  QorObj const parameters = GetEntry(scan, Names::DecodeParms);
+  for (int32_t i = 0; i < CountItems(parameters); i++) {
+    if (QorObj const shapes = GetEntry(GetItem(parameters, i), Names::JBIG2Globals); !IsNull(shapes)) return shapes;
+  }
+  return GetEntry(parameters, Names::JBIG2Globals);
+}
+
+}  // namespace
+
+// Among shared shapes are those of letters that only a lost scan had. The other scans get their own.
+void Leftovers::SeparateScans() {
+  std::unordered_set<uint64_t> done;
+  for (QorObj const scan : lost_) done.insert(scan.value);
+  auto const separate = [&](QorObj user) {
+    if (GetName(GetEntry(user, Names::Subtype)) != Names::Image) return false;
+    if (!done.insert(user.value).second) return true;
+    bool const isMade = Attempt([&] {
+      Image const image = Image::Of(user);
+      Remaking remaking;
+      remaking.rows = image.Rows();
+      separated_.emplace_back(user, RemakeImage(document_.Store().Handle(), image, std::move(remaking)));
+    });
+    if (!isMade) Refuse("Making a scan anew that shares the shapes of letters with a redacted one");
+    return true;
+  };
+  for (QorObj const scan : lost_) {
+    QorObj const shapes = SharedShapesOf(scan);
+    if (!IsIndirect(shapes) || !done.insert(shapes.value).second) continue;
+    for (QorObj const user : UsersOf(shapes)) {
+      if (separate(user)) continue;
+      for (QorObj const owner : UsersOf(user)) separate(owner);  // its parameters are an object
+    }
+  }
+}
+
 void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const& goneAnnotations) {
   auto const isDrawn = [this](QorObj stream) { return drawn_.streams.count(stream.value) > 0; };
   auto const drop = [&] {
@@ -150,43 +189,14 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
       Refuse("Taking letters out of the damaged font " + font->Name());
     }
   }
+  SeparateScans();
 }
-
-namespace {
-
-// Shapes of letters that a scan shares with others, as those of a document's pages do.
-QorObj SharedShapesOf(QorObj scan) {
-  QorObj const parameters = GetEntry(scan, Names::DecodeParms);
-  for (int32_t i = 0; i < CountItems(parameters); i++) {
-    if (QorObj const shapes = GetEntry(GetItem(parameters, i), Names::JBIG2Globals); !IsNull(shapes)) return shapes;
-  }
-  return GetEntry(parameters, Names::JBIG2Globals);
-}
-
-// Among them are those of letters that only a lost scan had. The others get their own.
-void SeparateScans(QorObj shapes) {
-  auto const separate = [](QorObj user) {
-    if (GetName(GetEntry(user, Names::Subtype)) != Names::Image) return false;
-    Attempt([&] {
-      Remaking remaking;
-      remaking.rows = Image::Of(user).Rows();
-      RemakeInPlace(user, std::move(remaking));
-    });
-    return true;
-  };
-  for (QorObj const user : UsersOf(shapes)) {
-    if (separate(user)) continue;
-    for (QorObj const scan : UsersOf(user)) separate(scan);  // its parameters are an object
-  }
-}
-
-}  // namespace
 
 void Leftovers::Destroy() {
-  std::vector<QorObj> sharedShapes;
+  for (auto const& [scan, made] : separated_) TurnInto(scan, made);
+  separated_.clear();
   for (QorObj const stream : lost_) {
     Atom const subtype = GetName(GetEntry(stream, Names::Subtype));
-    if (QorObj const shapes = SharedShapesOf(stream); IsIndirect(shapes)) sharedShapes.push_back(shapes);
     if (subtype == Names::Image || subtype == Names::Form) {
       ::Destroy(stream);
     } else if (TypeOf(stream) == ObjectType::Stream) {
@@ -198,7 +208,6 @@ void Leftovers::Destroy() {
     }
   }
   lost_.clear();
-  for (QorObj const shapes : sharedShapes) SeparateScans(shapes);
 }
 
 namespace {

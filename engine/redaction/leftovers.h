@@ -31,7 +31,7 @@ class Leftovers {
   void NoteDrawnLetter(Font const& font, FontCode code) { drawn_.letters[font.Dictionary().value].insert(code.value); }
 
   // Looks for those that other pages draw, or annotations. `pages` get new content, and lose these annotations. Raises
-  // where letters cannot be taken out of a font.
+  // where letters cannot be taken out of a font, or a scan not be made anew that shares their shapes with a lost one.
   void Find(std::vector<QorObj> const& pages, std::vector<QorObj> const& goneAnnotations);
 
   // What Find left over. References to it read as null from then on.
@@ -83,11 +83,13 @@ class Leftovers {
 
   void AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& gone);
   std::vector<QorObj> PagesWith(std::vector<QorObj> const& objects);
+  void SeparateScans();
   std::unordered_set<uint64_t> TakeOutFonts(DocumentParts const& parts);
 
   Document& document_;
   std::vector<QorObj> lost_;
-  std::unordered_set<uint64_t> known_;  // of them
+  std::unordered_set<uint64_t> known_;                // of them
+  std::vector<std::pair<QorObj, QorObj>> separated_;  // scans, and what they become
   Letters lostLetters_;
   std::unordered_set<uint64_t> touched_;        // fonts that lost any, although others may show it
   std::unordered_map<uint64_t, bool> partial_;  // fonts, by their dictionaries

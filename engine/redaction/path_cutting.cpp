@@ -186,17 +186,19 @@ std::optional<Polygon> RectangleOf(Path const& path, Matrix const& matrix) {
 
 }  // namespace
 
-std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, RedactedArea const& area) {
+std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEvenOdd, Box const& painted,
+                              RedactedArea const& area) {
   constexpr double kBeyond = 10;  // points: more than readers move edges
   std::optional<Polygon> const corners = RectangleOf(path, matrix);
   std::optional<Matrix> const fromPage = matrix.Inverse();
-  if (!corners || !fromPage) return {};
-  Polygon const around = PolygonAround(BoundsOf(*corners).Grown(kBeyond * area.Inch72()));
+  if (!fromPage || (!corners && CutClip(path, matrix, isEvenOdd, area))) return {};
+  Polygon const around = PolygonAround(painted.Grown(kBeyond * area.Inch72()));
   std::vector<Path> clips;
   std::vector<std::vector<Box>> holes;  // of each, which must not meet
   for (ConvexPart const& part : area.Parts()) {
-    if (!part.Touches(*corners)) continue;
-    if (std::any_of(corners->begin(), corners->end(), [&](Point corner) { return part.Contains(corner); })) return {};
+    auto const isIn = [&part](Point corner) { return part.Contains(corner); };
+    if (!part.Touches(corners ? *corners : around)) continue;
+    if (corners && std::any_of(corners->begin(), corners->end(), isIn)) return {};
     size_t i = 0;
     auto const meets = [&](Box const& hole) { return !hole.Intersection(part.Bounds()).IsEmpty(); };
     while (i < clips.size() && std::any_of(holes[i].begin(), holes[i].end(), meets)) i++;

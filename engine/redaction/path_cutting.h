@@ -15,9 +15,10 @@
 std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);
 
 // Readers put the edges of a rectangle on whole pixels, but not those of its rest. One without a corner in the area
-// says nothing there that the rest does not, and can stay behind these clips, by the even-odd rule. None for other
-// paths.
-std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, RedactedArea const& area);
+// says nothing there that the rest does not, and can stay behind these clips, by the even-odd rule. So can any path
+// whose outline lies elsewhere. None for others. `painted` is what it paints, on the page.
+std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEvenOdd, Box const& painted,
+                              RedactedArea const& area);
 
 // Lines that the area touches become their outlines, which are to be filled, not by the even-odd rule.
 struct CutLines {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
 #include "engine/content/spelling.h"
@@ -57,7 +58,7 @@ QorObj PatternCutter::CutShading(QorObj shading, Matrix const& matrix, Box const
   QorObj cut = shading;
   auto const find = [&] {
     std::string key = std::to_string(shading.value) + ' ' + SpellMatrix(matrix);
-    if (IsGradient(shading)) key += SpellMatrix({painted.left, painted.bottom, painted.right, painted.top, 0, 0});
+    if (IsComputed(shading)) key += SpellMatrix({painted.left, painted.bottom, painted.right, painted.top, 0, 0});
     QorObj& known = done_[std::move(key)];
     if (!known) known = ::CutShading(document_.Store().Handle(), shading, matrix, area_, painted);
     cut = known;
@@ -68,6 +69,57 @@ QorObj PatternCutter::CutShading(QorObj shading, Matrix const& matrix, Box const
 }
 
 // ---- Tiles ----------------------------------------------------------------------------------------------------------
+
+// What tiles have in the area, on the page as the first one lies, and none of them shows elsewhere.
+std::vector<Polygon> PatternCutter::HiddenParts(InnerContent const& tile, Box const& cell,
+                                                std::vector<PlacedTile> const& tiles, Box const& seen) const {
+  ConvexPart const first(PolygonAround(cell, tile.state.matrix));
+  auto const asFirst = [&](Polygon polygon, PlacedTile const& placed) {
+    Point const way = tile.state.matrix.Direction(placed.move);
+    for (Point& corner : polygon) corner = corner - way;
+    return polygon;
+  };
+  std::vector<Polygon> hidden;
+  std::vector<std::vector<ConvexPart>> marked(tiles.size());
+  for (size_t i = 0; i < tiles.size(); i++) {
+    for (ConvexPart const& part : area_.Parts()) {
+      if (tiles[i].marked.Intersection(part.Bounds()).IsEmpty()) continue;
+      Polygon common = first.Inside(asFirst(part.Corners(), tiles[i]));
+      if (common.empty()) continue;
+      marked[i].emplace_back(common);
+      hidden.push_back(std::move(common));
+    }
+  }
+  for (size_t i = 0; i < tiles.size() && !hidden.empty(); i++) {
+    EndIfCancelled(static_cast<int>(hidden.size() * (marked[i].size() + 1)));
+    ConvexPart const window(asFirst(PolygonAround(seen), tiles[i]));
+    std::vector<Polygon> rest;
+    for (Polygon& polygon : hidden) {
+      std::vector<Polygon> shown{window.Inside(polygon)};
+      if (shown[0].empty()) {
+        rest.push_back(std::move(polygon));
+        continue;
+      }
+      window.AddOutside(std::move(polygon), rest);
+      for (ConvexPart const& part : marked[i]) {
+        std::vector<Polygon> beside;
+        for (Polygon& piece : shown) {
+          if (Polygon covered = part.Inside(piece); !covered.empty()) rest.push_back(std::move(covered));
+          part.AddOutside(std::move(piece), beside);
+        }
+        shown = std::move(beside);
+      }
+    }
+    auto const isThin = [&](Polygon const& polygon) {
+      constexpr double kThin = 0.5;
+      Box const box = BoundsOf(polygon);
+      return std::min(box.Width(), box.Height()) < kThin * area_.Inch72();
+    };
+    rest.erase(std::remove_if(rest.begin(), rest.end(), isThin), rest.end());
+    hidden = std::move(rest);
+  }
+  return hidden;
+}
 
 // One large tile takes the place of all that are to be seen, since only some of them lose something. What one has in
 // the area may be seen in others, too, as of a hatching: then these go on showing it. Else nobody would miss it there,
@@ -109,18 +161,18 @@ QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted, Box
       return isVisible(there) && there.Intersection(other.marked) != there;
     });
   };
-  QorObj hidden;  // what others become
-  bool isChanged = false;
+  InnerContent common = tile;  // without what none of them shows
+  if (std::vector<Polygon> const hidden = HiddenParts(tile, grid->cell, tiles, seen); !hidden.empty()) {
+    common.stream = rewriteTile_(tile, RedactedArea(hidden, area_.Inch72()));
+  }
+  bool isChanged = common.stream != tile.stream;
   for (PlacedTile& one : tiles) {
-    if (one.marked.IsEmpty()) continue;
-    bool const isElsewhere = isSeenElsewhere(one);
-    if (isElsewhere && !isVisible(one.marked.Intersection(seen))) continue;
-    InnerContent moved = tile;
+    one.stream = common.stream;
+    if (one.marked.IsEmpty() || !isSeenElsewhere(one) || !isVisible(one.marked.Intersection(seen))) continue;
+    InnerContent moved = common;
     moved.state.matrix = matrixOf(one);
-    one.stream = rewriteTile_(moved);
-    if (one.stream == tile.stream) continue;
-    isChanged = true;
-    if (!isElsewhere) hidden = one.stream;
+    one.stream = rewriteTile_(moved, area_);
+    isChanged = isChanged || one.stream != common.stream;
   }
   if (!isChanged) {
     if (part.Count()) leftovers_.NoteDrawn(tile);
@@ -130,7 +182,6 @@ QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted, Box
   bool isLeft = false;
   std::string key = std::to_string(tile.stream.value) + ' ' + SpellMatrix(tile.state.matrix);
   for (PlacedTile& placed : tiles) {
-    if (hidden && placed.stream == tile.stream) placed.stream = hidden;
     isLeft = isLeft || placed.stream == tile.stream;
     key += ' ' + SpellMatrix(Matrix::Move(placed.move.x, placed.move.y)) + std::to_string(placed.stream.value);
   }

@@ -18,8 +18,8 @@
 
 class PatternCutter {
  public:
-  // What a tile becomes without the area; itself when it stays.
-  using RewriteTile = std::function<QorObj(InnerContent const& tile)>;
+  // What a tile becomes without an area; itself when it stays.
+  using RewriteTile = std::function<QorObj(InnerContent const& tile, RedactedArea const& area)>;
 
   // All of these must outlive it.
   PatternCutter(Document& document, QorObj page, RedactedArea const& area, Leftovers& leftovers,
@@ -46,6 +46,8 @@ class PatternCutter {
   // The same pattern when it stays. `seen` is what anybody sees of the painted box.
   QorObj CutPattern(Color const& color, Box const& painted, Box const& seen);
   QorObj CutTiles(InnerContent const& tile, Box const& painted, Box const& seen);
+  std::vector<Polygon> HiddenParts(InnerContent const& tile, Box const& cell, std::vector<PlacedTile> const& tiles,
+                                   Box const& seen) const;
   QorObj OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles);
 
   Document& document_;

@@ -197,6 +197,12 @@ bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookF
 
 // ---- What others keep of them ---------------------------------------------------------------------------------------
 
+// Where a link leads on the web, as far as that tells of redacted words.
+std::string_view TellingAddress(QorObj annotation, RedactedWords const& redacted) {
+  std::string_view const address = GetString(GetEntry(GetEntry(annotation, Names::A), MakeAtom("URI")));
+  return redacted.AreWithin(DecodeTextString(address)) ? address : std::string_view();
+}
+
 bool HasState(QorObj widget, Atom state) {
   bool has = false;
   ForEachLook(widget, [&](Look const& look) { has = has || look.state == state; });
@@ -241,6 +247,13 @@ std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea 
     bool const hasOwner = subtype == Names::Popup && FindItem(list, GetEntry(annotation, Names::Parent)) >= 0;
     if (hasOwner) continue;  // with which it goes
     ReachesInto(area, page, annotation, looks, document) ? take(annotation) : others.push_back(annotation);
+  }
+  // A link that goes on in another line has one annotation for each.
+  std::unordered_set<std::string_view> addresses;
+  for (QorObj const annotation : found) addresses.insert(TellingAddress(annotation, redacted));
+  addresses.erase(std::string_view());
+  for (QorObj const annotation : others) {
+    if (addresses.count(TellingAddress(annotation, redacted))) take(annotation);
   }
   for (size_t before = SIZE_MAX; before != found.size();) {  // replies may have replies
     before = found.size();

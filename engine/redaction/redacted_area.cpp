@@ -160,6 +160,13 @@ RedactedArea::RedactedArea(std::vector<std::array<Point, 4>> const& quads, doubl
   for (ConvexPart const& part : parts_) bounds_.Add(part.Bounds());
 }
 
+RedactedArea::RedactedArea(std::vector<Polygon> const& convex, double inch72) : inch72_(inch72) {
+  for (Polygon const& polygon : convex) {
+    parts_.emplace_back(polygon);
+    bounds_.Add(parts_.back().Bounds());
+  }
+}
+
 bool RedactedArea::Touches(Polygon const& convex) const {
   return !BoundsOf(convex).Intersection(bounds_).IsEmpty() &&
          std::any_of(parts_.begin(), parts_.end(), [&](ConvexPart const& part) { return part.Touches(convex); });
@@ -172,7 +179,7 @@ double RedactedArea::ShareOf(Polygon const& convex) const {
 }
 
 RedactedArea RedactedArea::Within(Box const& box) const {
-  RedactedArea inside({}, inch72_);
+  RedactedArea inside(std::vector<Polygon>(), inch72_);
   if (box.Intersection(bounds_).IsEmpty()) return inside;
   for (ConvexPart const& part : parts_) {
     Polygon const corners = part.Inside(PolygonAround(box));

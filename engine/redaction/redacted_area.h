@@ -42,6 +42,7 @@ class RedactedArea {
  public:
   // `inch72` is how long 1/72 inch is on the page, which may have larger units.
   explicit RedactedArea(std::vector<std::array<Point, 4>> const& quads, double inch72 = 1);
+  RedactedArea(std::vector<Polygon> const& convex, double inch72);
 
   std::vector<ConvexPart> const& Parts() const { return parts_; }
   Box const& Bounds() const { return bounds_; }

@@ -43,6 +43,15 @@ void StructureTexts::Add(QorObj element) {
   }
 }
 
+std::u16string StructureTexts::DescriptionsOfContent(QorObj owner, int32_t mark) {
+  std::u16string texts;
+  ElementsByMark const& elements = ElementsOf(owner);
+  if (auto const found = elements.find(mark); found != elements.end()) {
+    for (QorObj const element : found->second) texts += DescriptionsOf(element);
+  }
+  return texts;
+}
+
 void StructureTexts::AddContent(QorObj owner, int32_t mark) {
   ElementsByMark const& elements = ElementsOf(owner);
   if (auto const found = elements.find(mark); found != elements.end()) {

@@ -6,6 +6,7 @@
 //   texts.Apply();  // until then nothing changes
 #pragma once
 
+#include <string>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -20,7 +21,8 @@ class StructureTexts {
   explicit StructureTexts(Document& document);
 
   void AddContent(QorObj owner, int32_t mark);  // in a page or form
-  void AddObject(QorObj object);                // an annotation, form or picture
+  std::u16string DescriptionsOfContent(QorObj owner, int32_t mark);
+  void AddObject(QorObj object);  // an annotation, form or picture
   // What nothing is marked as: pictures that say where they lie, and others that say what was there.
   void AddUnmarked(QorObj page, RedactedArea const& area, RedactedWords const& words);
 

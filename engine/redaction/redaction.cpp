@@ -14,6 +14,7 @@
 #include "engine/document/handles.h"
 #include "engine/document/metadata.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/document/xmp.h"
 #include "engine/editing/live_content.h"
 #include "engine/objects/damage.h"
@@ -35,6 +36,7 @@ bool IsMark(QorObj annotation) {
 struct MarksOnPage {
   QorObj page;
   std::vector<QorObj> marks;
+  std::vector<QorObj> unseen = {};  // of other pages with the same content, in places that this one does not show
 };
 
 std::vector<MarksOnPage> AllMarks(Document& document) {
@@ -80,6 +82,10 @@ RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
   for (QorObj const mark : page.marks) {
     marks.push_back(ReadRedactionMark(mark));
     quads.insert(quads.end(), marks.back().quads.begin(), marks.back().quads.end());
+  }
+  for (QorObj const mark : page.unseen) {
+    RedactionMark const read = ReadRedactionMark(mark);
+    quads.insert(quads.end(), read.quads.begin(), read.quads.end());
   }
   double const unit = GetDouble(GetEntry(page.page, Names::UserUnit));
   return {page.page, RedactedArea(quads, unit > 0 ? 1 / unit : 1), std::move(marks)};
@@ -182,6 +188,7 @@ class Redaction {
 
  private:
   void FindPages();
+  void FindUnseenPlaces();
   void FindAnnotations();
   void FindUses();
 
@@ -212,17 +219,50 @@ void Redaction::Find() {
 }
 
 void Redaction::FindPages() {
-  for (MarksOnPage const& page : found_) pages_.push_back(Read(page));
-  // Hidden pages, of which a program makes new ones, lose what they share with these.
+  FindUnseenPlaces();
+  for (MarksOnPage const& page : found_) {
+    pages_.push_back(Read(page));
+    objects_.push_back(page.page);
+  }
+}
+
+// Pages may show different parts of the same content, as the halves of a scanned spread do. Hidden ones, of which a
+// program makes new pages, show nothing of it yet.
+void Redaction::FindUnseenPlaces() {
+  std::vector<MarksOnPage> const marked = found_;
+  std::vector<Box> boxes;
+  std::unordered_map<uint64_t, std::vector<size_t>> byContent;
+  for (size_t i = 0; i < marked.size(); i++) {
+    boxes.push_back(VisibleBox(document_, marked[i].page));
+    for (QorObj const part : ContentsOf(marked[i].page)) byContent[part.value].push_back(i);
+  }
+  byContent.erase(QorObj().value);
+  for (QorObj const page : document_.Part<Pages>().All()) {
+    std::vector<QorObj> unseen;
+    std::optional<Box> box;
+    for (QorObj const part : ContentsOf(page)) {
+      auto const sharing = byContent.find(part.value);
+      if (sharing == byContent.end()) continue;
+      if (!box) box = VisibleBox(document_, page);
+      for (size_t const i : sharing->second) {
+        if (marked[i].page == page || boxes[i] == *box) continue;
+        for (QorObj const mark : marked[i].marks) {
+          if (!RedactedArea(ReadRedactionMark(mark).quads).Touches(PolygonAround(*box))) unseen.push_back(mark);
+        }
+      }
+    }
+    if (unseen.empty()) continue;
+    auto const isPage = [page](MarksOnPage const& one) { return one.page == page; };
+    auto const known = std::find_if(found_.begin(), found_.end(), isPage);
+    known == found_.end() ? found_.push_back({page, {}, unseen}) : void(known->unseen = unseen);
+  }
   for (QorObj const hidden : TemplatesOf(document_)) {
-    for (size_t i = 0, count = found_.size(); i < count; i++) {
-      if (!SharesContent(found_[i].page, hidden)) continue;
-      pages_.push_back({hidden, pages_[i].area, {}});
-      found_.push_back({hidden, {}});
+    for (MarksOnPage const& page : marked) {
+      if (!SharesContent(page.page, hidden)) continue;
+      found_.push_back({hidden, {}, page.marks});
       break;
     }
   }
-  for (MarksOnPage const& page : found_) objects_.push_back(page.page);
 }
 
 void Redaction::FindAnnotations() {

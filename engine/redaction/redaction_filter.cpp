@@ -28,10 +28,19 @@ constexpr char kClipAll[] = "0 0 0 0 re W n\n";  // nothing is seen from there o
 
 std::string Spell(Path const& path, char const* end) { return SpellPath(path) + end + '\n'; }
 
+// A path that says nothing in the area; empty for others. `painted` is what it paints, on the page.
+std::string SpellAround(RedactedArea const& area, Path const& path, Matrix const& matrix, Box const& painted,
+                        bool isEvenOdd, char const* end) {
+  std::string text;
+  for (Path const& clip : ClipsAround(path, matrix, isEvenOdd, painted, area)) text += Spell(clip, "W* n");
+  return text.empty() ? text : "q\n" + text + Spell(path, end) + "Q\n";
+}
+
 // What is left of a fill. Readers draw a thin rectangle, such as the line beneath a word, darker where nothing else is
 // painted with it. So each piece gets its own operator if the area went right across, and none meets another.
-std::string SpellRest(Path const& old, Path const& rest, char const* end, Matrix const& matrix,
+std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix const& matrix,
                       RedactedArea const& area) {
+  char const* const end = isEvenOdd ? "f*" : "f";
   auto const begins = [](PathOperator kind) { return kind == PathOperator::MoveTo || kind == PathOperator::Rect; };
   bool const isOne = std::count_if(old.operators.begin(), old.operators.end(), begins) == 1;
   if (!isOne) return Spell(rest, end);
@@ -53,8 +62,8 @@ std::string SpellRest(Path const& old, Path const& rest, char const* end, Matrix
   };
   std::string text;
   if (!isAcross(&Box::left, &Box::right) && !isAcross(&Box::bottom, &Box::top)) {
-    for (Path const& clip : ClipsAround(old, matrix, area)) text += Spell(clip, "W* n");
-    return text.empty() ? Spell(rest, end) : "q\n" + text + Spell(old, end) + "Q\n";
+    text = SpellAround(area, old, matrix, Bounds(old, matrix), isEvenOdd, end);
+    return text.empty() ? Spell(rest, end) : text;
   }
   for (Path const& piece : pieces) text += Spell(piece, end);
   return text;
@@ -77,8 +86,9 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   area_ = &page.area;
-  patterns_.emplace(document_, page.page, page.area, leftovers_,
-                    [this](InnerContent const& tile) { return RewriteInner(tile); });
+  areaNumber_ = ++areas_;
+  ofPage_.emplace(PatternsIn(page.area));
+  patterns_ = &*ofPage_;
   contents_ = {{page.page}};
 }
 
@@ -138,7 +148,7 @@ void RedactionFilter::Replace(SetupGap::Edits const& edits) {
 }
 
 std::string RedactionFilter::UseOf(GraphicState const& state) {
-  return std::to_string(pageNumber_) + ' ' + SpellMatrix(state.matrix);
+  return std::to_string(areaNumber_) + ' ' + SpellMatrix(state.matrix);
 }
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
@@ -206,12 +216,15 @@ void RedactionFilter::EndMarkedContent(Range) {
   }
 }
 
-// Some programs write what text says beside it.
+// Some programs write what text says beside it, or have its tag mark nothing.
 void RedactionFilter::TakeEmptyMarks() {
   std::vector<Mark> const marks = std::move(contents_.back().emptyMarks);
   for (Mark const& mark : marks) {
     QorObj const properties = mark.inlineEntries.empty() ? mark.properties : NewFromText(mark.inlineEntries);
-    std::u16string const texts = DescriptionsOf(properties);
+    std::u16string texts = DescriptionsOf(properties);
+    if (QorObj const number = GetEntry(properties, Names::MCID); !IsNull(number)) {
+      texts += structure_.DescriptionsOfContent(contents_.back().owner, GetInteger(number));
+    }
     if (!texts.empty() && LostWords().AreIn(texts)) {
       NoteLoss();
       DropDescriptions(mark);
@@ -388,8 +401,16 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   if (fills && !isFilled) patterns_->NoteLoss(state.fill);
   if (strokes && !isStroked) patterns_->NoteLoss(state.stroke);
   std::string& text = contents_.back().path.paint.emplace();
-  char const* const paint = isEvenOdd ? "f*" : "f";
-  if (isFilled) text = fill ? SpellRest(path.path, *fill, paint, state.matrix, *area_) : Spell(path.path, paint);
+  if (isFilled && isStroked && !(lines && state.line.dashes)) {
+    // Painted by itself, a translucent line would let its fill shine through.
+    text = SpellAround(*area_, path.path, state.matrix, StrokeBounds(path.path, state.line, state.matrix), isEvenOdd,
+                       isEvenOdd ? "B*" : "B");
+    if (!text.empty()) return;
+  }
+  if (isFilled) {
+    text =
+        fill ? SpellRest(path.path, *fill, isEvenOdd, state.matrix, *area_) : Spell(path.path, isEvenOdd ? "f*" : "f");
+  }
   if (!isStroked) return;
   if (!lines) {
     text += Spell(path.path, "S");
@@ -420,6 +441,24 @@ std::string RedactionFilter::Outlines(Path const& path, GraphicState const& stat
 }
 
 // ---- Colors ---------------------------------------------------------------------------------------------------------
+
+PatternCutter RedactionFilter::PatternsIn(RedactedArea const& area) {
+  return PatternCutter(document_, (*pages_)[pageNumber_ - 1].page, area, leftovers_,
+                       [this](InnerContent const& tile, RedactedArea const& lost) { return RewriteTile(tile, lost); });
+}
+
+QorObj RedactionFilter::RewriteTile(InnerContent const& tile, RedactedArea const& area) {
+  if (&area == area_) return RewriteInner(tile);
+  PatternCutter inner = PatternsIn(area);
+  PatternCutter* const outer = std::exchange(patterns_, &inner);
+  RedactedArea const* const outerArea = std::exchange(area_, &area);
+  int const outerNumber = std::exchange(areaNumber_, ++areas_);
+  QorObj const rest = RewriteInner(tile);
+  patterns_ = outer;
+  area_ = outerArea;
+  areaNumber_ = outerNumber;
+  return rest;
+}
 
 std::string RedactionFilter::Spelled(Color const& color, bool isStroke) {
   return SpellColor(color, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }) + '\n';

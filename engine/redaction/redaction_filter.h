@@ -120,6 +120,8 @@ class RedactionFilter : public OperatorFilter {
   void NoteLines(GraphicState const& state, bool isCut, bool isLeft);
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
 
+  PatternCutter PatternsIn(RedactedArea const& area);
+  QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
   std::string Spelled(Color const& color, bool isStroke);
   Color TakeColors(Range range, GraphicState const& state, Box const& filled, Box const& stroked);
 
@@ -128,7 +130,9 @@ class RedactionFilter : public OperatorFilter {
   std::vector<MarkedPage> const* pages_ = nullptr;
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
-  std::optional<PatternCutter> patterns_;  // in that area
+  int areas_ = 0, areaNumber_ = 0;  // of all that there were
+  std::optional<PatternCutter> ofPage_;
+  PatternCutter* patterns_ = nullptr;  // in that area
 
   std::vector<Content> contents_;
   bool hasLost_ = false, hasRest_ = false;  // the content that ended last

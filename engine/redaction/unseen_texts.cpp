@@ -110,6 +110,7 @@ void UnseenTexts::AddAllIn(QorObj first) {
     bool const isContainer = IsArray(object) || (IsDictionary(object) && !HasEntry(object, Names::Parent));  // no page
     if (!isContainer || !known_.insert(object.value).second) continue;
     EnumerateEntries(object, [&](QorObj key, QorObj value) {
+      if (IsDictionary(object) && GetName(key) == MakeAtom("Headers")) return true;  // the names of tags
       TypeOf(value) == ObjectType::String ? places_.push_back({object, key}) : open.push_back(value);
       return true;
     });

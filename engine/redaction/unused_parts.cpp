@@ -7,6 +7,7 @@
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/tag_descriptions.h"
 #include "engine/redaction/unseen_values.h"
 
@@ -68,6 +69,9 @@ void UnusedParts::Remove(DocumentParts const& now, RedactedWords const& redacted
     }
     bool const isNote = GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget;
     if (!isNote || !IsHidden(annotation)) continue;
+    if (redacted.AreIn(ShownTextOf(document_, GetEntry(annotation, Names::P), annotation))) {
+      RemoveEntry(annotation, Names::AP);
+    }
     for (Atom const key : {Names::Contents, MakeAtom("RC"), MakeAtom("Subj"), Names::T}) {
       if (!redacted.AreIn(GetText(annotation, key))) continue;
       RemoveEntry(annotation, key);

@@ -112,6 +112,9 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "/C CS /P SCN 9 w 0 30 m 100 30 l S 0 70 m 100 70 l S",
       "/C cs /Hatch scn 7 5 10 70 re f 55 25 9 10 re f",  // beside the mark, with tiles that reach into it
       "/C cs /Hatch scn 40 5 20 70 re f",
+      // What lies above its fill hides this, although it is translucent.
+      "/Half gs 4 w 1 0 0 RG 10 10 70 70 re B",
+      "/Half gs 4 w 1 0 0 RG 10 15 m 10 70 l 40 80 80 70 80 15 c b*",
       "q 20 20 5 9 re W n 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET Q 0 0 9 9 re f",
       "1 0 0 1 9 9 cm 0 0 9 9 re f q 1 0 0 1 11 17 cm BT /F 10 Tf (S) Tj ET 1 0 0 1 5 0 cm BT (E) Tj ET "
       "1 0 0 1 5 30 cm BT (KEPT) Tj ET Q 20 0 9 9 re f",
@@ -123,6 +126,7 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
     TestDocument const document(Marked(content, {hatching}));
     ThrowErrors const throws;
     PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Hatch"), document.Object(20));
+    PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Half"), NewFromText("<</CA .5/ca .5>>"));
     std::vector<uint8_t> const before = Picture(document);
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const after = Picture(document);
@@ -511,20 +515,30 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
         "<</Type/StructElem/S/P/P 20 0 R/ActualText(ZEBRA)>>", "<</Type/StructElem/S/P/P 20 0 R/Alt(ZEBRA)>>",
         "<</NS(own)/RoleMapNS<</ZEBRA/Span>>>>", Stream("<grapheme>ZEBRA</grapheme><grapheme>SEEN</grapheme>"),
         "<</S/P/Pg 4 0 R/K 0/T(Before ZEBRA)/A[<</O/Table/Headers"
-        "[(SEEN)]>><</O/UserProperties/P[<</N(SEEN)/V(ZEBRA)>>]>>]>>"},
+        "[(SEEN)]>><</O/UserProperties/P[<</N(SEEN)/V(ZEBRA)>>]>><</O/XML-1.00/label(Like ZEBRA)>>]>>"},
        "/StructTreeRoot 20 0 R",
        "",
-       {"/Style1/Span", "/S/Style1", "(SEEN, not redacted", "<grapheme>SEEN<", "(Before redacted1)",
-        "Headers[(SEEN)]"}},
+       {"/Style1/Span", "/S/Style1", "(SEEN, not redacted", "<grapheme>SEEN<", "(Before redacted1)", "Headers[(SEEN)]",
+        "(Like redacted1)"}},
+      // Some programs let the tag mark nothing, and write the text beside that.
+      {"/P <</MCID 0>> BDC EMC /P <</MCID 1>> BDC EMC " + text,
+       {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]>>",
+        "<</Type/StructElem/S/Span/P 20 0 R/Pg 3 0 R/K 0/ActualText(ZEBRA)>>",
+        "<</Type/StructElem/S/Span/P 20 0 R/Pg 3 0 R/K 1/ActualText(SEEN)>>"},
+       "/StructTreeRoot 20 0 R",
+       "",
+       {"(SEEN)"}},
       // Fields and notes that nobody sees.
       {text,
        {"<</Type/Annot/Subtype/Widget/F 2/FT/Tx/T(SEEN)/V(ZEBRA)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
         "<</Type/Annot/Subtype/FreeText/F 32/Contents(ZEBRA)/RC(<p>ZEBRA</p>)/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
         Stream("(ZEBRA) Tj", "/Subtype/Form/BBox[0 0 9 9]"),
         "<</Type/Annot/Subtype/Text/F 36/Contents(SEEN ON PAPER)/Rect[60 60 90 90]>>",
-        "<</FT/Sig/T(a)/SV<</Reasons[(For ZEBRA)]>>>>"},
+        "<</FT/Sig/T(a)/SV<</Reasons[(For ZEBRA)]>>>>",
+        "<</Type/Annot/Subtype/Stamp/F 2/Rect[60 60 90 90]/AP<</N 26 0 R>>>>",
+        Stream(text, "/Subtype/Form/BBox[0 0 99 99]/Resources 8 0 R")},
        "/AcroForm<</Fields[20 0 R 24 0 R]/EditorsCopy(ZEBRA)>>",
-       "/Annots[5 0 R 20 0 R 21 0 R 23 0 R]",
+       "/Annots[5 0 R 20 0 R 21 0 R 23 0 R 25 0 R]",
        {"/T(SEEN)", "(SEEN ON PAPER)", "(For redacted1)"}},
       // Looks that went from under the mark, and were listed elsewhere.
       {"",
@@ -578,6 +592,17 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/StructTreeRoot 21 0 R/Outlines<</First 23 0 R/Last 23 0 R>>/ViewerPreferences<</EditorsCopy(ZEBRA)>>",
        "/Resources<</Font<</F 9 0 R>>/ExtGState<</A 4 0 R/B 20 0 R/C 21 0 R/D 23 0 R>>>>/Annots[5 0 R 20 0 R]",
        {"(SEEN 1)", "(SEEN 2)", "(SEEN 3)", "(SECRET)"}},
+      // Files in whose place a form stands, links that go on elsewhere, and what drawing programs keep for themselves.
+      {"/X Do",
+       {"<</Font<</F 9 0 R>>/XObject<</X 21 0 R>>>>",
+        Stream(text, "/Subtype/Form/BBox[0 0 99 99]/Resources 20 0 R/Ref<</F 22 0 R/Page 0>>"),
+        "<</Type/Filespec/F(ZEBRA)>>", "<</Type/Annot/Subtype/Link/Rect[20 20 50 40]/A<</S/URI/URI(mailto:ZEBRA@a)>>>>",
+        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/A<</S/URI/URI(mailto:ZEBRA@a)>>>>",
+        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/A<</S/URI/URI(SEEN 1)>>/AP<</N 26 0 R>>>>",
+        Stream("0 0 9 9 re f", "/Subtype/Form/BBox[0 0 9 9]/PieceInfo<</Own<</Private(ZEBRA)>>>>")},
+       "/Names<</EmbeddedFiles<</Names[(1)22 0 R]>>>>",
+       "/Resources 20 0 R/Annots[5 0 R 23 0 R 24 0 R 25 0 R]",
+       {"(SEEN 1)"}},
       // Files and recordings that annotations under the mark had.
       {"",
        {"<</Type/Annot/Subtype/FileAttachment/Rect[20 20 30 30]/FS 22 0 R>>",
@@ -598,6 +623,27 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       EXPECT_EQ(all.substr(place - 7, 7), "Listed ") << all.substr(place - 30, 60);
     }
     for (std::string const& kept : test.kept) EXPECT_NE(all.find(kept), std::string::npos) << kept;
+  }
+}
+
+// Such as the halves of a scanned spread, and tiles that show different parts of themselves.
+TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
+  std::string const half = "<</Type/Page/Parent 2 0 R/Contents 5 0 R/CropBox";
+  std::string const tile = Stream("BT /F 10 Tf 20 26 Td (SECRET) Tj 40 0 Td (SEEN) Tj ET",
+                                  "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50");
+  for (char const* const content :
+       {"BT /F 10 Tf 20 26 Td (SECRET) Tj 40 0 Td (SEEN) Tj ET", "/Pattern cs /P scn 0 0 100 73 re f"}) {
+    TestDocument const document(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R>>",
+         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</Font<</F 6 0 R>>/Pattern<</P 8 0 "
+         "R>>>>>>",
+         half + "[0 0 55 100]/Annots[7 0 R]>>", half + "[55 0 100 100]>>", Stream(content),
+         "<</Type/Font/Subtype/Type1/BaseFont/Courier>>", kMark, tile}));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::string const all = Saved(document);
+    EXPECT_EQ(all.find("SECRET"), all.npos) << all;
+    EXPECT_NE(all.find("SEEN"), all.npos) << all;
   }
 }
 
@@ -763,6 +809,11 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
        "3/Coords[-9000 30 9020 -9000 30 9080]"},
       {Stream("..TPEK.SARBEZ", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "TPEK",
        "3/Coords[-9000 30 9080 -9000 30 9020]"},
+      // In circles beside each other, and by place.
+      {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "ZE", "KEPT",
+       "3/Coords[20 30 10 80 30 10]"},
+      {Stream("{pop 35 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 100 0 100]/Range[0 1]"), "\x2B\x85",
+       "\x35\xC2\x35\xC2", "1/Domain[0 100 0 100]"},
       // In functions within others, and in programs.
       {"<</FunctionType 3/Domain[0 1]/Bounds[]/Encode[1 0]/Functions[22 0 R]>>", "Z", "TPEK"},
       {Stream("{.3 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 1]/Range[0 1]"), ".17", "\x35\xC2\x35\xC2"},

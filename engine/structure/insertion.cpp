@@ -110,22 +110,17 @@ class Copying {
     MovedTags::Gap const gap = order.FindGap(index, end);
     if (copies_) {
       Pages& pages = source_.Part<Pages>();
-      firstNumber_ = pages.IndexOf(pages_.front().from);
-      int32_t const last = firstNumber_ + static_cast<int32_t>(pages_.size()) - 1;
-      if (!copies_->DoTagsGoOn(gap.before, firstNumber_, last, gap.after)) copies_->BeginTags();
+      int32_t const first = pages.IndexOf(pages_.front().from), last = first + static_cast<int32_t>(pages_.size()) - 1;
+      if (!copies_->DoTagsGoOn(gap.before, first, last, gap.after)) copies_->BeginTags();
     }
     if (import_) source_.Part<PageTags>().ReadNear(Originals());
-    TagCopies tags(
+    tags_.emplace(
         source_, target_, [this](QorObj object) { return Bring(object); }, isInSet_ ? copies_ : nullptr);
-    for (NewPage const& page : pages_) tags.AddPage(page.from, page.to, page.entries);
+    for (NewPage const& page : pages_) tags_->AddPage(page.from, page.to, page.entries);
     for (NewAnnotation const& annotation : annotations_) {
-      if (!annotation.isSignature) tags.AddObject(annotation.from, annotation.to);
+      if (!annotation.isSignature) tags_->AddObject(annotation.from, annotation.to);
     }
-    tags.Copy(gap.before, gap.after, gap.number);
-    tags_ = tags.NewElements();
-    tagIds_ = tags.NewIds();
-    tagRests_ = tags.NewRests();
-    missingTags_ = tags.MissingReferences();
+    tags_->Copy(gap);
     std::vector<QorObj> copies;
     for (NewPage const& page : pages_) copies.push_back(page.to);
     order.AfterPlacing(copies, gap);
@@ -157,8 +152,7 @@ class Copying {
 
   // Once the pages are there.
   void PutTagsInOrder() {
-    if (pages_.size() < 2 || tagRests_.empty()) return;
-    target_.Part<PageTags>().Change([this] { PutRestsInOrder(target_, tagRests_); });
+    if (pages_.size() > 1 && tags_) tags_->PutInOrder();
   }
 
   // For the pages that come next.
@@ -171,12 +165,7 @@ class Copying {
     }
     copies_->AddPages(pages, copies);
     for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
-    for (TagCopies::Element const& element : tags_) copies_->AddTag(element.from, element.to);
-    if (!tags_.empty()) {
-      for (size_t i = 0; i < copies.size(); i++) copies_->AddTaggedPage(pages[i], copies[i], firstNumber_ + int32_t(i));
-    }
-    for (auto const& [id, copy] : tagIds_) copies_->AddId(id, copy);
-    for (TagCopies::Reference const& reference : missingTags_) copies_->WaitForTag(reference.element, reference.owner);
+    if (tags_) tags_->Remember(*copies_);
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
   }
 
@@ -476,11 +465,7 @@ class Copying {
   std::vector<CopiedField> parents_;     // fields above widgets
   std::unordered_set<uint64_t> above_;   // the same, and those that were copied before
   std::unordered_set<uint64_t> listed_;  // fields that they have among their kids
-  int32_t firstNumber_ = 0;              // of the pages, in the source
-  std::vector<TagCopies::Element> tags_;
-  std::unordered_map<std::string, std::string> tagIds_;
-  std::vector<QorObj> tagRests_;
-  std::vector<TagCopies::Reference> missingTags_;
+  std::optional<TagCopies> tags_;
   std::vector<IncompleteLinks> incomplete_;
   std::vector<MendedLinks> mended_;
 };

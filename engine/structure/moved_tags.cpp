@@ -18,7 +18,6 @@
 namespace {
 
 struct TaggedPage {
-  QorObj page;
   int32_t number;               // in the order in which tags are read now
   std::vector<int32_t> leaves;  // what lies on it, in that order
   bool stays = false;
@@ -44,35 +43,31 @@ class TagRearrangement final : public TagTree {
   // `known` is what earlier ones have found out.
   TagRearrangement(Document& document, std::unordered_map<uint64_t, int32_t> const& numbers, MovedTags::Known& known)
       : document_(document), store_(document.Store().Handle()), known_(known) {
-    for (QorObj const page : document.Part<Pages>().All()) {
-      auto const number = numbers.find(page.value);
-      if (number != numbers.end()) pages_.push_back({page, number->second, {}});
-    }
-    NumberPages();
     std::vector<TagNode> const tags = ReadTags(document);
     nodes_.reserve(tags.size());
     for (TagNode const& tag : tags) {
       nodes_.push_back({tag});
       if (tag.parent >= 0) Insert(tag.parent, kNone, Last());
     }
+    std::unordered_map<uint64_t, std::vector<int32_t>> leaves;  // by the page
     for (int32_t i = 0; i <= Last(); i++) {
-      if (nodes_[i].first != kNone) continue;
-      for (int32_t up = i; up != kNone; up = nodes_[up].tag.parent) nodes_[up].leaves++;
-      auto const place = places_.find(nodes_[i].tag.first.value);
-      if (place != places_.end()) pages_[size_t(place->second)].leaves.push_back(i);
-    }
-    for (Node& node : nodes_) {
-      bool const liesInOther = node.tag.parent > 0 && !nodes_[node.tag.parent].isContainer;
-      bool const isElement = node.tag.kind == TagNode::Kind::Element;
-      node.isContainer = isElement && !liesInOther && IsTagContainer(document, node.tag.object);
+      Node& node = nodes_[i];
+      bool const liesInOther = node.parent > 0 && !nodes_[node.parent].isContainer;
+      node.isContainer = node.IsElement() && !liesInOther && IsTagContainer(document, node.object);
       node.isChanged = false;
+      if (node.first != kNone) continue;
+      ForEachAbove(i, [](Node& above) { above.leaves++; });
+      leaves[node.firstPage.value].push_back(i);
+    }
+    for (QorObj const page : document.Part<Pages>().All()) {
+      auto const number = numbers.find(page.value);
+      if (auto on = leaves.extract(page.value); on && number != numbers.end()) {
+        places_[page.value] = int32_t(pages_.size());
+        pages_.push_back({number->second, std::move(on.mapped())});
+      }
     }
     FindAsides(numbers);
     MakeIndirect();
-    pages_.erase(
-        std::remove_if(pages_.begin(), pages_.end(), [](TaggedPage const& page) { return page.leaves.empty(); }),
-        pages_.end());
-    NumberPages();
   }
 
   void Apply() {
@@ -97,19 +92,18 @@ class TagRearrangement final : public TagTree {
     }
     std::vector<std::pair<QorObj, QorObj>> written;  // first all, as what moves may lie in the old lists
     for (int32_t i = 0; i <= Last(); i++) {
-      if (nodes_[i].isChanged) written.emplace_back(nodes_[i].tag.object, ListChildren(i));
+      if (nodes_[i].isChanged) written.emplace_back(nodes_[i].object, ListChildren(i));
     }
     for (auto const& [element, children] : written) PutEntry(element, Names::K, children);
     for (QorObj const element : emptied_) Destroy(element);
-    QorObj const catalog = document_.Store().Catalog(), root = nodes_[0].tag.object;
+    QorObj const catalog = document_.Store().Catalog(), root = nodes_[0].object;
     if (GetEntry(catalog, Names::StructTreeRoot) != root) PutEntry(catalog, Names::StructTreeRoot, root);
   }
 
  private:
   static constexpr int32_t kNone = -1;
 
-  struct Node {
-    TagNode tag;
+  struct Node : TagNode {
     int32_t first = kNone, last = kNone;    // children
     int32_t before = kNone, after = kNone;  // siblings
     int32_t leaves = 0, movedLeaves = 0;    // in it
@@ -126,22 +120,17 @@ class TagRearrangement final : public TagTree {
     uint64_t whole;           // parts of this element join what is there
   };
 
-  void NumberPages() {
-    places_.clear();
-    for (size_t i = 0; i < pages_.size(); i++) places_[pages_[i].page.value] = int32_t(i);
-  }
-
   // Only elements that are objects of their own can move, and be the parents that others name.
   void MakeIndirect() {
     std::vector<bool> isMade(nodes_.size());
     for (int32_t i = 0; i <= Last(); i++) {
-      TagNode& tag = nodes_[i].tag;
-      if (tag.kind == TagNode::Kind::Element && !IsIndirect(tag.object)) {
-        tag.object = NewLike(tag.object, {Names::K, Names::P});
-        nodes_[i].isChanged = isMade[i] = true;
-        if (i) nodes_[tag.parent].isChanged = true;
+      Node& node = nodes_[i];
+      if (node.IsElement() && !IsIndirect(node.object)) {
+        node.object = NewLike(node.object, {Names::K, Names::P});
+        node.isChanged = isMade[i] = true;
+        if (i) nodes_[node.parent].isChanged = true;
       }
-      if (i && (isMade[i] || isMade[tag.parent])) Attach(i);
+      if (i && (isMade[i] || isMade[node.parent])) Attach(i);
     }
   }
 
@@ -156,7 +145,7 @@ class TagRearrangement final : public TagTree {
   }
 
   int32_t Last() const { return static_cast<int32_t>(nodes_.size()) - 1; }
-  int32_t ParentOf(int32_t node) const { return nodes_[node].tag.parent; }
+  int32_t ParentOf(int32_t node) const { return nodes_[node].parent; }
 
   template <class Procedure>
   void ForEachAbove(int32_t node, Procedure procedure) {
@@ -165,7 +154,7 @@ class TagRearrangement final : public TagTree {
 
   void Insert(int32_t parent, int32_t sibling, int32_t node) {
     Node& one = nodes_[node];
-    one.tag.parent = parent;
+    one.parent = parent;
     one.after = sibling;
     one.before = sibling == kNone ? nodes_[parent].last : nodes_[sibling].before;
     (one.before == kNone ? nodes_[parent].first : nodes_[one.before].after) = node;
@@ -175,7 +164,7 @@ class TagRearrangement final : public TagTree {
 
   void Remove(int32_t node) {
     Node& one = nodes_[node];
-    Node& parent = nodes_[one.tag.parent];
+    Node& parent = nodes_[one.parent];
     (one.before == kNone ? parent.first : nodes_[one.before].after) = one.after;
     (one.after == kNone ? parent.last : nodes_[one.after].before) = one.before;
     parent.isChanged = true;
@@ -194,7 +183,7 @@ class TagRearrangement final : public TagTree {
     auto const inner = end == TagEnd::First ? &Node::first : &Node::last;
     int32_t node = NodeOf(tag);
     while (nodes_[node].*inner != kNone) node = nodes_[node].*inner;
-    auto const place = places_.find(nodes_[node].tag.first.value);
+    auto const place = places_.find(nodes_[node].firstPage.value);
     return place == places_.end() ? -1 : place->second;
   }
 
@@ -222,7 +211,7 @@ class TagRearrangement final : public TagTree {
 
   // The element that it was a part of when a page moved away, or itself.
   uint64_t WholeOf(int32_t node) const {
-    uint64_t const element = nodes_[node].tag.object.value;
+    uint64_t const element = nodes_[node].object.value;
     auto const whole = known_.wholes.find(element);
     return whole == known_.wholes.end() ? element : whole->second;
   }
@@ -233,21 +222,19 @@ class TagRearrangement final : public TagTree {
       auto const number = numbers.find(page.value);
       return number == numbers.end() ? kNone : number->second;
     };
-    auto const isEmpty = [](Node const& node) {
-      return node.first == kNone && node.tag.kind == TagNode::Kind::Element;
-    };
+    auto const isEmpty = [](Node const& node) { return node.first == kNone && node.IsElement(); };
     std::unordered_map<int32_t, std::unordered_set<uint64_t>> pages;  // of elements that run over several
     auto const isOn = [&](QorObj page, int32_t element) {
       auto const [known, isNew] = pages.try_emplace(element);
       for (int32_t i = element; isNew && i <= Last() && (i == element || ParentOf(i) >= element); i++) {
-        if (nodes_[i].first == kNone) known->second.insert(nodes_[i].tag.first.value);
+        if (nodes_[i].first == kNone) known->second.insert(nodes_[i].firstPage.value);
       }
       return known->second.count(page.value) != 0;
     };
     // As paragraphs run past pages that were inserted amid them.
     auto const runsPast = [&](Node const& one, Node const& other) {
-      return numberOf(one.tag.first) < numberOf(other.tag.first) && numberOf(other.tag.last) < numberOf(one.tag.last) &&
-             !isOn(other.tag.first, int32_t(&one - nodes_.data()));
+      return numberOf(one.firstPage) < numberOf(other.firstPage) && numberOf(other.lastPage) < numberOf(one.lastPage) &&
+             !isOn(other.firstPage, int32_t(&one - nodes_.data()));
     };
     auto const isAside = [&](Node const& node, int32_t Node::*next) {
       int32_t others = 0, skipped = 0;
@@ -257,8 +244,8 @@ class TagRearrangement final : public TagTree {
           skipped++;
           continue;
         }
-        bool const isInOrder = next == &Node::after ? numberOf(other.tag.first) >= numberOf(node.tag.last)
-                                                    : numberOf(other.tag.last) <= numberOf(node.tag.first);
+        bool const isInOrder = next == &Node::after ? numberOf(other.firstPage) >= numberOf(node.lastPage)
+                                                    : numberOf(other.lastPage) <= numberOf(node.firstPage);
         if (isInOrder) break;
         others += other.leaves;
       }
@@ -267,9 +254,9 @@ class TagRearrangement final : public TagTree {
     for (bool const goesOn : {true, false}) {  // over several pages
       for (Node& node : nodes_) {
         // Cells beside each other may run over a page, too.
-        if (node.tag.parent < 0 || !nodes_[node.tag.parent].isContainer || isEmpty(node)) continue;
-        if ((node.tag.first != node.tag.last) != goesOn) continue;
-        uint64_t const tag = node.tag.object.value;
+        if (node.parent < 0 || !nodes_[node.parent].isContainer || isEmpty(node)) continue;
+        if ((node.firstPage != node.lastPage) != goesOn) continue;
+        uint64_t const tag = node.object.value;
         node.isAside = known_.asides.count(tag) || isAside(node, &Node::after) || isAside(node, &Node::before);
         if (node.isAside && tag) known_.asides.insert(tag);
       }
@@ -287,9 +274,8 @@ class TagRearrangement final : public TagTree {
   // The first thing in a row that is read in the order of the pages.
   template <class Iterator>
   int32_t FindText(Iterator begin, Iterator end) const {
-    auto const found = std::find_if(begin, end, [this](int32_t leaf) {
-      return !nodes_[leaf].isAside && nodes_[leaf].tag.kind != TagNode::Kind::Element;
-    });
+    auto const found =
+        std::find_if(begin, end, [this](int32_t leaf) { return !nodes_[leaf].isAside && !nodes_[leaf].IsElement(); });
     return found == end ? kNone : *found;
   }
 
@@ -463,7 +449,7 @@ class TagRearrangement final : public TagTree {
     if (Joins(element, place)) return place.parent;
     if (nodes_[element].part != kNone) return nodes_[element].part;
     int32_t const to = PartOf(ParentOf(element), place, parted);
-    QorObj const whole = nodes_[element].tag.object;
+    QorObj const whole = nodes_[element].object;
     RemoveEntry(whole, Names::ActualText);  // it stands for both
     QorObj const part = NewLike(whole, {Names::K, Names::P, Names::Pg, Names::ID});
     known_.wholes[part.value] = WholeOf(element);
@@ -484,19 +470,19 @@ class TagRearrangement final : public TagTree {
       if (element == place.sibling) place.sibling = nodes_[element].after;
       Remove(element);
       nodes_[element].isChanged = false;
-      emptied_.push_back(nodes_[element].tag.object);
+      emptied_.push_back(nodes_[element].object);
       element = parent;
     }
   }
 
   // What names its parent, or has one that others look up.
   void Attach(int32_t node) {
-    TagNode const& tag = nodes_[node].tag;
-    QorObj const parent = nodes_[tag.parent].tag.object;
-    if (tag.kind == TagNode::Kind::Element) return PutEntry(tag.object, Names::P, parent);
+    TagNode const& tag = nodes_[node];
+    QorObj const parent = nodes_[tag.parent].object;
+    if (tag.IsElement()) return PutEntry(tag.object, Names::P, parent);
     bool const isWhole = tag.kind == TagNode::Kind::Object;
     QorObj const number = GetEntry(tag.Owner(), isWhole ? Names::StructParent : Names::StructParents);
-    QorObj const wayBack = GetEntry(nodes_[0].tag.object, Names::ParentTree);
+    QorObj const wayBack = GetEntry(nodes_[0].object, Names::ParentTree);
     if (IsNull(number) || !IsDictionary(wayBack)) return;
     NumberTree tree(wayBack);
     if (isWhole) return tree.Put(NewInteger({}, GetInteger(number)), parent);
@@ -505,21 +491,21 @@ class TagRearrangement final : public TagTree {
   }
 
   QorObj ListChildren(int32_t element) const {
-    QorObj const object = nodes_[element].tag.object, children = NewArray(store_);
+    QorObj const object = nodes_[element].object, children = NewArray(store_);
     for (int32_t child = nodes_[element].first; child != kNone; child = nodes_[child].after) {
-      TagNode const& tag = nodes_[child].tag;
-      if (tag.kind == TagNode::Kind::Element) {
+      TagNode const& tag = nodes_[child];
+      if (tag.IsElement()) {
         Append(children, tag.object);
         continue;
       }
       if (!IsDictionary(tag.item)) {
-        Append(children, NewMark(object, tag.first, tag.mark));
+        Append(children, NewMark(object, tag.firstPage, tag.mark));
         continue;
       }
       Append(children, tag.item);
       QorObj const written = GetItem(children, CountItems(children) - 1);
-      if (!HasEntry(written, Names::Pg) && GetEntry(object, Names::Pg) != tag.first) {
-        PutEntry(written, Names::Pg, tag.first);
+      if (!HasEntry(written, Names::Pg) && GetEntry(object, Names::Pg) != tag.firstPage) {
+        PutEntry(written, Names::Pg, tag.firstPage);
       }
     }
     return children;

@@ -108,19 +108,19 @@ void PageTags::ReadNear(std::vector<QorObj> const& pages) {
 void PageTags::Take(std::vector<TagNode> const& nodes) {
   for (size_t i = 0; i < nodes.size(); i++) {
     TagNode const& node = nodes[i];
-    if (node.kind == TagNode::Kind::Element) Watch(node.object);
+    if (node.IsElement()) Watch(node.object);
     if (node.parent < 0 || node.isClosed) continue;
     QorObj const parent = nodes[size_t(node.parent)].object;
-    if (node.kind == TagNode::Kind::Element) {
+    if (node.IsElement()) {
       if (GetEntry(node.object, Names::P) != parent) parents_[node.object.value] = parent;
       bool const isEmpty = i + 1 == nodes.size() || nodes[i + 1].parent != int32_t(i);
-      if (isEmpty && node.first) tags_[node.first.value].push_back({node.object, kEmpty});
+      if (isEmpty && node.firstPage) tags_[node.firstPage.value].push_back({node.object, kEmpty});
       continue;
     }
-    if (node.isUnnamed) pages_[{parent.value, node.mark}] = node.first;
+    if (node.isUnnamed) pages_[{parent.value, node.mark}] = node.firstPage;
     QorObj const owner = node.Owner();
     if (owner) tags_[owner.value].push_back({parent, node.kind == TagNode::Kind::Object ? kWhole : node.mark});
-    if (node.first && node.first != owner) tags_[node.first.value].push_back({parent, kElsewhere});
+    if (node.firstPage && node.firstPage != owner) tags_[node.firstPage.value].push_back({parent, kElsewhere});
   }
   root_ = Root();
   watch_.Accept();

@@ -113,7 +113,7 @@ QorObj TagCopies::FindEarlier(QorObj element) const { return earlier_ ? earlier_
 void TagCopies::AddPage(QorObj from, QorObj to, QorObj entries) {
   if (!IsDictionary(sourceRoot_)) return;
   owners_[from.value].copy = to;
-  entries_.push_back(entries);
+  pages_.push_back({from, to, entries});
   for (PageTags::Tag const& tag : sourceTags_.Of(from)) {
     if (tag.mark == PageTags::kElsewhere) {
       outer_.push_back(tag.element);
@@ -160,9 +160,9 @@ void TagCopies::AddOwnForms() {
   }
   if (tagged.empty()) return;
   OwnForms own(store_, tagged);
-  for (QorObj const entries : entries_) {
-    QorObj const resources = GetEntry(entries, Names::Resources), copy = own.In(resources);
-    if (copy != resources) PutEntry(entries, Names::Resources, copy);
+  for (Page const& page : pages_) {
+    QorObj const resources = GetEntry(page.entries, Names::Resources), copy = own.In(resources);
+    if (copy != resources) PutEntry(page.entries, Names::Resources, copy);
   }
   for (uint64_t const form : tagged) {
     if (QorObj const copy = own.CopyOf(form)) AddObject({form}, copy);
@@ -193,7 +193,7 @@ QorObj TagCopies::CopyOf(QorObj element) const {
   return found == copies_.end() ? QorObj() : found->second;
 }
 
-void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
+void TagCopies::Copy(MovedTags::Gap const& gap) {
   if (IsWithinOneDocument()) AddOwnForms();
   if (elements_.empty()) return;
   QorObj const catalog = target_.Store().Catalog();
@@ -207,7 +207,7 @@ void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
     PutEntry(root_, Names::Type, NewName({}, Names::StructTreeRoot));
     PutEntry(catalog, Names::StructTreeRoot, root_);
   }
-  TagPlace const place = FindTagPlace(target_, before, after, number);
+  TagPlace const place = FindTagPlace(target_, gap);
   targetTags_.Change([&] {
     for (QorObj const element : elements_) {
       QorObj& copy = copies_[element.value];
@@ -230,6 +230,19 @@ void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
     }
     ListForPages();
   });
+}
+
+void TagCopies::PutInOrder() {
+  if (!rests_.empty()) targetTags_.Change([this] { PutRestsInOrder(target_, rests_); });
+}
+
+void TagCopies::Remember(Copies& copies) const {
+  for (auto const& [from, to] : newElements_) copies.AddTag(from, to);
+  for (Page const& page : pages_) {
+    if (!newElements_.empty()) copies.AddTaggedPage(page.from, page.to, source_.Part<Pages>().IndexOf(page.from));
+  }
+  for (auto const& [id, copy] : ids_) copies.AddId(id, copy);
+  for (auto const& [element, owner] : missing_) copies.WaitForTag(element, owner);
 }
 
 void TagCopies::Describe(QorObj from, QorObj to) {
@@ -343,7 +356,7 @@ void TagCopies::ListIds() {
   NameTree list(NeedDictionary(store_, root_, Names::IDTree));
   for (TagNode const& node : ReadTags(target_)) {
     QorObj const id = GetEntry(node.object, Names::ID);
-    if (node.kind != TagNode::Kind::Element || IsNull(id)) continue;
+    if (!node.IsElement() || IsNull(id)) continue;
     taken.numbers.try_emplace(std::string(GetString(id)), 1);
     if (IsNull(list.Find(GetString(id)))) list.Put(NewString({}, GetString(id)), node.object);
   }
@@ -452,7 +465,7 @@ void TagCopies::FreeType(Atom type) {
     return true;
   });
   for (TagNode const& node : ReadTags(target_)) {
-    if (node.kind == TagNode::Kind::Element && !HasEntry(node.object, Names::NS)) rename(node.object, Names::S);
+    if (node.IsElement() && !HasEntry(node.object, Names::NS)) rename(node.object, Names::S);
   }
   RemoveEntry(types, type);
 }

@@ -4,7 +4,7 @@
 //   TagCopies tags(source, target, bring, earlier);
 //   for (…) tags.AddPage(page, copy, entriesOfCopy);
 //   for (…) tags.AddObject(annotation, copy);
-//   tags.Copy(pageBefore, pageAfter, number);
+//   tags.Copy(gap);
 #pragma once
 
 #include <functional>
@@ -17,6 +17,7 @@
 
 #include "engine/document/document.h"
 #include "engine/structure/copies.h"
+#include "engine/structure/moved_tags.h"
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
 #include "engine/structure/tag_order.h"
@@ -33,22 +34,15 @@ class TagCopies {
   void AddPage(QorObj from, QorObj to, QorObj entries);
   void AddObject(QorObj from, QorObj to);
 
-  // They are read between two pages of the target, of which either may be null. `number` is that of the latter.
-  void Copy(QorObj before, QorObj after, int32_t number);
+  // They are read where the pages will be in the target.
+  void Copy(MovedTags::Gap const& gap);
+  void PutInOrder();                    // once the pages are there
+  void Remember(Copies& copies) const;  // for the pages that come next
 
+ private:
   struct Element {
     QorObj from, to;
   };
-  std::vector<Element> const& NewElements() const { return newElements_; }
-  std::vector<QorObj> const& NewRests() const { return rests_; }  // of elements whose beginning stays behind
-  struct Reference {                                              // to an element that has not come
-    QorObj element;
-    Copies::Owner owner;
-  };
-  std::vector<Reference> const& MissingReferences() const { return missing_; }
-  std::unordered_map<std::string, std::string> const& NewIds() const { return ids_; }
-
- private:
   struct Owner {  // of marked content: a page or a form; or what is tagged as a whole
     QorObj copy;
     std::vector<std::pair<int32_t, QorObj>> marks;  // numbers with elements of the copy
@@ -97,8 +91,11 @@ class TagCopies {
   PageTags &sourceTags_, &targetTags_;
   QorObj root_;
 
-  std::vector<QorObj> entries_;  // of the copied pages
-  std::vector<QorObj> outer_;    // elements with marks in forms on them, or with whole objects
+  struct Page {
+    QorObj from, to, entries;
+  };
+  std::vector<Page> pages_;
+  std::vector<QorObj> outer_;  // elements with marks in forms on them, or with whole objects
 
   std::vector<QorObj> elements_;  // whose content comes along, parents after children
   std::unordered_map<uint64_t, QorObj> copies_;
@@ -106,9 +103,9 @@ class TagCopies {
   std::unordered_map<uint64_t, std::vector<QorObj>> children_;
   std::unordered_set<uint64_t> unplaced_;  // whose new copies no parent has yet
   std::vector<Element> newElements_;
-  std::vector<QorObj> rests_;
-  std::vector<std::pair<QorObj, QorObj>> empty_;  // elements without content, with the copies of their pages
-  std::vector<Reference> missing_;
+  std::vector<QorObj> rests_;                              // of elements whose beginning stays behind
+  std::vector<Element> empty_;                             // elements without content, with the copies of their pages
+  std::vector<std::pair<QorObj, Copies::Owner>> missing_;  // elements that have not come, and who refers to them
   std::unordered_map<std::string, std::string> ids_;
   std::unordered_map<uint64_t, QorObj> namespaces_;
   std::unordered_map<Atom, Atom> classes_;

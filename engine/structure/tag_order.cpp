@@ -8,7 +8,6 @@
 
 #include "engine/base/names.h"
 #include "engine/objects/object.h"
-#include "engine/structure/moved_tags.h"
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
 #include "engine/structure/tag_types.h"
@@ -189,12 +188,12 @@ class DocumentTags final : public TagTree {
 
 }  // namespace
 
-TagPlace FindTagPlace(Document& document, QorObj before, QorObj after, int32_t number) {
+TagPlace FindTagPlace(Document& document, MovedTags::Gap const& gap) {
   QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
-  if (!before) return {root, 0};
-  if (!after) return {root, TagChildren(root).Count()};
+  if (!gap.before) return {root, 0};
+  if (!gap.after) return {root, TagChildren(root).Count()};
   DocumentTags tags(document);
-  TagTree::Place const place = tags.FindPlace(root.value, tags.On(before), tags.On(after), number);
+  TagTree::Place const place = tags.FindPlace(root.value, tags.On(gap.before), tags.On(gap.after), gap.number);
   TagChildren const children(QorObj{place.parent});
   int32_t const next = place.next ? children.Find(QorObj{place.next}) : -1;
   return {QorObj{place.parent}, next >= 0 ? next : children.Count()};

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/structure/moved_tags.h"
 #include "engine/structure/page_tags.h"
 
 // A tree of tags, as far as the rule looks at it.
@@ -35,12 +36,12 @@ class TagTree {
   virtual void PutInOrder(Tag parent, std::vector<Tag>& children) = 0;  // as it lists them
 };
 
-// The place of new tags. Null for a page: there is none with tags on that side. `number` is as above.
+// The place of new tags.
 struct TagPlace {
   QorObj parent;  // an element, or the root of the tree
   int32_t index;  // among its children
 };
-TagPlace FindTagPlace(Document& document, QorObj before, QorObj after, int32_t number);
+TagPlace FindTagPlace(Document& document, MovedTags::Gap const& gap);
 
 // The same for what has left a document's elements: see PutRestInOrder.
 void PutRestsInOrder(Document& document, std::vector<QorObj> const& elements);

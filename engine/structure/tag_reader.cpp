@@ -53,7 +53,7 @@ class TagSurroundings {
   bool IsSound() const { return isSound_; }
   bool Agrees(std::vector<TagNode> const& tags) {
     for (TagNode const& tag : tags) {
-      if (tag.kind == TagNode::Kind::Element) continue;
+      if (tag.IsElement()) continue;
       int32_t const mark = tag.kind == TagNode::Kind::Object ? kWhole : tag.mark;
       marks_.erase({tag.Owner().value, mark, tags[size_t(tag.parent)].object.value});
     }
@@ -210,7 +210,7 @@ class TagReader {
   }
 
   static bool IsWithoutPage(TagNode const& node) {
-    return node.kind == TagNode::Kind::Mark && !node.first && !node.stream;
+    return node.kind == TagNode::Kind::Mark && !node.firstPage && !node.stream;
   }
 
   void FindUnnamedPages() {
@@ -225,10 +225,10 @@ class TagReader {
     for (TagNode& node : nodes_) {
       if (!IsWithoutPage(node)) continue;
       auto const page = found.find({nodes_[size_t(node.parent)].object.value, node.mark});
-      if (page != found.end()) node.first = page->second;
-      if (pages.size() == 1 && !isListed) node.first = pages[0];  // else it lay on others, which were split off
-      node.last = node.first;
-      node.isUnnamed = bool(node.first);
+      if (page != found.end()) node.firstPage = page->second;
+      if (pages.size() == 1 && !isListed) node.firstPage = pages[0];  // else it lay on others, which were split off
+      node.lastPage = node.firstPage;
+      node.isUnnamed = bool(node.firstPage);
     }
   }
 
@@ -238,22 +238,22 @@ class TagReader {
     std::vector<QorObj> next(nodes_.size());     // the same for those without
     for (size_t i = nodes_.size(); i-- > 0;) {
       TagNode& node = nodes_[i];
-      if (!node.first && node.kind == TagNode::Kind::Element) {
+      if (!node.firstPage && node.IsElement()) {
         QorObj const own = GetEntry(node.object, Names::Pg);
-        if (IsDictionary(own)) node.first = node.last = own;
+        if (IsDictionary(own)) node.firstPage = node.lastPage = own;
       }
       if (node.parent < 0) continue;
-      if (near_ && node.kind == TagNode::Kind::Element && near_->PlacesIn(node.object)) {
-        node.first = near_->FindPage(node.object, TagEnd::First);
-        node.last = near_->FindPage(node.object, TagEnd::Last);
+      if (near_ && node.IsElement() && near_->PlacesIn(node.object)) {
+        node.firstPage = near_->FindPage(node.object, TagEnd::First);
+        node.lastPage = near_->FindPage(node.object, TagEnd::Last);
       }
-      if (!node.first) {
+      if (!node.firstPage) {
         next[i] = follows[size_t(node.parent)];
         continue;
       }
       TagNode& parent = nodes_[size_t(node.parent)];
-      parent.first = follows[size_t(node.parent)] = node.first;
-      if (!parent.last) parent.last = node.last;
+      parent.firstPage = follows[size_t(node.parent)] = node.firstPage;
+      if (!parent.lastPage) parent.lastPage = node.lastPage;
     }
     struct Reached {
       QorObj first, last;
@@ -263,14 +263,14 @@ class TagReader {
       TagNode& node = nodes_[i];
       if (node.parent < 0) continue;
       Reached& before = reached[size_t(node.parent)];
-      if (!node.first && node.kind == TagNode::Kind::Element) {
+      if (!node.firstPage && node.IsElement()) {
         bool const isBesideRunning =
             before.first && before.first == next[i];  // as between headers and text of all pages
-        node.first = node.last = isBesideRunning ? before.first
-                                 : before.last   ? before.last
-                                                 : nodes_[size_t(node.parent)].first;
+        node.firstPage = node.lastPage = isBesideRunning ? before.first
+                                         : before.last   ? before.last
+                                                         : nodes_[size_t(node.parent)].firstPage;
       }
-      if (node.last) before = {node.first, node.last};
+      if (node.lastPage) before = {node.firstPage, node.lastPage};
     }
   }
 

@@ -12,16 +12,19 @@ struct TagNode {
   enum class Kind : uint8_t { Element, Mark, Object };  // marked content; an annotation, form or picture as a whole
 
   Kind kind;
-  int32_t parent;          // -1 for the root
-  QorObj object;           // an element, or the whole object
-  QorObj item;             // among the children of the parent; null for a number
-  QorObj stream;           // that has the mark, if this is not the page
-  int32_t mark;            // its number
-  QorObj first, last;      // pages on which it begins and ends; null for what is on none
-  bool isUnnamed = false;  // no tag names the page of the mark, but the way back does
-  bool isClosed = false;   // what is in the element was not read
+  int32_t parent;              // -1 for the root
+  QorObj object;               // an element, or the whole object
+  QorObj item;                 // among the children of the parent; null for a number
+  QorObj stream;               // that has the mark, if this is not the page
+  int32_t mark;                // its number
+  QorObj firstPage, lastPage;  // on which it begins and ends; null for what is on none
+  bool isUnnamed = false;      // no tag names the page of the mark, but the way back does
+  bool isClosed = false;       // what is in the element was not read
 
-  QorObj Owner() const { return kind == Kind::Object ? object : stream ? stream : first; }  // of a mark or whole object
+  bool IsElement() const { return kind == Kind::Element; }
+  QorObj Owner() const {
+    return kind == Kind::Object ? object : stream ? stream : firstPage;
+  }  // of a mark or whole object
 };
 std::vector<TagNode> ReadTags(Document& document);
 

@@ -21,11 +21,8 @@ std::optional<Box> FindBox(QorObj element) {
 
 }  // namespace
 
-StructureTexts::StructureTexts(Document& document)
-    : document_(document),
-      tags_(document.Part<PageTags>()),
-      root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)) {
-  known_.insert(root_.value);  // which is no element
+StructureTexts::StructureTexts(Document& document) : document_(document), tags_(document.Part<PageTags>()) {
+  known_.insert(TagRoot(document).value);  // which is no element
 }
 
 StructureTexts::ElementsByMark const& StructureTexts::ElementsOf(QorObj owner) {
@@ -58,14 +55,14 @@ void StructureTexts::AddContent(QorObj owner, int32_t mark) {
     for (QorObj const element : found->second) Add(element);
   }
   // The way back may lead to elements that have lost their place in the tree, but not their texts.
-  Add(GetItem(FindOnWayBack(root_, owner, Names::StructParents), mark));
+  Add(GetItem(FindOnWayBack(document_, owner, Names::StructParents), mark));
 }
 
 void StructureTexts::AddObject(QorObj object) {
   for (PageTags::Tag const& tag : tags_.Of(object)) {
     if (tag.mark == PageTags::kWhole) Add(tag.element);
   }
-  Add(FindOnWayBack(root_, object, Names::StructParent));
+  Add(FindOnWayBack(document_, object, Names::StructParent));
 }
 
 void StructureTexts::AddUnmarked(QorObj page, RedactedArea const& area, RedactedWords const& words) {

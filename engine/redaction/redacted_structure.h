@@ -41,7 +41,6 @@ class StructureTexts {
 
   Document& document_;
   PageTags& tags_;
-  QorObj const root_;
   std::unordered_map<uint64_t, ElementsByMark> elementsOf_;
   std::vector<QorObj> elements_;
   struct Moved {

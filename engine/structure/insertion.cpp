@@ -105,7 +105,7 @@ class Copying {
 
   // They are read where the pages are in the target: from `index` to `end`, counted before those that come.
   void CopyTags(int32_t index, int32_t end) {
-    if (pages_.empty() || !IsDictionary(GetEntry(source_.Store().Catalog(), Names::StructTreeRoot))) return;
+    if (pages_.empty() || !TagRoot(source_)) return;
     MovedTags& order = target_.Part<MovedTags>();
     MovedTags::Gap const gap = order.FindGap(index, end);
     if (copies_) {

@@ -523,13 +523,12 @@ class TagRearrangement final : public TagTree {
 }  // namespace
 
 void MovedTags::BeforeMove() {
-  bool const isTagged = IsDictionary(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot));
-  if (isTagged && order_.empty()) order_ = document_.Part<Pages>().All();
+  if (TagRoot(document_) && order_.empty()) order_ = document_.Part<Pages>().All();
 }
 
 MovedTags::Gap MovedTags::FindGap(int32_t index, int32_t end) {
   Gap gap{{}, {}, end};
-  if (!IsDictionary(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot))) return gap;
+  if (!TagRoot(document_)) return gap;
   Pages& pages = document_.Part<Pages>();
   PageTags& tags = document_.Part<PageTags>();
   auto const isTagged = [&tags](QorObj page) { return !tags.Of(page).empty(); };
@@ -571,13 +570,9 @@ void MovedTags::Settle(Purpose purpose, SaveFlags) {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   std::unordered_map<uint64_t, int32_t> numbers;
   for (QorObj const page : std::exchange(order_, {})) numbers.emplace(page.value, int32_t(numbers.size()));
-  int32_t last = -1;
-  bool isInOrder = true;
+  std::vector<int32_t> row;
   for (QorObj const page : document_.Part<Pages>().All()) {
-    auto const number = numbers.find(page.value);
-    if (number == numbers.end()) continue;
-    isInOrder = isInOrder && number->second > last;
-    last = number->second;
+    if (auto const number = numbers.find(page.value); number != numbers.end()) row.push_back(number->second);
   }
-  if (!isInOrder) TagRearrangement(document_, numbers, known_).Apply();
+  if (!std::is_sorted(row.begin(), row.end())) TagRearrangement(document_, numbers, known_).Apply();
 }

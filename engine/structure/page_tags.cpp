@@ -23,8 +23,8 @@ QorObj NewMark(QorObj element, QorObj page, int32_t number, QorObj stream) {
 
 std::vector<PageTags::Tag> const& PageTags::Of(QorObj owner) {
   static std::vector<Tag> const none;
-  if (!IsDictionary(Root())) return none;
-  bool const isNear = near_.count(owner.value) && root_ == Root() && !watch_.HasChanged();
+  if (!TagRoot(document_)) return none;
+  bool const isNear = near_.count(owner.value) && root_ == TagRoot(document_) && !watch_.HasChanged();
   if (!isNear && !IsCurrent()) Read();
   auto const found = tags_.find(owner.value);
   return found == tags_.end() ? none : found->second;
@@ -66,7 +66,7 @@ QorObj PageTags::FindPage(QorObj tag, QorObj parent, TagEnd end, int& most,
   return page;
 }
 
-bool PageTags::IsCurrent() { return root_ && near_.empty() && root_ == Root() && !watch_.HasChanged(); }
+bool PageTags::IsCurrent() { return root_ && near_.empty() && root_ == TagRoot(document_) && !watch_.HasChanged(); }
 
 void PageTags::Watch(QorObj element) {
   watch_.Add(element);
@@ -94,7 +94,7 @@ void PageTags::ReadNear(std::vector<QorObj> const& pages) {
   constexpr int32_t kLongDocument = 100;
   constexpr int kMostTimes = 100;
   bool const isWorthIt = pages.size() <= kMostPages && document_.Part<Pages>().Count() >= kLongDocument;
-  if (!isWorthIt || nearCount_ >= kMostTimes || !IsDictionary(Root()) || IsCurrent()) return;
+  if (!isWorthIt || nearCount_ >= kMostTimes || !TagRoot(document_) || IsCurrent()) return;
   nearCount_++;
   Forget();
   if (auto const near = ReadTagsNear(document_, pages)) {
@@ -122,7 +122,7 @@ void PageTags::Take(std::vector<TagNode> const& nodes) {
     if (owner) tags_[owner.value].push_back({parent, node.kind == TagNode::Kind::Object ? kWhole : node.mark});
     if (node.firstPage && node.firstPage != owner) tags_[node.firstPage.value].push_back({parent, kElsewhere});
   }
-  root_ = Root();
+  root_ = TagRoot(document_);
   watch_.Accept();
 }
 

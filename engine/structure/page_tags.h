@@ -52,7 +52,6 @@ class PageTags : public DocumentPart {
   void RemoveContent(QorObj page);  // all but the annotations that still have tags
 
  private:
-  QorObj Root() const { return GetEntry(document_.Store().Catalog(), Names::StructTreeRoot); }
   bool IsCurrent();
   void Read();
   void Forget();

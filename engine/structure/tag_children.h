@@ -23,7 +23,7 @@ class TagChildren {
   }
 
   void Insert(int32_t place, QorObj child) {
-    if (!isList_) {  // one alone needs none
+    if (!isList_) {  // which one child alone does without
       QorObj const list = NewArray(GetStore(element_), Indirect::Yes);
       if (!IsNull(all_)) Append(list, all_);
       PutEntry(element_, Names::K, list);
@@ -35,6 +35,7 @@ class TagChildren {
 
   void Remove(int32_t place) {
     if (isList_) return RemoveItem(all_, place);
+    if (place != 0) return;
     RemoveEntry(element_, Names::K);
     all_ = {};
   }

@@ -102,7 +102,7 @@ TagCopies::TagCopies(Document& source, Document& target, Bring bring, Copies con
       store_(target.Store().Handle()),
       bring_(std::move(bring)),
       earlier_(earlier),
-      sourceRoot_(GetEntry(source.Store().Catalog(), Names::StructTreeRoot)),
+      sourceRoot_(TagRoot(source)),
       sourceTags_(source.Part<PageTags>()),
       targetTags_(target.Part<PageTags>()) {}
 
@@ -111,7 +111,7 @@ QorObj TagCopies::FindEarlier(QorObj element) const { return earlier_ ? earlier_
 // ---- What comes along -----------------------------------------------------------------------------------------------
 
 void TagCopies::AddPage(QorObj from, QorObj to, QorObj entries) {
-  if (!IsDictionary(sourceRoot_)) return;
+  if (!sourceRoot_) return;
   owners_[from.value].copy = to;
   pages_.push_back({from, to, entries});
   for (PageTags::Tag const& tag : sourceTags_.Of(from)) {
@@ -122,28 +122,12 @@ void TagCopies::AddPage(QorObj from, QorObj to, QorObj entries) {
     AddWithParents(tag.element, tag.mark);
     if (tag.mark == PageTags::kEmpty) empty_.push_back({tag.element, to});
   }
-  if (!IsWithinOneDocument()) {
-    AddForms(source_.Part<Pages>().Attribute(from, Names::Resources), GetEntry(entries, Names::Resources));
-  }
-}
-
-// Forms can have marks of their own, also those that lie in others, and pictures can be tagged as a whole. Both are
-// found by the names that they have in the source and in the copy.
-void TagCopies::AddForms(QorObj from, QorObj to) {
-  std::vector<std::pair<QorObj, QorObj>> open = {{from, to}};
-  std::unordered_set<uint64_t> seen;
-  while (!open.empty()) {
-    auto const [resources, copies] = open.back();
-    open.pop_back();
-    if (!seen.insert(resources.value).second) continue;
-    QorObj const objects = GetEntry(resources, Names::XObject);
-    EnumerateEntries(GetEntry(copies, Names::XObject), [&](QorObj name, QorObj copy) {
-      QorObj const object = GetEntry(objects, GetName(name));
-      if (!owners_.count(object.value)) AddObject(object, copy);
-      open.push_back({GetEntry(object, Names::Resources), GetEntry(copy, Names::Resources)});
-      return true;
-    });
-  }
+  if (IsWithinOneDocument()) return;
+  // Forms can have marks of their own, and pictures can be tagged as a whole.
+  QorObj const resources = source_.Part<Pages>().Attribute(from, Names::Resources);
+  ForEachForm(resources, GetEntry(entries, Names::Resources), [this](QorObj form, QorObj copy) {
+    if (!owners_.count(form.value)) AddObject(form, copy);
+  });
 }
 
 void TagCopies::AddOwnForms() {
@@ -201,8 +185,8 @@ void TagCopies::Copy(MovedTags::Gap const& gap) {
     Atom const whole = MakeAtom("MarkInfo");
     PutEntry(catalog, whole, bring_(GetEntry(source_.Store().Catalog(), whole)));
   }
-  root_ = GetEntry(catalog, Names::StructTreeRoot);
-  if (!IsDictionary(root_)) {
+  root_ = TagRoot(target_);
+  if (!root_) {
     root_ = NewDictionary(store_, Indirect::Yes);
     PutEntry(root_, Names::Type, NewName({}, Names::StructTreeRoot));
     PutEntry(catalog, Names::StructTreeRoot, root_);

@@ -51,7 +51,6 @@ class TagCopies {
 
   bool IsWithinOneDocument() const { return &source_ == &target_; }
   QorObj FindEarlier(QorObj element) const;
-  void AddForms(QorObj from, QorObj to);
   void AddOwnForms();
   void AddWithParents(QorObj element, int32_t mark);
   QorObj CopyOf(QorObj element) const;

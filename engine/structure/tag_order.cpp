@@ -19,7 +19,7 @@ constexpr size_t kMostLevels = 1000;
 }  // namespace
 
 bool IsTagContainer(Document& document, QorObj element) {
-  QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
+  QorObj const root = TagRoot(document);
   if (element == root) return true;
   Atom const type = MeaningOf(GetName(GetEntry(element, Names::S)), GetEntry(root, Names::RoleMap));
   for (char const* const one : {"Document", "DocumentFragment", "Part", "Art", "Sect", "Div", "Aside", "NonStruct"}) {
@@ -189,7 +189,7 @@ class DocumentTags final : public TagTree {
 }  // namespace
 
 TagPlace FindTagPlace(Document& document, MovedTags::Gap const& gap) {
-  QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
+  QorObj const root = TagRoot(document);
   if (!gap.before) return {root, 0};
   if (!gap.after) return {root, TagChildren(root).Count()};
   DocumentTags tags(document);

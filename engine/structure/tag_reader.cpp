@@ -26,13 +26,11 @@ bool IsElement(QorObj object) {
   return HasEntry(object, Names::S) && (IsNull(type) || GetName(type) == Names::StructElem);
 }
 
-QorObj RootOf(Document& document) { return GetEntry(document.Store().Catalog(), Names::StructTreeRoot); }
-
 // What the way back leads to from the content of a few pages, and what lies beside it in the tree.
 class TagSurroundings {
  public:
   TagSurroundings(Document& document, std::vector<QorObj> const& pages)
-      : tags_(document.Part<PageTags>()), root_(RootOf(document)) {
+      : document_(document), tags_(document.Part<PageTags>()), root_(TagRoot(document)) {
     for (QorObj const page : pages) pages_.insert(page.value);
     for (QorObj const page : pages) {
       Add(page);
@@ -41,7 +39,10 @@ class TagSurroundings {
         Add(GetItem(annotations, i));
         Add(GetEntry(GetItem(annotations, i), Names::Popup));
       }
-      AddForms(document.Part<Pages>().Attribute(page, Names::Resources));
+      QorObj const resources = document.Part<Pages>().Attribute(page, Names::Resources);
+      ForEachForm(resources, resources, [this](QorObj form, QorObj) {
+        if (!owners_.count(form.value)) Add(form);
+      });
     }
     isSound_ = isSound_ && !marks_.empty();
     for (auto& [element, places] : places_) {
@@ -81,27 +82,11 @@ class TagSurroundings {
   static constexpr int kMostSteps = 2000;  // from there on it is quicker to read the whole tree
   static constexpr int kMostLevels = 1000;
 
-  // With those that lie in others.
-  void AddForms(QorObj resources) {
-    std::vector<QorObj> open = {resources};
-    while (!open.empty()) {
-      resources = open.back();
-      open.pop_back();
-      if (!resources || !owners_.insert(resources.value).second) continue;
-      EnumerateEntries(GetEntry(resources, Names::XObject), [&](QorObj, QorObj object) {
-        if (owners_.count(object.value)) return true;
-        Add(object);
-        open.push_back(GetEntry(object, Names::Resources));
-        return true;
-      });
-    }
-  }
-
   void Add(QorObj owner) {
     owners_.insert(owner.value);
     for (Atom const key : {Names::StructParent, Names::StructParents}) {
       if (!HasEntry(owner, key)) continue;
-      QorObj const found = FindOnWayBack(root_, owner, key);
+      QorObj const found = FindOnWayBack(document_, owner, key);
       if (IsNull(found)) isSound_ = false;
       if (IsDictionary(found)) AddMark(owner, kWhole, found);
       for (int32_t i = 0, count = CountItems(found); i < count; i++) {
@@ -139,6 +124,7 @@ class TagSurroundings {
     places.assign(all.begin(), all.end());
   }
 
+  Document& document_;
   PageTags& tags_;
   QorObj const root_;
   bool isSound_ = true;
@@ -153,7 +139,7 @@ class TagSurroundings {
 class TagReader {
  public:
   explicit TagReader(Document& document, TagSurroundings* near = nullptr) : document_(document), near_(near) {
-    Take(RootOf(document), -1, {});
+    Take(TagRoot(document), -1, {});
     while (!open_.empty() && nodes_.size() < (near_ ? kMostNear : kMostTags)) {
       Level& level = open_.back();
       if (level.next == level.count) {
@@ -218,7 +204,7 @@ class TagReader {
     std::map<std::pair<uint64_t, int32_t>, QorObj> found;
     bool isListed = false;
     for (QorObj const page : pages) {
-      QorObj const elements = FindOnWayBack(nodes_[0].object, page, Names::StructParents);
+      QorObj const elements = FindOnWayBack(document_, page, Names::StructParents);
       isListed |= !IsNull(elements);
       for (int32_t i = 0, count = CountItems(elements); i < count; i++) found[{GetItem(elements, i).value, i}] = page;
     }
@@ -285,7 +271,7 @@ class TagReader {
 
 std::vector<TagNode> ReadTags(Document& document) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  return IsDictionary(RootOf(document)) ? TagReader(document).TakeNodes() : std::vector<TagNode>();
+  return TagRoot(document) ? TagReader(document).TakeNodes() : std::vector<TagNode>();
 }
 
 std::optional<NearTags> ReadTagsNear(Document& document, std::vector<QorObj> const& pages) {
@@ -297,7 +283,29 @@ std::optional<NearTags> ReadTagsNear(Document& document, std::vector<QorObj> con
   return NearTags{std::move(nodes), near.Owners()};
 }
 
-QorObj FindOnWayBack(QorObj root, QorObj owner, Atom key) {
-  QorObj const number = GetEntry(owner, key), wayBack = GetEntry(root, Names::ParentTree);
+QorObj TagRoot(Document& document) {
+  QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
+  return IsDictionary(root) ? root : QorObj();
+}
+
+QorObj FindOnWayBack(Document& document, QorObj owner, Atom key) {
+  QorObj const number = GetEntry(owner, key), wayBack = GetEntry(TagRoot(document), Names::ParentTree);
   return IsNull(number) || !IsDictionary(wayBack) ? QorObj() : NumberTree(wayBack).Find(GetInteger(number));
+}
+
+void ForEachForm(QorObj resources, QorObj copies, std::function<void(QorObj form, QorObj copy)> const& procedure) {
+  std::vector<std::pair<QorObj, QorObj>> open = {{resources, copies}};
+  std::unordered_set<uint64_t> seen;
+  while (!open.empty()) {
+    auto const [from, to] = open.back();
+    open.pop_back();
+    if (!seen.insert(from.value).second) continue;
+    QorObj const forms = GetEntry(from, Names::XObject);
+    EnumerateEntries(GetEntry(to, Names::XObject), [&](QorObj name, QorObj copy) {
+      QorObj const form = GetEntry(forms, GetName(name));
+      procedure(form, copy);
+      open.push_back({GetEntry(form, Names::Resources), GetEntry(copy, Names::Resources)});
+      return true;
+    });
+  }
 }

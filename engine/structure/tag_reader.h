@@ -1,6 +1,7 @@
 // The one way to read the structure tree of a document: all of it, or what tells of a few pages.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <unordered_set>
 #include <vector>
@@ -22,11 +23,12 @@ struct TagNode {
   bool isClosed = false;       // what is in the element was not read
 
   bool IsElement() const { return kind == Kind::Element; }
-  QorObj Owner() const {
-    return kind == Kind::Object ? object : stream ? stream : firstPage;
-  }  // of a mark or whole object
+  // Of a mark: the page or form; a whole object itself.
+  QorObj Owner() const { return kind == Kind::Object ? object : stream ? stream : firstPage; }
 };
 std::vector<TagNode> ReadTags(Document& document);
+
+QorObj TagRoot(Document& document);  // null: it has no tags
 
 // Long documents have too many tags to read them all for one page. Nothing where only the whole tree tells the truth.
 struct NearTags {
@@ -35,6 +37,10 @@ struct NearTags {
 };
 std::optional<NearTags> ReadTagsNear(Document& document, std::vector<QorObj> const& pages);
 
-// The way back ("ParentTree") from what has such a key: the element of a whole object, or those of marks by their
-// numbers.
-QorObj FindOnWayBack(QorObj root, QorObj owner, Atom key);
+// Follows the way back ("ParentTree") from what has such a key: to the element of a whole object, or to those of marks
+// by their numbers.
+QorObj FindOnWayBack(Document& document, QorObj owner, Atom key);
+
+// Goes through the forms and pictures that resources name, also those that lie in others, with what has the same names
+// in a copy of these.
+void ForEachForm(QorObj resources, QorObj copies, std::function<void(QorObj form, QorObj copy)> const& procedure);

@@ -20,7 +20,7 @@ class TagRemoval {
  public:
   explicit TagRemoval(Document& document)
       : document_(document),
-        root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)),
+        root_(TagRoot(document)),
         ids_(GetEntry(root_, Names::IDTree)),
         tags_(document.Part<PageTags>()) {}
 
@@ -55,7 +55,7 @@ class TagRemoval {
  private:
   void Add(QorObj owner, Atom key) {
     for (PageTags::Tag const& tag : tags_.Of(owner)) AddElement(tag.element);
-    QorObj const found = FindOnWayBack(root_, owner, key);
+    QorObj const found = FindOnWayBack(document_, owner, key);
     if (IsNull(found)) return;
     if (IsDictionary(found)) AddElement(found);
     for (int32_t i = 0, count = CountItems(found); i < count; i++) AddElement(GetItem(found, i));
@@ -132,13 +132,11 @@ void ForEachAnnotation(QorObj page, Procedure procedure) {
   for (int32_t i = 0, count = CountItems(annotations); i < count; i++) procedure(GetItem(annotations, i));
 }
 
-bool IsTagged(Document& document) { return IsDictionary(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)); }
-
 }  // namespace
 
 void RemoveTags(Document& document, std::vector<QorObj> const& pages, AnnotationTags annotations) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  if (!IsTagged(document)) return;
+  if (!TagRoot(document)) return;
   TagRemoval removal(document);
   for (QorObj const page : pages) {
     ForEachAnnotation(page, [&](QorObj annotation) {
@@ -151,7 +149,7 @@ void RemoveTags(Document& document, std::vector<QorObj> const& pages, Annotation
 
 void RemoveAnnotationTags(Document& document, std::vector<QorObj> const& annotations) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  if (!IsTagged(document)) return;
+  if (!TagRoot(document)) return;
   TagRemoval removal(document);
   for (QorObj const annotation : annotations) removal.AddObject(annotation);
   removal.Apply();

@@ -5,8 +5,9 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/document/tree.h"
 #include "engine/objects/object.h"
+#include "engine/structure/tag_children.h"
+#include "engine/structure/tag_reader.h"
 
 namespace {
 
@@ -26,19 +27,14 @@ uint64_t KeyOf(QorObj child, QorObj parent) {
 
 }  // namespace
 
-bool StructureOrder::IsTagged() const {
-  return IsDictionary(GetEntry(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree));
-}
+bool StructureOrder::IsTagged() const { return IsDictionary(GetEntry(TagRoot(document_), Names::ParentTree)); }
 
 int32_t StructureOrder::IndexIn(QorObj parent, uint64_t child) {
   auto [known, isNew] = indexes_.try_emplace(parent.value);
   if (isNew) {
-    QorObj const children = GetEntry(parent, Names::K);
-    int32_t const count = IsArray(children) ? CountItems(children) : 1;
-    for (int32_t i = 0; i < count; i++) {
-      QorObj const item = IsArray(children) ? GetItem(children, i) : children;
-      known->second.emplace(KeyOf(item, parent), i);
-    }
+    TagChildren const children(parent);
+    for (int32_t i = 0, count = children.Count(); i < count; i++)
+      known->second.emplace(KeyOf(children.At(i), parent), i);
   }
   auto const found = known->second.find(child);
   return found == known->second.end() ? 0 : found->second;
@@ -51,10 +47,8 @@ StructureOrder::Place StructureOrder::PlaceOf(QorObj owner, int32_t mark) {
   }
   Place place;
   MeetsDamage([&] {
-    QorObj const root = GetEntry(document_.Store().Catalog(), Names::StructTreeRoot);
-    QorObj const parents = GetEntry(owner, Names::StructParents);
-    if (IsNull(parents)) return;
-    QorObj element = GetItem(NumberTree(GetEntry(root, Names::ParentTree)).Find(GetInteger(parents)), mark);
+    QorObj const root = TagRoot(document_);
+    QorObj element = GetItem(FindOnWayBack(document_, owner, Names::StructParents), mark);
     if (!IsDictionary(element)) return;
     place.push_back(IndexIn(element, KeyOf(owner, mark)));
     for (int level = 0; level < kMostLevels && element != root; level++) {

@@ -67,11 +67,25 @@ Bool16 GetFileIdentifier(QorDoc store, char const** instance, char const** perma
   return CountItems(parts) > 0;
 }
 
+// What the file packs its objects in, and the lists of where they lie, are no part of the document: whoever changes all
+// streams would lose the objects.
+bool IsPacking(QorObj object) {
+  if (TypeOf(object) != ObjectType::Stream) return false;
+  std::string_view const type = AtomText(GetName(GetEntry(object, Names::Type)));
+  return type == "ObjStm" || type == "XRef";
+}
+
+QorObj FindByNumber(QorDoc store, int32_t number) {
+  QorObj const object = StoreOf(store).FindByNumber(number);
+  return IsPacking(object) ? QorObj() : object;
+}
+
 Bool16 EnumerateIndirect(QorDoc store, CoreEntryProc procedure, void* data) {
   Bool16 answer = 1;
   for (QorObj const object : StoreOf(store).IndirectObjects()) {
     // Some read as null, are damaged, or were destroyed meanwhile.
-    if (IsReadable(object) && !(answer = procedure(object, {}, data))) break;
+    if (!IsReadable(object) || IsPacking(object)) continue;
+    if (!(answer = procedure(object, {}, data))) break;
   }
   return answer;
 }
@@ -178,7 +192,7 @@ void FillStores() {
   Fill(Qor::GetNumber, [](QorObj object) { return GetNumber(object); });
   Fill(Qor::GetGeneration, [](QorObj object) { return GetGeneration(object); });
   Fill(Qor::GetStore, [](QorObj object) { return GetStore(object); });
-  Fill(Qor::FindByNumber, [](QorDoc store, int32_t number) { return StoreOf(store).FindByNumber(number); });
+  Fill(Qor::FindByNumber, FindByNumber);
   Fill(Qor::EnumIndirect, EnumerateIndirect);
   Fill(Qor::GetCatalog, [](QorDoc store) { return StoreOf(store).Catalog(); });
   Fill(Qor::GetInfoDictionary, [](QorDoc store) { return StoreOf(store).InfoDictionary(); });

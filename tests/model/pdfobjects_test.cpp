@@ -313,7 +313,8 @@ struct Entries : CPDFObjectEnumProc {
 };
 
 TEST_F(PDFObjects, AreEnumerated) {
-  Bytes file = Pdf("/A 1 /B [true 2 0 R]", "2 0 obj 7 endobj");
+  Bytes file = Pdf("/A 1 /B [true 2 0 R]",
+                   "2 0 obj 7 endobj 3 0 obj <</Type/ObjStm/N 0/First 0/Length 0>> stream\n\nendstream endobj");
   Object const document = CSharp_new_Document__SWIG_4(&file);
   Object const root = CSharp_Document_Root_get(document);
 
@@ -330,6 +331,7 @@ TEST_F(PDFObjects, AreEnumerated) {
   EXPECT_EQ(indirect.texts,
             "[ PDFDict: Indirect=true, ID=1, Generation=0 ]null"
             "[ PDFInteger: Indirect=true, ID=2, Generation=0, Value=7 ]null");
+  EXPECT_EQ(Object(CSharp_Document_FindPDFObjectByID(document, 3)).Kind(), "");  // only the file needs it
 
   CSharp_new_PDFObjectEnumProc();
   void* const withoutProcedure = TakeMade().object;

@@ -48,12 +48,15 @@ sealed class Json {
     return word.ToString();
   }
 
-  public void Skip() {
+  // Returns what was passed over.
+  public string Skip() {
+    int start = at;
     if (Take('{') || Take('[')) {
       while (!Take('}') && !Take(']')) Skip();
     } else {
       Word();
     }
+    return text.Substring(start, at - start);
   }
 }
 
@@ -96,22 +99,25 @@ sealed class Comparison {
       using (var found = document.FindPDFObjectByID(number)) {
         if (json.Word() == "value") {
           Compare(found, name);
-        } else {
-          CompareStream(found as PDFStream, name);
+        } else if (!CompareStream(found as PDFStream, name)) {
+          Numbers.Remove(number);
         }
       }
     }
     json.Take('}');
   }
 
-  void CompareStream(PDFStream stream, string place) {
+  // False for what the file packs its objects in: only qpdf counts it among them.
+  bool CompareStream(PDFStream stream, string place) {
+    bool isPacking = false;
     json.Take('{');
     json.Word();
     var expected = Convert.FromBase64String(json.Word());
     json.Word();
     if (stream == null) {
-      Expect(place, "a stream", null);
-      json.Skip();
+      var entries = json.Skip();
+      isPacking = entries.Contains("\"/ObjStm\"") || entries.Contains("\"/XRef\"");
+      if (!isPacking) Expect(place, "a stream", null);
     } else {
       using (var dictionary = stream.Dict) {
         bool isDecoded = CompareEntries(dictionary, place).All(key => key != "/Filter");
@@ -124,6 +130,7 @@ sealed class Comparison {
       }
     }
     json.Take('}');
+    return !isPacking;
   }
 
   List<string> CompareEntries(PDFDict dictionary, string place) {

@@ -616,7 +616,7 @@ std::string SpellColor(Color const& color, bool isStroke,
                        std::function<std::string(ResourceKind kind, QorObj object)> const& nameOf) {
   ColorSpace const& space = *color.Space();
   if (space.Family() == Names::DeviceRGBA || space.Family() == Names::LabA) {
-    Refuse("Painting in a color space with alpha, which only pictures have,");
+    Refuse("Painting in a color space with alpha, which only images have,");
   }
   std::string line;
   int const count = space.IsPattern() ? (space.Base() ? space.Base()->Components() : 0) : space.Components();

@@ -377,7 +377,7 @@ ImageType TypeOfPictures(FileBytes const& file) {
 
 void ReadFilePictures(FileBytes const& file, TakeFilePicture const& take) {
   Format const* const format = FormatOf(file);
-  if (!format) Fail(EngineError::CannotRead, "It is no picture file of a known format.");
+  if (!format) Fail(EngineError::CannotRead, "It is no image file of a known format.");
   format->read(file, take);
 }
 

@@ -71,8 +71,8 @@ class Library {
   [[noreturn]] void Raise() {
     if (thrown_) std::rethrow_exception(std::exchange(thrown_, nullptr));
     if (Reason() == JERR_OUT_OF_MEMORY) throw std::bad_alloc();
-    if (Reason() == JERR_BAD_PRECISION) Refuse("A JPEG picture with other than 8 bits for a sample");
-    if (Reason() == JERR_SOF_UNSUPPORTED) Refuse("A lossless or hierarchical JPEG picture");
+    if (Reason() == JERR_BAD_PRECISION) Refuse("A JPEG image with other than 8 bits for a sample");
+    if (Reason() == JERR_SOF_UNSUPPORTED) Refuse("A lossless or hierarchical JPEG image");
     char text[JMSG_LENGTH_MAX];
     jpeg_common_struct info{};
     info.err = &errors_;
@@ -184,7 +184,7 @@ class Decompressor {
       if (found != std::string::npos) {
         buffer_.erase(0, found);
       } else {
-        if (hasEnded_) Fail(EngineError::Damaged, "no JPEG picture");
+        if (hasEnded_) Fail(EngineError::Damaged, "no JPEG image");
         if (!buffer_.empty()) buffer_.erase(0, buffer_.size() - 1);
         Fill();
       }

@@ -63,7 +63,7 @@ constexpr std::string_view kCodeStart = "\xFF\x4F\xFF\x51";
 CodeStream ReadCodeStream(std::string_view data) {
   constexpr uint32_t kCoding = 0xFF52, kComponentCoding = 0xFF53, kTile = 0xFF90;
   constexpr size_t kMostComponents = 255, kSmallestTile = 14, kFewTiles = 64;
-  if (data.substr(0, kCodeStart.size()) != kCodeStart) Fail(EngineError::Damaged, "no JPEG 2000 picture");
+  if (data.substr(0, kCodeStart.size()) != kCodeStart) Fail(EngineError::Damaged, "no JPEG 2000 image");
   CodeStream code;
   code.data = data;
   Bytes bytes(data.substr(kCodeStart.size()));
@@ -78,7 +78,7 @@ CodeStream ReadCodeStream(std::string_view data) {
   if (code.left >= code.right || code.top >= code.bottom || !tileWidth || !tileHeight || !count) {
     Fail(EngineError::Damaged);
   }
-  if (count > kMostComponents) Refuse("A JPEG 2000 picture with so many components");
+  if (count > kMostComponents) Refuse("A JPEG 2000 image with so many components");
   // The library keeps something for each tile before it reads the first.
   uint64_t const tiles = (code.right / tileWidth + 1) * (code.bottom / tileHeight + 1);
   if (tiles > kFewTiles + 2 * data.size() / kSmallestTile) Fail(EngineError::MemoryLimit);

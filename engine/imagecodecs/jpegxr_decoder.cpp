@@ -12,8 +12,8 @@ Decoder::Decoder(std::string_view data) : data_(data), header_(ReadImageHeader(d
   for (PlaneHeader const& plane : header_.planes) bytes += plane.components * header_.columns * uint64_t{2048};
   // There is at least a bit for each macroblock.
   if (uint64_t{header_.columns} * header_.rows / 8 > data.size())
-    Fail(EngineError::Damaged, "The HD Photo picture is cut short.");
-  if (bytes > kMostMemory) Fail(EngineError::MemoryLimit, "The HD Photo picture is too wide.");
+    Fail(EngineError::Damaged, "The HD Photo image is cut short.");
+  if (bytes > kMostMemory) Fail(EngineError::MemoryLimit, "The HD Photo image is too wide.");
   for (PlaneHeader const& plane : header_.planes) {
     for (int i = 0; i < plane.components; i++) {
       bool const isChroma = i > 0 && plane.HasChroma();

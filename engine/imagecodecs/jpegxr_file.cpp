@@ -13,7 +13,7 @@ namespace {
 
 using jpegxr::Colors, jpegxr::Depth, jpegxr::PlaneHeader;
 
-[[noreturn]] void RefuseData() { Fail(EngineError::Damaged, "The HD Photo picture is damaged."); }
+[[noreturn]] void RefuseData() { Fail(EngineError::Damaged, "The HD Photo image is damaged."); }
 
 struct Directory {
   std::string_view picture, opacity, profile;
@@ -207,12 +207,12 @@ class JpegXrRows : public RowReader {
   static int CountColors(jpegxr::ImageHeader const& header) {
     Colors const inside = header.planes[0].colors;
     if (header.depth == Depth::Bits5 || header.depth == Depth::Bits10 || header.depth == Depth::Bits565) {
-      Refuse("An HD Photo picture with several colors in 16 or 32 bits");
+      Refuse("An HD Photo image with several colors in 16 or 32 bits");
     }
     if (header.colors == Colors::Cmyk && inside == Colors::Cmyk) return 4;
     if (header.colors == Colors::Rgb && inside >= Colors::Yuv420 && inside <= Colors::Yuv444) return 3;
     if ((header.colors == Colors::Rgb || header.colors == Colors::Gray) && inside == Colors::Gray) return 1;
-    Refuse("An HD Photo picture with colors that are not gray, RGB or CMYK");
+    Refuse("An HD Photo image with colors that are not gray, RGB or CMYK");
   }
 
   std::shared_ptr<std::string const> const data_;

@@ -9,7 +9,7 @@ namespace jpegxr {
 
 namespace {
 
-[[noreturn]] void RefuseHeader() { Fail(EngineError::Damaged, "The HD Photo picture is damaged."); }
+[[noreturn]] void RefuseHeader() { Fail(EngineError::Damaged, "The HD Photo image is damaged."); }
 
 // A size or place: of two bytes, or of more behind a sign.
 uint64_t ReadPlace(Bits& bits) {
@@ -37,7 +37,7 @@ PlaneHeader ReadPlaneHeader(Bits& bits, ImageHeader const& image) {
   plane.isScaled = bits.Flag();
   plane.bands = static_cast<Bands>(bits.Read(4));
   if (plane.bands > Bands::Isolated) RefuseHeader();
-  if (plane.bands == Bands::Isolated) Refuse("An HD Photo picture with isolated bands");
+  if (plane.bands == Bands::Isolated) Refuse("An HD Photo image with isolated bands");
   switch (plane.colors) {
     case Colors::Gray:
       plane.components = 1;
@@ -55,7 +55,7 @@ PlaneHeader ReadPlaneHeader(Bits& bits, ImageHeader const& image) {
       break;
     case Colors::Many: {
       plane.components = static_cast<int>(bits.Read(4)) + 1;
-      if (plane.components > kMostComponents) Refuse("An HD Photo picture of more than four colors");
+      if (plane.components > kMostComponents) Refuse("An HD Photo image of more than four colors");
       bits.Read(4);
       break;
     }
@@ -112,7 +112,7 @@ ImageHeader ReadImageHeader(std::string_view data) {
   if (data.substr(0, kStart.size()) != kStart) RefuseHeader();
   Bits bits(data.substr(kStart.size()));
   ImageHeader image;
-  if (bits.Read(4) != 1) Refuse("An HD Photo picture of a later version");
+  if (bits.Read(4) != 1) Refuse("An HD Photo image of a later version");
   image.hasHardTiles = bits.Flag();
   image.hasNewScaling = bits.Read(3) != 0;
   bool const hasTiles = bits.Flag();

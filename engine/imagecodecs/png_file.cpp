@@ -148,7 +148,7 @@ void ReadHeader(std::string_view chunk, Png& png) {
   PictureShape& shape = png.picture.shape;
   shape.width = Number(chunk, 0);
   shape.height = Number(chunk, 4);
-  if (!isKnown || !fits) Fail(EngineError::Damaged, "The PNG picture has a broken header.");
+  if (!isKnown || !fits) Fail(EngineError::Damaged, "The PNG image has a broken header.");
   shape.components = kComponents[kind];
   shape.bits = static_cast<uint8_t>(bits);
   png.picture.hasOpacity = kind == kGrayAlpha || kind == kRgbAlpha;

@@ -136,8 +136,8 @@ std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, C
                                     int shrink = 0, uint8_t missing = 0) {
   std::unique_ptr<RowReader> rows = Open(std::move(data), shape, space, shrink, missing);
   uint64_t const samples = RowSamples(rows->Shape());
-  if (!samples) NoImage("a picture has no pixels");
-  if (samples > kMostRowSamples) NoImage("a picture is too wide");
+  if (!samples) NoImage("an image has no pixels");
+  if (samples > kMostRowSamples) NoImage("an image is too wide");
   return rows;
 }
 
@@ -163,7 +163,7 @@ Ref<ColorSpace> SpaceOfProfile(std::string const& profile, int components) {
 }
 
 Ref<ColorSpace> DeviceSpace(int components) {
-  if (!IsDeviceColor(components)) NoImage("a picture has no color space");
+  if (!IsDeviceColor(components)) NoImage("an image has no color space");
   return ColorSpace::Device(components);
 }
 
@@ -181,7 +181,7 @@ uint8_t BitsOf(QorObj dictionary) {
   int32_t const bits = GetInteger(EntryOf(dictionary, Names::BitsPerComponent, Names::BPC));
   if (!bits) return 8;  // most that lack it mean that
   if (bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 16)
-    NoImage("a picture has an impossible number of bits");
+    NoImage("an image has an impossible number of bits");
   return static_cast<uint8_t>(bits);
 }
 
@@ -237,13 +237,13 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
     if (!image.space || image.space->Components() != components) image.space = ownSpace;
     if (!image.space) image.space = DeviceSpace(components);
   } else if (!image.isStencil) {
-    if (!image.space && !IsNull(spaceObject)) NoImage("the color space of a picture cannot be read");
+    if (!image.space && !IsNull(spaceObject)) NoImage("the color space of an image cannot be read");
     if (!image.space) image.space = ColorSpace::Device(1);
     image.shape.components = static_cast<uint8_t>(image.space->Components());
     image.shape.bits = BitsOf(dictionary);
   }
   if (image.isStencil) image.shape.components = image.shape.bits = 1;
-  if (!image.shape.width || !image.shape.height) NoImage("a picture has no pixels");
+  if (!image.shape.width || !image.shape.height) NoImage("an image has no pixels");
 }
 
 Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources, ImageData data) {
@@ -281,7 +281,7 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
 }
 
 Image Readable(Image image) {
-  if (RowSamples(image.shape) > kMostRowSamples) NoImage("a picture is too wide");
+  if (RowSamples(image.shape) > kMostRowSamples) NoImage("an image is too wide");
   return image;
 }
 

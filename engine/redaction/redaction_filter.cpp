@@ -343,7 +343,7 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
   QorObj blanked;
   bool const isRead =
       Attempt([&] { blanked = BlankImage(document_.Store().Handle(), ImageOf(shown), shown.state.matrix, *area_); });
-  if (!isRead) Refuse("Removing a part of a picture that cannot be made anew");
+  if (!isRead) Refuse("Removing a part of an image that cannot be written again");
   Replace(shown.range, NameOf(ResourceKind::XObject, blanked) + " Do");
 }
 

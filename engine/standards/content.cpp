@@ -185,24 +185,24 @@ bool IsOdd(Token const& operand, Standard standard) {
 }
 
 std::string FaultOf(InlineImage const& image) {
-  if (HasEndWithin(image.data)) return "A picture in its content seems to end too early";
+  if (HasEndWithin(image.data)) return "An image in its content seems to end too early";
   syntax::Lexer lexer(image.entries);
   while (Token const token = lexer.Next()) {
-    if (IsOdd(token, {Standard::A1})) return "A picture in its content has a value that is too large";
+    if (IsOdd(token, {Standard::A1})) return "An image in its content has a value that is too large";
   }
   auto const entry = [&](char const* full, char const* brief) {
     QorObj const value = GetEntry(image.dictionary, KeyIn(image.dictionary, full));
     return IsNull(value) ? GetEntry(image.dictionary, KeyIn(image.dictionary, brief)) : value;
   };
-  if (GetBoolean(entry("Interpolate", "I"))) return "A picture is to be smoothed";
+  if (GetBoolean(entry("Interpolate", "I"))) return "An image is to be smoothed";
   QorObj const intent = entry("Intent", "Intent"), bits = entry("BitsPerComponent", "BPC");
-  if (!IsNull(intent) && !IsRenderIntent(GetName(intent))) return "A picture has an unknown intent";
-  if (!IsNull(bits) && !AreUsualBits(GetInteger(bits))) return "A picture has odd samples";
+  if (!IsNull(intent) && !IsRenderIntent(GetName(intent))) return "An image has an unknown intent";
+  if (!IsNull(bits) && !AreUsualBits(GetInteger(bits))) return "An image has odd samples";
   QorObj const filters = entry("Filter", "F");
   for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
     QorObj const one = IsArray(filters) ? GetItem(filters, i) : filters;
     if (!IsNull(one) && !IsAllowedFilter(MakeAtom(FullNameOf(AtomText(GetName(one)))))) {
-      return "A picture is packed by " + std::string(AtomText(GetName(one)));
+      return "An image is packed by " + std::string(AtomText(GetName(one)));
     }
   }
   return {};

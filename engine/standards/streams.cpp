@@ -120,7 +120,7 @@ bool IsDamaged(QorObj stream) { return !CanUnpack(stream, kMostBytes) && GetStre
 // All readers get then what ours makes of the data.
 void Repack(QorObj stream) {
   if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) {
-    throw CannotComply{"A picture is damaged, or packed twice"};
+    throw CannotComply{"An image is damaged, or packed twice"};
   }
   std::string data;
   bool const isKnown = Attempt([&] { data = ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes); });
@@ -147,7 +147,7 @@ void ConformStream(QorObj stream, Standard standard) {
       RemoveEntry(stream, Names::ColorSpace);
       PutEntry(stream, Names::BitsPerComponent, NewInteger({}, 1));
     }
-    if (IsTooNew(stream, standard) && !Attempt([&] { Remake(stream); })) throw CannotComply{"A picture is damaged"};
+    if (IsTooNew(stream, standard) && !Attempt([&] { Remake(stream); })) throw CannotComply{"An image is damaged"};
     if (HasEntry(stream, Names::Intent) && !IsRenderIntent(GetName(GetEntry(stream, Names::Intent)))) {
       RemoveEntry(stream, Names::Intent);
     }

@@ -113,7 +113,7 @@ XpsPicture const& XpsPictures::Get(std::string_view source, XpsNode const& brush
     Ref<ColorSpace> const space = bytes.empty() ? nullptr : colors_.SpaceOf(bytes);
     bool const isGray = picture.shape.components - picture.hasOpacity == 1;
     result.image = NewPicture(document.Store().Handle(), picture, space, isGray ? quality_.gray : quality_.color);
-    if (*picture.state == PictureState::Damaged) Fail(EngineError::Damaged, "The picture is damaged.");
+    if (*picture.state == PictureState::Damaged) Fail(EngineError::Damaged, "The image is damaged.");
     double const across = picture.dpiAcross > 0 ? picture.dpiAcross : kUnitsPerInch;
     double const down = picture.dpiDown > 0 ? picture.dpiDown : kUnitsPerInch / picture.pointHeight;
     result.width = picture.shape.width * kUnitsPerInch / across;

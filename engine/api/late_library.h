@@ -23,10 +23,12 @@
 
 // Null when there is none, and not for want of memory.
 inline void* OpenLibrary(char const* file, int flags = 0) {
-  void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL | flags);
-  if (library) return library;
-  RequireMemory();
-  return dlopen(file, RTLD_NOW | RTLD_LOCAL | flags);
+  void* library = dlopen(file, RTLD_NOW | RTLD_NOLOAD | flags);
+  for (int attempt = 0; !library && attempt < 2; attempt++) {
+    RequireMemory();  // some end the process where they lack it as they start
+    library = dlopen(file, RTLD_NOW | RTLD_LOCAL | flags);
+  }
+  return library;
 }
 
 struct LateLibrary {

@@ -46,6 +46,15 @@ class MemoryWatch {
   unsigned const before_;
 };
 
+// Answers what the action does, unless it has lacked memory.
+template <class Action>
+auto Watched(Action action) {
+  MemoryWatch const memory;
+  auto answer = action();
+  memory.Check();
+  return answer;
+}
+
 // Raises std::bad_alloc where there is not so much memory, and besides what small things take, over which some
 // libraries fall when they don't get it. The C library asks the system for a block of that size, and gives it back.
 inline void RequireMemory(size_t size = 0) {

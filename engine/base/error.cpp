@@ -19,6 +19,13 @@ struct Errors : ThreadPart {
 
 std::string SystemReason() { return std::generic_category().message(errno); }
 
+void RequireAbsence(std::string const& path) {
+  if (errno == ENOMEM) throw std::bad_alloc();
+  for (int const passing : {EMFILE, ENFILE, EIO, EAGAIN}) {
+    if (errno == passing) Fail(EngineError::FileNotReadable, path + ": " + SystemReason());
+  }
+}
+
 void ReportError(CoreError const& error) {
   if (!IsThreadStarted()) return;
   Errors& errors = Part<Errors>();

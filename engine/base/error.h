@@ -35,6 +35,10 @@ class CoreError : public std::exception {
 // Why the system has refused the last call, such as "No space left on device".
 std::string SystemReason();
 
+// Raises what may be gone the next moment, after a file or folder could not be opened: too many open files, no memory.
+// Returns when there is none for this process.
+void RequireAbsence(std::string const& path);
+
 // Raises for what the engine cannot do faithfully, in place of Fail(EngineError::Unsupported). `what` completes "… is
 // not supported", which callers get as the error's text.
 [[noreturn]] inline void Refuse(std::string what) { Fail(EngineError::Unsupported, std::move(what)); }

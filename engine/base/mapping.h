@@ -32,6 +32,6 @@ struct KeptBytes {
 
   static KeptBytes Of(std::string bytes);
   // Maps a file that nobody shortens while it is in use, such as a font of the machine or one of our resources. They
-  // are read as needed, and shared by all threads and processes. Without an owner when the file cannot be read.
+  // are read as needed, and shared by all threads and processes. Without an owner when there is no such file.
   static KeptBytes OfFile(std::string const& path);
 };

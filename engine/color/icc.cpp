@@ -27,8 +27,23 @@ using Curve = std::unique_ptr<cmsToneCurve, Deleter>;
 cmsContext Context() {
   static cmsContext const context = [] {
     constexpr uint32_t kMost = uint32_t{1} << 29;  // that profiles may want at a time
+    // The library's own end the process where there is no memory for them.
+    cmsPluginMutex mutex = {};
+    mutex.base = {cmsPluginMagicNumber, LCMS_VERSION, cmsPluginMutexSig, nullptr};
+    mutex.CreateMutexPtr = [](cmsContext) -> void* {
+      void* const place = MemoryWatch::Take(sizeof(std::mutex));
+      return place ? new (place) std::mutex : nullptr;
+    };
+    mutex.DestroyMutexPtr = [](cmsContext, void* made) { std::free(made); };
+    mutex.LockMutexPtr = [](cmsContext, void* made) -> cmsBool {
+      if (made) static_cast<std::mutex*>(made)->lock();
+      return true;
+    };
+    mutex.UnlockMutexPtr = [](cmsContext, void* made) {
+      if (made) static_cast<std::mutex*>(made)->unlock();
+    };
     cmsPluginMemHandler memory = {};
-    memory.base = {cmsPluginMagicNumber, LCMS_VERSION, cmsPluginMemHandlerSig, nullptr};
+    memory.base = {cmsPluginMagicNumber, LCMS_VERSION, cmsPluginMemHandlerSig, &mutex.base};
     memory.MallocPtr = [](cmsContext, uint32_t size) { return size > kMost ? nullptr : MemoryWatch::Take(size); };
     memory.FreePtr = [](cmsContext, void* block) { std::free(block); };
     memory.ReallocPtr = [](cmsContext, void* block, uint32_t size) {
@@ -263,21 +278,14 @@ IccProfile::~IccProfile() {
 }
 
 bool IccProfile::IsSrgb() const {
-  looked_.Do([this] {
-    MemoryWatch const memory;
-    isSrgb_ = IsSrgbByFormula(profile_);
-    memory.Check();
-  });
+  looked_.Do([this] { isSrgb_ = Watched([this] { return IsSrgbByFormula(profile_); }); });
   return isSrgb_;
 }
 
 void* IccProfile::AsDestination() const {
   if (!IsSrgb()) return profile_;
   madeFormulas_.Do([this] {
-    MemoryWatch const memory;
-    std::unique_ptr<void, Deleter> made(WithFormulas(profile_));
-    memory.Check();
-    withFormulas_ = made.release();
+    withFormulas_ = Watched([this] { return std::unique_ptr<void, Deleter>(WithFormulas(profile_)); }).release();
   });
   return withFormulas_ ? withFormulas_ : profile_;
 }
@@ -312,9 +320,12 @@ uint32_t IccProfile::ColorSpace() const { return cmsGetColorSpace(profile_); }
 int IccProfile::Components() const { return static_cast<int>(cmsChannelsOf(cmsGetColorSpace(profile_))); }
 
 std::string IccProfile::Description() const {
-  uint32_t const size = cmsGetProfileInfo(profile_, cmsInfoDescription, "en", "US", nullptr, 0);
-  std::wstring wide(size / sizeof(wchar_t) + 1, 0);
-  cmsGetProfileInfo(profile_, cmsInfoDescription, "en", "US", wide.data(), size);
+  std::wstring const wide = Watched([this] {
+    uint32_t const size = cmsGetProfileInfo(profile_, cmsInfoDescription, "en", "US", nullptr, 0);
+    std::wstring text(size / sizeof(wchar_t) + 1, 0);
+    cmsGetProfileInfo(profile_, cmsInfoDescription, "en", "US", text.data(), size);
+    return text;
+  });
   std::u16string text;
   for (size_t i = 0; wide[i]; i++) text += static_cast<char16_t>(wide[i]);  // the library has UTF-16 in there
   return Utf16ToUtf8(text);
@@ -470,7 +481,8 @@ Profile ProfileForViewing(Profile const& profile) {
   std::unique_ptr<void, Deleter> const old(
       cmsOpenProfileFromMemTHR(Context(), bytes.data(), static_cast<uint32_t>(bytes.size())));
   std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(Context()));
-  if (!old || !made || !cmsIsTag(old.get(), cmsSigBToA0Tag)) return profile;
+  memory.Check();
+  if (!old || !cmsIsTag(old.get(), cmsSigBToA0Tag)) return profile;
   cmsSetProfileVersion(made.get(), cmsGetProfileVersion(old.get()));
   cmsSetDeviceClass(made.get(), cmsGetDeviceClass(old.get()));
   cmsSetColorSpace(made.get(), cmsGetColorSpace(old.get()));
@@ -489,6 +501,7 @@ Profile ProfileForViewing(Profile const& profile) {
       std::string_view const data = TagIn(bytes, tag);
       isWritten = cmsWriteRawTag(made.get(), tag, data.data(), static_cast<uint32_t>(data.size()));
     }
+    memory.Check();
     if (!isWritten) return profile;
   }
   return Finish(std::move(made), memory);
@@ -546,7 +559,9 @@ IccTransform::IccTransform(Profile source, Profile destination, RenderIntent int
       destination_(std::move(destination)),
       intent_(intent),
       blackPointCompensation_(blackPointCompensation),
-      isIdentity_(AreAlike(source_->profile_, destination_->profile_, intent == RenderIntent::AbsoluteColorimetric)) {
+      isIdentity_(Watched([this] {
+        return AreAlike(source_->profile_, destination_->profile_, intent_ == RenderIntent::AbsoluteColorimetric);
+      })) {
   if (isIdentity_) return;
   Get(Doubles);
   int const inputs = source_->Components(), outputs = destination_->Components();

@@ -1,7 +1,5 @@
 #include "engine/fonts/character_map.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -295,11 +293,12 @@ CharacterMap::Shared CharacterMap::Named(std::string_view name) {
     std::lock_guard<std::mutex> const lock(mutex);
     if (auto const found = known.find(path); found != known.end()) return found->second;
   }
-  if (access(path.c_str(), R_OK)) {
-    if (access((folder + "/Identity-H").c_str(), R_OK)) Fail(EngineError::ResourcesMissing);
+  KeptBytes const bytes = KeptBytes::OfFile(path);
+  if (!bytes.owner) {
+    if (!KeptBytes::OfFile(folder + "/Identity-H").owner) Fail(EngineError::ResourcesMissing);
     return nullptr;
   }
-  Shared const map = Read(KeptBytes::OfFile(path).view);
+  Shared const map = Read(bytes.view);
   std::lock_guard<std::mutex> const lock(mutex);
   return known.emplace(path, map).first->second;
 }

@@ -131,18 +131,18 @@ SystemFont::Wanted Font::Body::WantedFont() {
 
 void Font::Body::FindSubstitute() {
   Tolerance const tolerance(font.dictionary_, Damage::Accept);
-  substitute = SystemFont::Find(font.Name());
-  isInstalled = bool(substitute);
-  if (substitute) {
+  Ref<SystemFont> found = SystemFont::Find(font.Name());
+  isInstalled = bool(found);
+  if (found) {
     lookAlike = font.IsVertical() ? nullptr : SystemFont::LookAlike(font.Name());
-    if (lookAlike) helpers.push_back(lookAlike);
-    return;
+    if (lookAlike) helpers = {lookAlike};
+  } else {
+    SystemFont::Wanted wanted = WantedFont();
+    if (font.kind_ == FontKind::Composite) wanted.collection = Collection();
+    found = SystemFont::Substitute(wanted);
+    RecordError(font.dictionary_, EngineError::FontSubstituted);
   }
-  std::string const collection = font.kind_ == FontKind::Composite ? Collection() : std::string();
-  SystemFont::Wanted wanted = WantedFont();
-  wanted.collection = collection;
-  substitute = SystemFont::Substitute(wanted);
-  RecordError(font.dictionary_, EngineError::FontSubstituted);
+  substitute = std::move(found);  // last, so that a search that fails is made again
 }
 
 // ---- Glyphs ---------------------------------------------------------------------------------------------------------

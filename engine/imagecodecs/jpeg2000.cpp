@@ -372,6 +372,7 @@ class Picture {
     samples_.reset();
     Samples samples;
     constexpr size_t kOfSample = 16;
+    RequireMemory();  // the library falls over small things that it does not get
     bool const isWhole = WorksWithMemory([&] { return Decode(part, samples); },
                                          kOfSample * partRows_ * width_ * code_.components.size());
     if (!isWhole && (!samples || !samples->comps[0].data)) Fail(EngineError::Damaged);

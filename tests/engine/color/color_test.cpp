@@ -7,6 +7,7 @@
 #include "engine/api/raruziv_drawing.h"
 #include "engine/color/profiles.h"
 #include "tests/engine/support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -79,6 +80,28 @@ TEST(Profiles, AreSmallForThoseWhoOnlyLook) {
     EXPECT_EQ(seen, convert(small, rgb, inks));
     std::array<double, 4> const nearly = convert(rgb, small, seen);
     for (size_t i = 0; i < 4; i++) EXPECT_NEAR(back[i], nearly[i], 0.06);
+  }
+}
+
+TEST(Profiles, ThatLackMemorySayNothingWrong) {
+  std::string const bytes(WorkingProfile(WorkingSpace::Cmyk)->Bytes());
+  auto const openNew = [&] { return OpenProfile(KeptBytes::Of(bytes + ' ')); };
+  struct {
+    char const* what;
+    std::string (*ask)(Profile const& profile);
+  } const kCases[] = {
+      {"description", [](Profile const& profile) { return profile->Description(); }},
+      {"for viewing", [](Profile const& profile) { return std::string(ProfileForViewing(profile)->Bytes()); }},
+  };
+  for (auto const& row : kCases) {
+    std::string const expected = row.ask(openNew());
+    for (FailingMemory memory; memory.Next();) {
+      SCOPED_TRACE(std::string(row.what) + ", " + memory.Name());
+      Profile const profile = openNew();
+      std::string answer;
+      EngineError const status = StatusOf([&] { answer = memory.During([&] { return row.ask(profile); }); });
+      EXPECT_TRUE(status == EngineError::MemoryLimit || answer == expected);
+    }
   }
 }
 

@@ -1,10 +1,15 @@
 // What the system refuses for a moment: files that cannot be read, as on a network, and memory. What is asked then
 // fails, and leaves documents as they were.
+#include <sys/resource.h>
+
 #include "engine/api/quillery.h"
+#include "engine/base/folder.h"
+#include "engine/base/mapping.h"
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
 #include "engine/editing/live_content.h"
 #include "engine/flattening/flattening.h"
+#include "engine/fonts/character_map.h"
 #include "engine/optimizer/optimizer.h"
 #include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
@@ -42,9 +47,11 @@ std::string FileWithAll(size_t distance) {
       Stream("",
              "/Spot cs 1 scn 0 0 10 10 re f /Pattern cs /Tiles scn 10 0 10 10 re f q 9 0 0 9 20 0 cm /Image "
              "Do Q /State gs /Form Do"),
-      Stream("", "BT /Embedded 9 Tf 0 30 Td <4142> Tj /Drawn 9 Tf (a) Tj /Wide 9 Tf <00010002> Tj ET /Shading sh"),
+      Stream("",
+             "BT /Embedded 9 Tf 0 30 Td <4142> Tj /Drawn 9 Tf (a) Tj /Wide 9 Tf <00010002> Tj /Named 9 Tf (M) Tj ET "
+             "/Shading sh"),
       "<</ColorSpace 7 0 R/Pattern<</Tiles 9 0 R>>/XObject<</Image 10 0 R/Form 12 0 R>>/ExtGState<</State 13 0 R>>"
-      "/Font<</Embedded 14 0 R/Drawn 17 0 R/Wide 19 0 R>>/Shading<</Shading 22 0 R>>>>",
+      "/Font<</Embedded 14 0 R/Drawn 17 0 R/Wide 19 0 R/Named 23 0 R>>/Shading<</Shading 22 0 R>>>>",
       "<</Spot[/Separation/Gold/DeviceRGB 8 0 R]>>",
       "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .5 0]>>",
       Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 4 4]/XStep 4/YStep 4/Resources<<>>", "0 0 2 2 re f"),
@@ -62,7 +69,8 @@ std::string FileWithAll(size_t distance) {
       "/BaseFont/B/CIDSystemInfo<</Registry(A)/Ordering(B)/Supplement 0>>>>]>>",
       Stream("", font),
       "<</Type/Annot/Subtype/Stamp/Rect[0 0 9 9]/AP<</N 12 0 R>>>>",
-      "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 1 1]/Function 8 0 R>>"};
+      "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 1 1]/Function 8 0 R>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
   for (std::string& object : objects) object += "\n%" + std::string(distance, ' ');
   return MakePdf(objects);
 }
@@ -144,6 +152,28 @@ TEST(Failures, OfReadingAreNoDamageAndChangeNothing) {
       ASSERT_LT(failures, 1000);
     }
     EXPECT_GT(failures, 5);
+  }
+}
+
+TEST(Failures, OfOpeningFilesDoNotMeanThatThereAreNone) {
+  struct {
+    char const* what;
+    std::function<bool()> isThere;
+  } const kCases[] = {
+      {"folder", [] { return !PathsIn(RESOURCES_DIR).empty(); }},
+      {"font", [] { return bool(KeptBytes::OfFile(RESOURCES_DIR "/Font/PlainSymbols.ttf").owner); }},
+      {"character map", [] { return CharacterMap::Named("ETenms-B5-V")->CidOf(0x20) != 0; }},
+  };
+  for (auto const& row : kCases) {
+    SCOPED_TRACE(row.what);
+    rlimit limit;
+    ASSERT_FALSE(getrlimit(RLIMIT_NOFILE, &limit));
+    rlimit const none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EngineError const status = StatusOf([&] { row.isThere(); });
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(EngineError::FileNotReadable, status);
+    EXPECT_TRUE(row.isThere());
   }
 }
 

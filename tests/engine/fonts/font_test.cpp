@@ -8,6 +8,7 @@
 #include "engine/fonts/font_program.h"
 #include "engine/objects/object.h"
 #include "tests/engine/document_support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -240,6 +241,25 @@ TEST(Fonts, AreReadAnewWhenTheyChange) {
   Font::Of(composite);
   PutEntry(GetItem(GetEntry(composite, Names::DescendantFonts), 0), Names::DW, NewInteger({}, 321));
   EXPECT_EQ(Font::Of(composite)->WidthOf(code), 0.321);
+}
+
+TEST(Fonts, ThatLackedMemoryHaveTheirGlyphsLater) {
+  auto const look = [](Font const& font) {  // whose glyph and how wide
+    FontCode const letter{'M', 'M', 1};
+    uint32_t const glyph = font.GlyphOf(letter);
+    return std::tuple(glyph, font.ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF), Utf8(font.TextOf(letter)));
+  };
+  for (char const* const name : {"Helvetica", "Courier-Bold", "Nowhere"}) {
+    std::string const file = MakePdf({"<</Type/Catalog>>", "<</Subtype/Type1/BaseFont/" + std::string(name) + ">>"});
+    auto const expected = look(*Font::Of(TestDocument(file).Object(2)));
+    for (FailingMemory memory(1000); memory.Next();) {
+      SCOPED_TRACE(std::string(name) + ", " + memory.Name());
+      TestDocument const document(file);
+      Ref<Font> const font = Font::Of(document.Object(2));
+      IgnoreFailure([&] { memory.During([&] { look(*font); }); });
+      EXPECT_TRUE(look(*font) == expected);
+    }
+  }
 }
 
 // ---- New text -------------------------------------------------------------------------------------------------------

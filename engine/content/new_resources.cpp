@@ -1,5 +1,7 @@
 #include "engine/content/new_resources.h"
 
+#include <algorithm>
+#include <iterator>
 #include <set>
 #include <vector>
 
@@ -130,9 +132,12 @@ ResourceNames NamesIn(std::string_view text, QorObj resources) {
 
 namespace {
 
+constexpr std::string_view kDefaultSpaces[] = {"DefaultGray", "DefaultRGB", "DefaultCMYK"};  // count as named
+
 bool IsNamed(ResourceNames const& names, ResourceKind kind, Atom key) {
-  bool const isDefault = key == Names::DefaultGray || key == Names::DefaultRGB || key == Names::DefaultCMYK;
-  return isDefault || names.count({kind, std::string(AtomText(key))});
+  std::string_view const name = AtomText(key);
+  return std::find(std::begin(kDefaultSpaces), std::end(kDefaultSpaces), name) != std::end(kDefaultSpaces) ||
+         names.count({kind, std::string(name)});
 }
 
 // Calls the procedure with the kind and key of each resource that is not named. False stops, and is the answer then.
@@ -176,18 +181,20 @@ QorObj NeededResources(QorObj guest, QorObj around) {
   ForEachContentIn(guest, [&text](QorObj stream, QorObj own) {
     if (IsNull(own)) text += ContentSource::OfStream(stream).text + '\n';
   });
-  ResourceNames const names = NamesIn(text, around);
+  return NeededResources(text, around);
+}
+
+QorObj NeededResources(std::string_view text, QorObj around) {
+  ResourceNames names = NamesIn(text, around);
   if (!names.empty() && around && IsNull(around)) Refuse("Writing what the resources of a closed document mean");
+  for (std::string_view const name : kDefaultSpaces) names.emplace(ResourceKind::ColorSpace, name);
   QorObj const needed = NewDictionary({});
-  for (ResourceKind const kind : kResourceKinds) {
-    QorObj const category = GetEntry(around, CategoryOf(kind)), taken = NewDictionary({});
-    bool isNeeded = false;
-    EnumerateEntries(category, [&](QorObj key, QorObj value) {
-      if (!IsNamed(names, kind, GetName(key))) return true;
-      PutEntry(taken, GetName(key), value);
-      return isNeeded = true;
-    });
-    if (isNeeded) PutEntry(needed, CategoryOf(kind), taken);
+  for (auto const& [kind, name] : names) {  // which may be few of many
+    QorObj const category = GetEntry(around, CategoryOf(kind));
+    Atom const key = KeyIn(category, name);
+    if (!HasEntry(category, key)) continue;
+    if (!HasEntry(needed, CategoryOf(kind))) PutEntry(needed, CategoryOf(kind), NewDictionary({}));
+    PutEntry(GetEntry(needed, CategoryOf(kind)), key, GetEntry(category, key));
   }
   return needed;
 }

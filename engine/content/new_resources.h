@@ -55,9 +55,10 @@ class NewResources {
   std::vector<CopiedColor> colors_;
 };
 
-// What a form or Type 3 font that has no resources needs of those around it, to take along. Raises Unsupported when
-// these have gone with their document, unless it needs none.
+// What a form or Type 3 font that has no resources needs of those around it, to take along; or what some content does.
+// Raises Unsupported when these have gone with their document, unless it needs none.
 QorObj NeededResources(QorObj guest, QorObj around);
+QorObj NeededResources(std::string_view text, QorObj around);
 
 // All that content names, and what it uses that has no resources of its own.
 using ResourceNames = std::set<std::pair<ResourceKind, std::string>>;

@@ -126,9 +126,9 @@ bool OperatorFilter::DropUnused(ResourceNames& names, std::string_view text) {
   return true;
 }
 
-void OperatorFilter::GiveResources(ResourceNames& names, QorObj own) const {
+void OperatorFilter::GiveResources(ResourceNames& names, QorObj own, std::string_view text) const {
   bool const needsSome = GivesResources() && IsNull(own) && !names.changed;
-  if (needsSome) names.changed = std::make_unique<NewResources>(document_, names.old);
+  if (needsSome) names.changed = std::make_unique<NewResources>(document_, NeededResources(text, names.old));
 }
 
 // What the old content named and the new one does not, such as a picture whose place another one takes.
@@ -151,14 +151,16 @@ std::string Spelled(QorObj resources) {
 }  // namespace
 
 QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResources) {
-  if (ownsResources) GiveResources(*level.names, GetEntry(stream, Names::Resources));
   std::string text;
   if (!level.edits.empty() || (ownsResources && DropsUnused())) {
     std::shared_ptr<ContentSource const> const source = interpreter_.Read(stream);
     text = Edited(source->text, level.edits);
     if (ownsResources) DropReplaced(*level.names, source->text, text);
   }
-  if (ownsResources) DropUnused(*level.names, text);
+  if (ownsResources) {
+    GiveResources(*level.names, GetEntry(stream, Names::Resources), text);
+    DropUnused(*level.names, text);
+  }
   bool const hasNewNames = ownsResources && level.names->changed;
   if (level.edits.empty() && level.newEntries.empty() && !hasNewNames) return stream;
   // Many pages mean the same by its names.
@@ -380,7 +382,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
     return true;
   });
   if (needsNames) {
-    GiveResources(*names, own);
+    GiveResources(*names, own, texts);
     DropUnused(*names, texts);
   }
   bool const namesItself = openFonts_[font.value];

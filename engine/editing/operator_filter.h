@@ -118,7 +118,7 @@ class OperatorFilter : public Sink {
   // Whether resources go that the content does not name: they may hold what was dropped elsewhere.
   virtual bool DropsUnused() const { return false; }
 
-  // Whether content that names the resources of what is around it gets some of its own.
+  // Whether content that names the resources of what is around it gets these for its own. It drops unused ones, too.
   virtual bool GivesResources() const { return false; }
 
   // Notes an entry for Apply to put; a null value removes the entry.
@@ -160,7 +160,7 @@ class OperatorFilter : public Sink {
   void Run(InnerContent const& inner);
   std::string Edited(std::string_view text, std::vector<Edit> const& edits);
   bool DropUnused(ResourceNames& names, std::string_view text);
-  void GiveResources(ResourceNames& names, QorObj own) const;
+  void GiveResources(ResourceNames& names, QorObj own, std::string_view text) const;
   void DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const;
   QorObj Changed(QorObj stream, Level const& level, bool ownsResources);  // what it has become
   void Place(PlacedForm const& form, QorObj changed);

@@ -92,9 +92,10 @@ class Shortener {
       if (isSharp && style_.join == LineJoin::Miter) reach = half_ * std::max(1.5, style_.miterLimit);
     }
     Polygon const around = PolygonAround(Box{corner.x, corner.y, corner.x, corner.y}.Grown(reach));
-    return std::all_of(area_.Parts().begin(), area_.Parts().end(), [&](ConvexPart const& part) {
-      return !part.Touches(around) ||
-             std::all_of(around.begin(), around.end(), [&](Point point) { return part.Contains(point); });
+    std::vector<ConvexPart const*> const parts = area_.PartsIn(BoundsOf(around));
+    return std::all_of(parts.begin(), parts.end(), [&](ConvexPart const* part) {
+      return !part->Touches(around) ||
+             std::all_of(around.begin(), around.end(), [&](Point point) { return part->Contains(point); });
     });
   }
 
@@ -107,7 +108,8 @@ class Shortener {
                 last = !isClosed_ && side + 2 == places_.size() ? b + along * cap_ : b;
     Polygon const strip = {first - across, last - across, last + across, first + across};
     std::vector<Section> cuts;
-    for (ConvexPart const& part : area_.Parts()) {
+    for (ConvexPart const* const found : area_.PartsIn(BoundsOf(strip))) {
+      ConvexPart const& part = *found;
       if (!part.Touches(strip)) continue;
       Section cut{1, 0};
       for (Point const corner : part.Inside(strip)) {

@@ -42,10 +42,10 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
   Polygon const drawn = ink.IsEmpty() ? Polygon() : PolygonAround(ink, glyph);
   Box around = BoundsOf(PolygonAround(Box{0, 0, width, high}.Grown(kEdge), glyph));
   for (Point const corner : drawn) around.Add(corner);
-  if (around.Intersection(area.Bounds()).IsEmpty()) return false;
 
-  return std::any_of(area.Parts().begin(), area.Parts().end(), [&](ConvexPart const& part) {
-    if (around.Intersection(part.Bounds()).IsEmpty()) return false;
+  std::vector<ConvexPart const*> const parts = area.PartsIn(around);
+  return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* found) {
+    ConvexPart const& part = *found;
     auto const touchesBody = [&](double bottom, double top) {
       constexpr double kOfLetter = 0.25, kOfPart = 0.35;
       double const beyond = std::min((top - bottom) * kOfLetter, part.Along(glyph.Direction({0, 1})) * kOfPart);

@@ -92,8 +92,8 @@ bool Cut(std::vector<Piece>& pieces, RedactedArea const& area, bool isEvenOdd, b
   for (Piece const& piece : pieces) {
     for (Polygon const& contour : piece.contours) around.Add(BoundsOf(contour));
   }
-  for (ConvexPart const& part : area.Parts()) {
-    if (around.Intersection(part.Bounds()).IsEmpty()) continue;
+  for (ConvexPart const* const found : area.PartsIn(around)) {
+    ConvexPart const& part = *found;
     constexpr int kWork = 1000;
     EndIfCancelled(kWork);
     if (!IsFilled(pieces, part, isEvenOdd, onlyEdges)) continue;

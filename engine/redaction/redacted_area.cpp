@@ -156,36 +156,48 @@ void ConvexPart::AddOutside(Polygon polygon, std::vector<Polygon>& pieces) const
 // ---- All of them ----------------------------------------------------------------------------------------------------
 
 RedactedArea::RedactedArea(std::vector<std::array<Point, 4>> const& quads, double inch72) : inch72_(inch72) {
-  for (auto const& quad : quads) parts_.push_back(PartAround({quad.begin(), quad.end()}));
-  for (ConvexPart const& part : parts_) bounds_.Add(part.Bounds());
+  for (auto const& quad : quads) Add(PartAround({quad.begin(), quad.end()}));
+}
+
+void RedactedArea::Add(ConvexPart part) {
+  if (parts_.size() % kGroup == 0) groups_.push_back(Box::Empty());
+  groups_.back().Add(part.Bounds());
+  bounds_.Add(part.Bounds());
+  parts_.push_back(std::move(part));
+}
+
+std::vector<ConvexPart const*> RedactedArea::PartsIn(Box const& box) const {
+  std::vector<ConvexPart const*> found;
+  if (box.Intersection(bounds_).IsEmpty()) return found;
+  for (size_t group = 0; group < groups_.size(); group++) {
+    if (box.Intersection(groups_[group]).IsEmpty()) continue;
+    for (size_t i = group * kGroup; i < std::min((group + 1) * kGroup, parts_.size()); i++) {
+      if (!box.Intersection(parts_[i].Bounds()).IsEmpty()) found.push_back(&parts_[i]);
+    }
+  }
+  return found;
 }
 
 RedactedArea::RedactedArea(std::vector<Polygon> const& convex, double inch72) : inch72_(inch72) {
-  for (Polygon const& polygon : convex) {
-    parts_.emplace_back(polygon);
-    bounds_.Add(parts_.back().Bounds());
-  }
+  for (Polygon const& polygon : convex) Add(ConvexPart(polygon));
 }
 
 bool RedactedArea::Touches(Polygon const& convex) const {
-  return !BoundsOf(convex).Intersection(bounds_).IsEmpty() &&
-         std::any_of(parts_.begin(), parts_.end(), [&](ConvexPart const& part) { return part.Touches(convex); });
+  std::vector<ConvexPart const*> const parts = PartsIn(BoundsOf(convex));
+  return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* part) { return part->Touches(convex); });
 }
 
 double RedactedArea::ShareOf(Polygon const& convex) const {
   double share = 0;
-  for (ConvexPart const& part : parts_) share = std::max(share, part.ShareOf(convex));
+  for (ConvexPart const* const part : PartsIn(BoundsOf(convex))) share = std::max(share, part->ShareOf(convex));
   return share;
 }
 
 RedactedArea RedactedArea::Within(Box const& box) const {
   RedactedArea inside(std::vector<Polygon>(), inch72_);
-  if (box.Intersection(bounds_).IsEmpty()) return inside;
-  for (ConvexPart const& part : parts_) {
-    Polygon const corners = part.Inside(PolygonAround(box));
-    if (corners.empty()) continue;
-    inside.parts_.emplace_back(corners);
-    inside.bounds_.Add(inside.parts_.back().Bounds());
+  for (ConvexPart const* const part : PartsIn(box)) {
+    Polygon const corners = part->Inside(PolygonAround(box));
+    if (!corners.empty()) inside.Add(ConvexPart(corners));
   }
   return inside;
 }

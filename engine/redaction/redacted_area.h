@@ -45,6 +45,7 @@ class RedactedArea {
   RedactedArea(std::vector<Polygon> const& convex, double inch72);
 
   std::vector<ConvexPart> const& Parts() const { return parts_; }
+  std::vector<ConvexPart const*> PartsIn(Box const& box) const;  // those whose bounds meet it, in their order
   Box const& Bounds() const { return bounds_; }
   double Inch72() const { return inch72_; }
 
@@ -53,7 +54,11 @@ class RedactedArea {
   RedactedArea Within(Box const& box) const;    // what lies in it; without parts for nothing
 
  private:
+  static constexpr size_t kGroup = 128;
+  void Add(ConvexPart part);
+
   std::vector<ConvexPart> parts_;
+  std::vector<Box> groups_;  // around so many parts each: those that follow each other mostly lie together
   Box bounds_ = Box::Empty();
   double inch72_;
 };

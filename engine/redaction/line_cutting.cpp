@@ -182,6 +182,46 @@ class Shortener {
 
 }  // namespace
 
+std::vector<Path> DashesOf(Path const& piece, LineStyle const& style) {
+  constexpr size_t kMost = 10000;
+  Corners corners;
+  ForEachSegment(piece, Matrix(), corners);
+  std::vector<double> lengths = *style.dashes;  // of dashes and gaps in turn
+  if (lengths.size() % 2) lengths.insert(lengths.end(), style.dashes->begin(), style.dashes->end());
+  double period = 0;
+  for (size_t i = 0; i < lengths.size(); i++) {
+    if (i % 2 == 0 && !(lengths[i] > 0)) return {};
+    period += lengths[i];
+  }
+  if (corners.hasCurves || corners.points.size() < 2 || !std::isfinite(period) || period == 0) return {};
+  double place = std::fmod(style.dashPhase, period);
+  if (place < 0) place += period;
+  size_t index = 0;
+  while (place >= lengths[index]) {
+    place -= lengths[index];
+    index = (index + 1) % lengths.size();
+  }
+  double rest = lengths[index] - place;  // of the dash or gap
+  std::vector<Path> dashes;
+  if (index % 2 == 0) dashes.emplace_back().MoveTo(corners.points[0]);
+  for (size_t i = 1; i < corners.points.size(); i++) {
+    Point const start = corners.points[i - 1], way = corners.points[i] - start;
+    double const length = std::hypot(way.x, way.y);
+    double done = 0;
+    while (rest < length - done) {
+      done += rest;
+      Point const end = start + way * (done / length);
+      index % 2 == 0 ? dashes.back().LineTo(end) : dashes.emplace_back().MoveTo(end);
+      if (dashes.size() > kMost) return {};
+      index = (index + 1) % lengths.size();
+      rest = lengths[index];
+    }
+    rest -= length - done;
+    if (index % 2 == 0) dashes.back().LineTo(corners.points[i]);
+  }
+  return dashes;
+}
+
 std::optional<ShortenedLines> ShortenLines(Path const& piece, Matrix const& matrix, LineStyle const& style,
                                            RedactedArea const& area) {
   double const scale = matrix.MeanScale(), half = style.width * scale / 2;

@@ -224,26 +224,41 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
   Point const middle = MiddleOf(area.Bounds());
   constexpr double kFar = Cells::kFarthest;
   CutLines result;
-  bool isCut = false;
-  auto const outline = [&](Path const& lines) {
+  // Both answer whether anything had to go. What stays is a line in `rest`, or an outline.
+  auto const outline = [&](Path const& lines, LineStyle const& like, Path& rest) {
     std::vector<Piece> one{
         {lines, Contours(middle, [&](ContourWriter& writer) {
-           AddStroke(writer, lines, matrix * ToFine(middle), style, {0, false}, {-kFar, -kFar, kFar, kFar});
+           AddStroke(writer, lines, matrix * ToFine(middle), like, {0, false}, {-kFar, -kFar, kFar, kFar});
          })}};
-    if (!Cut(one, area, false)) return AddPath(lines, result.lines);
-    isCut = true;
-    AddContours(one[0].contours, *fromPage, result.outlines);
+    bool const isCut = Cut(one, area, false);
+    isCut ? AddContours(one[0].contours, *fromPage, result.outlines) : AddPath(lines, rest);
+    return isCut;
   };
-  for (Piece const& piece : PiecesOf(path)) {
-    if (StrokeBounds(piece.path, style, matrix).Intersection(area.Bounds()).IsEmpty()) {
-      AddPath(piece.path, result.lines);
-    } else if (std::optional<ShortenedLines> const rest = ShortenLines(piece.path, matrix, style, area)) {
-      isCut = isCut || rest->isCut;
-      AddPath(rest->isCut ? rest->lines : piece.path, result.lines);
-      if (!rest->cutAlong.IsEmpty()) outline(rest->cutAlong);
-    } else {
-      outline(piece.path);
+  auto const cut = [&](Path const& piece, LineStyle const& like, Path& rest) {
+    if (StrokeBounds(piece, like, matrix).Intersection(area.Bounds()).IsEmpty()) {
+      AddPath(piece, rest);
+      return false;
     }
+    std::optional<ShortenedLines> const shorter = ShortenLines(piece, matrix, like, area);
+    if (!shorter) return outline(piece, like, rest);
+    AddPath(shorter->isCut ? shorter->lines : piece, rest);
+    return (!shorter->cutAlong.IsEmpty() && outline(shorter->cutAlong, like, rest)) || shorter->isCut;
+  };
+  bool isCut = false;
+  LineStyle solid = style;
+  solid.dashes = nullptr;
+  for (Piece const& piece : PiecesOf(path)) {
+    bool const isNear = !StrokeBounds(piece.path, style, matrix).Intersection(area.Bounds()).IsEmpty();
+    std::vector<Path> const dashes = isNear && style.dashes ? DashesOf(piece.path, style) : std::vector<Path>();
+    if (dashes.empty()) {
+      isCut = cut(piece.path, style, result.lines) || isCut;
+      continue;
+    }
+    Path rest;
+    bool isDashCut = false;
+    for (Path const& dash : dashes) isDashCut = cut(dash, solid, rest) || isDashCut;
+    isDashCut ? AddPath(rest, result.dashes) : AddPath(piece.path, result.lines);
+    isCut = isCut || isDashCut;
   }
   if (!isCut) return {};
   return result;

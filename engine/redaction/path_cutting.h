@@ -20,9 +20,10 @@ std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenO
 std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEvenOdd, Box const& painted,
                               RedactedArea const& area);
 
-// Lines that the area touches become their outlines, which are to be filled, not by the even-odd rule.
+// Lines that the area touches get shorter, each dash by itself, or become their outlines, which are to be filled, not
+// by the even-odd rule.
 struct CutLines {
-  Path lines, outlines;
+  Path lines, dashes, outlines;  // the second ones are to be drawn as solid lines
 };
 std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineStyle const& line,
                                   RedactedArea const& area);

@@ -113,6 +113,9 @@ void RedactionFilter::EndContent() {
     PartKind const kind = IsDictionary(content) ? PartKind::Page : PartKind::Content;
     for (Atom const key : TellingEntries(content, kind)) DropEntry(key);
   }
+  if (HasEntry(ContentObject(), Names::PS)) {  // which printers draw in its place
+    for (Atom const key : {Names::PS, MakeAtom("Subtype2")}) DropEntry(key);
+  }
   contents_.pop_back();
 }
 
@@ -390,7 +393,8 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   if (fills) fill = CutFill(path.path, state.matrix, isEvenOdd, *area_);
   if (strokes) lines = CutStroke(path.path, state.matrix, state.line, *area_);
   bool const isFilled = fills && !(fill && fill->IsEmpty()),
-             isStroked = strokes && !(lines && lines->lines.IsEmpty() && lines->outlines.IsEmpty());
+             isStroked =
+                 strokes && !(lines && lines->lines.IsEmpty() && lines->dashes.IsEmpty() && lines->outlines.IsEmpty());
   Color const stroke = TakeColors(path.range, state, isFilled ? Bounds(path.path, state.matrix) : Box::Empty(),
                                   isStroked ? StrokeBounds(path.path, state.line, state.matrix) : Box::Empty());
   isFilled || isStroked ? NoteRest() : NoteLostThing();
@@ -417,6 +421,7 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
     return;
   }
   if (!lines->lines.IsEmpty()) text += Spell(lines->lines, "S");
+  if (!lines->dashes.IsEmpty()) text += "q\n[] 0 d\n" + Spell(lines->dashes, "S") + "Q\n";
   if (!lines->outlines.IsEmpty()) text += Outlines(lines->outlines, state, stroke);
 }
 

@@ -107,6 +107,7 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "0 0 100 100 re W n 30 25 5 5 re W n 1 1 1 1 re f",
       "2 w 10 30 m 60 30 l S 10 80 m 60 80 l S",
       "10 10 50 50 re W n /S sh",
+      "[3] 1 d 0 w 5 30 m 95 30 l S",
       "0 0 5 5 re 25 25 5 5 re 25 25 m f",  // programs write a move to where the last shape began
       "/C cs /P scn BT /F 10 Tf 20 70 Td (KEPT) Tj ET 0 0 100 100 re f",
       "/C CS /P SCN 9 w 0 30 m 100 30 l S 0 70 m 100 70 l S",
@@ -259,8 +260,8 @@ TEST(Redaction, ShortensLines) {
       // A part of a background, whose edges stay on the pixels that they were on.
       {"10 10 70 70 re f", "q 0 0 m 90 0 l 90 90 l 0 90 l h 20 20 m 50 20 l 50 40 l 20 40 l h W* n 10 10 70 70 re f Q"},
       // Half a bar code, and dashes that another line shows.
-      {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q 0 g 10 40 m 10 20 l 13 20 l 13 40 l h f Q"},
-      {"/B gs 20 w 10 30 m 40 30 l S", "/GS1 gs [] 0 d 20 w q 0 g 10 40 m 10 20 l 13 20 l 13 40 l h f Q",
+      {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q [] 0 d 10 30 m 13 30 l S Q"},
+      {"/B gs 20 w 10 30 m 40 30 l S", "/GS1 gs [] 0 d 20 w q [] 0 d 10 30 m 13 30 l S Q",
        "/Resources<</ExtGState<</B<</D[[3 9 1]0]/CA 1>>>>>>"},
       {"[3 9] 0 d 22 30 m 40 30 l S 22 70 m 40 70 l S", "[3 9] 0 d 22 70 m 40 70 l S"},
   };

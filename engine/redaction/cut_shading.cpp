@@ -649,7 +649,7 @@ QorObj CutPlaces(QorDoc store, QorObj shading, Matrix const& matrix, RedactedAre
   MeshBits samples;
   std::vector<double> inputs(size_t(columns) * 2), values(size_t(columns) * range.size());
   for (int row = 0; row < rows; row++) {
-    EndIfCancelled(columns);
+    EndIfCancelled(int64_t{columns} * (seen.size() + 1));
     for (int column = 0; column < columns; column++) {
       inputs[2 * column] = box.left + column * step.x;
       inputs[2 * column + 1] = box.bottom + row * step.y;

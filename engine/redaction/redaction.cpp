@@ -1,6 +1,7 @@
 #include "engine/redaction/redaction.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/annotations/redaction_mark.h"
 #include "engine/api/raruziv_annotations.h"
@@ -226,29 +227,39 @@ void Redaction::FindPages() {
   }
 }
 
-// Pages may show different parts of the same content, as the halves of a scanned spread do. Hidden ones, of which a
-// program makes new pages, show nothing of it yet.
+// Pages may show different parts of the same content, as the halves of a scanned spread do, or of a copy of it. Hidden
+// ones, of which a program makes new pages, show nothing of it yet.
 void Redaction::FindUnseenPlaces() {
   std::vector<MarksOnPage> const marked = found_;
   std::vector<Box> boxes;
-  std::unordered_map<uint64_t, std::vector<size_t>> byContent;
+  std::unordered_map<uint64_t, std::vector<size_t>> byContent, bySize;
+  auto const sizeOf = [](QorObj page) {
+    uint64_t size = 0;
+    for (QorObj const part : ContentsOf(page)) size += TypeOf(part) == ObjectType::Stream ? GetStreamLength(part) : 0;
+    return size;
+  };
   for (size_t i = 0; i < marked.size(); i++) {
     boxes.push_back(VisibleBox(document_, marked[i].page));
     for (QorObj const part : ContentsOf(marked[i].page)) byContent[part.value].push_back(i);
+    bySize[sizeOf(marked[i].page)].push_back(i);
   }
   byContent.erase(QorObj().value);
   for (QorObj const page : document_.Part<Pages>().All()) {
+    std::set<size_t> alike;
+    auto const add = [&alike](auto const& marks, uint64_t key) {
+      if (auto const found = marks.find(key); found != marks.end()) {
+        alike.insert(found->second.begin(), found->second.end());
+      }
+    };
+    for (QorObj const part : ContentsOf(page)) add(byContent, part.value);
+    add(bySize, sizeOf(page));
+    if (alike.empty()) continue;
+    Box const box = VisibleBox(document_, page);
     std::vector<QorObj> unseen;
-    std::optional<Box> box;
-    for (QorObj const part : ContentsOf(page)) {
-      auto const sharing = byContent.find(part.value);
-      if (sharing == byContent.end()) continue;
-      if (!box) box = VisibleBox(document_, page);
-      for (size_t const i : sharing->second) {
-        if (marked[i].page == page || boxes[i] == *box) continue;
-        for (QorObj const mark : marked[i].marks) {
-          if (!RedactedArea(ReadRedactionMark(mark).quads).Touches(PolygonAround(*box))) unseen.push_back(mark);
-        }
+    for (size_t const i : alike) {
+      if (marked[i].page == page || boxes[i] == box || !SharesContent(marked[i].page, page)) continue;
+      for (QorObj const mark : marked[i].marks) {
+        if (!RedactedArea(ReadRedactionMark(mark).quads).Touches(PolygonAround(box))) unseen.push_back(mark);
       }
     }
     if (unseen.empty()) continue;

@@ -629,7 +629,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
 
 // Such as the halves of a scanned spread, and tiles that show different parts of themselves.
 TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
-  std::string const half = "<</Type/Page/Parent 2 0 R/Contents 5 0 R/CropBox";
+  std::string const half = "<</Type/Page/Parent 2 0 R/Contents ";
   std::string const tile = Stream("BT /F 10 Tf 20 26 Td (SECRET) Tj 40 0 Td (SEEN) Tj ET",
                                   "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50");
   for (char const* const content :
@@ -638,8 +638,8 @@ TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
         {"<</Type/Catalog/Pages 2 0 R>>",
          "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</Font<</F 6 0 R>>/Pattern<</P 8 0 "
          "R>>>>>>",
-         half + "[0 0 55 100]/Annots[7 0 R]>>", half + "[55 0 100 100]>>", Stream(content),
-         "<</Type/Font/Subtype/Type1/BaseFont/Courier>>", kMark, tile}));
+         half + "5 0 R/CropBox[0 0 55 100]/Annots[7 0 R]>>", half + "9 0 R/CropBox[55 0 100 100]>>", Stream(content),
+         "<</Type/Font/Subtype/Type1/BaseFont/Courier>>", kMark, tile, Stream(content)}));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::string const all = Saved(document);

@@ -535,16 +535,11 @@ MovedTags::Gap MovedTags::FindGap(int32_t index, int32_t end) {
   while (index-- > 0 && !gap.before) {
     if (isTagged(pages.At(index))) gap.before = pages.At(index);
   }
-  if (order_.empty()) {
-    for (int32_t const count = pages.Count(); end < count && !gap.after; end++) {
-      if (isTagged(pages.At(end))) gap.after = pages.At(end);
-    }
-  } else {
-    auto behind = gap.before ? std::find(order_.begin(), order_.end(), gap.before) : order_.begin();
-    if (gap.before && behind != order_.end()) ++behind;
-    gap.number = int32_t(behind - order_.begin());
-    auto const after = std::find_if(behind, order_.end(), isTagged);
-    if (after != order_.end()) gap.after = *after;
+  if (!order_.empty()) gap.number = NumberOf(gap.before) + 1;
+  int32_t const count = order_.empty() ? pages.Count() : int32_t(order_.size());
+  for (int32_t i = gap.number; i < count && !gap.after; i++) {
+    QorObj const page = order_.empty() ? pages.At(i) : order_[size_t(i)];
+    if (isTagged(page)) gap.after = page;
   }
   return gap;
 }

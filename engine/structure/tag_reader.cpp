@@ -40,6 +40,7 @@ class TagSurroundings {
         Add(GetEntry(GetItem(annotations, i), Names::Popup));
       }
       QorObj const resources = document.Part<Pages>().Attribute(page, Names::Resources);
+      if (!owners_.insert(resources.value).second) continue;  // many pages may share them
       ForEachForm(resources, resources, [this](QorObj form, QorObj) {
         if (!owners_.count(form.value)) Add(form);
       });

@@ -139,6 +139,7 @@ class Content {
   syntax::Lexer lexer_;
   size_t begin_ = 0;  // of the operator with its operands
   std::vector<Token> operands_;
+  bool didNothing_ = false;  // the operator, for want of something
 
   GraphicState state_;
   struct SavedState {
@@ -313,6 +314,7 @@ void Content::Do(std::string_view name) {
   EndIfCancelled();
   size_t const index = operators::IndexOf(name);
   OperatorInfo const& info = operators::kAll[index];
+  didNothing_ = false;
   if (info.IsKnown()) {
     double numbers[6];
     int missing = info.numbers;
@@ -320,6 +322,7 @@ void Content::Do(std::string_view name) {
       if (operands_[i].kind == TokenKind::Number) numbers[--missing] = operands_[i].Number();
     }
     if (missing) {
+      didNothing_ = true;
       MeetDamage("has an operator in its content that lacks numbers");
     } else {
       kActions.all[index](*this, numbers);
@@ -329,7 +332,9 @@ void Content::Do(std::string_view name) {
   }
   lastEnd_ = lexer_.Position();
   char const next = lastEnd_ < text_.size() ? text_[lastEnd_] : '\0';
-  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({name, info, operands_, state_, resources_, Here(), next});
+  if (run_.Wants(Sink::kOperators)) {
+    run_.sink.TakeOperator({name, info, operands_, state_, resources_, Here(), next, didNothing_});
+  }
 }
 
 // Only the first of each content: what reads as garbage may go on for long.
@@ -405,7 +410,9 @@ void Content::SetDevice(Which which, Numbers numbers, int count) {
 
 void Content::SetSpace(Which which) {
   if (ignoresColors_) return;
-  if (Ref<ColorSpace> const space = resources_.ColorSpaceOf(NameOperand())) ColorOf(which) = Color(space);
+  Ref<ColorSpace> const space = resources_.ColorSpaceOf(NameOperand());
+  didNothing_ = !space;
+  if (space) ColorOf(which) = Color(space);
 }
 
 void Content::SetColor(Which which) {
@@ -419,6 +426,7 @@ void Content::SetColor(Which which) {
   Ref<Pattern> pattern;
   if (color.Space()->IsPattern()) {
     pattern = resources_.PatternOf(NameOperand());
+    didNothing_ = !pattern;
     if (!pattern) return;
   }
   color = Color(color.Space(), numbers, count, pattern);
@@ -496,8 +504,11 @@ void Content::SetTextMatrix(Matrix const& matrix) {
 }
 
 void Content::SetFont(double size) {
+  Ref<Font> font = resources_.FontOf(NameOperand());
+  didNothing_ = !font;
+  if (!font) return;
+  state_.text.font = std::move(font);
   state_.text.size = size;
-  if (Ref<Font> font = resources_.FontOf(NameOperand())) state_.text.font = std::move(font);
 }
 
 // Moves the text matrix behind what was shown last, since something depends on it.

@@ -125,7 +125,8 @@ struct Operator {
   GraphicState const& state;
   Resources& resources;  // what names in it mean
   Range range;
-  char next;  // what stands right behind it; 0 at the end
+  char next;        // what stands right behind it; 0 at the end
+  bool didNothing;  // to the state, since a number is missing, or what it names
 };
 
 class Sink {

@@ -275,7 +275,7 @@ void ElementReader::TakeOperator(Operator const& op) {
     TextElement const* const shown = levels_.back().text.Get();
     if (shown && shown->origin.range.end == op.range.end) shown->runs.back()->origin.setup = now_;
   } else if (op.info.Does(OperatorInfo::kSetsState)) {
-    AddStep(StateStep::Kind::Operators, text);
+    if (!op.didNothing) AddStep(StateStep::Kind::Operators, text);  // else it would seem to replace what was set
   } else if (op.info.Does(OperatorInfo::kIsMark)) {
     Add(MakeRef<OtherElement>(), state, op.range);
   } else if (op.info.Does(OperatorInfo::kEndsPath) && IsInPath() && state.clip != clip_) {

@@ -220,6 +220,10 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       // A font that is missing.
       {"BT /X 9 Tf (A) Tj ET", [](CoreContent c) { Touch(GetElement(c, 0)); },
        "/X 9 Tf q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
+      // What lacks numbers, or names nothing, leaves what was set before it.
+      {"3 w w 1 0 0 RG /None CS /F 9 Tf /F Tf 5 Tf 0 0 m 9 9 l S BT (A) Tj ET",
+       [](CoreContent c) { Touch(GetElement(c, 0)), Touch(GetElement(c, 1)); },
+       "3 w 1 0 0 RG /F 9 Tf q 0 0 m 9 9 l S Q q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
       // Callers change the state that two dictionaries make together.
       {"/G gs /H gs 0 0 1 1 re f", [](CoreContent c) { SetFillOpacity(StateOf(GetElement(c, 0)), Fixed::Whole(0)); },
        "q /GS1 gs 0 0 1 1 re f Q"},

@@ -100,6 +100,10 @@ inline constexpr Slot<Table::ZURIdidRead, 24, PaintOp(CoreElement path)> GetPain
 // PathOperator included, which its coordinates follow.
 inline constexpr Slot<Table::ZURIdidRead, 163, uint32_t(CoreElement path, float* buffer, uint32_t size)> GetPathData{};
 
+// The same as doubles, which keep all digits.
+inline constexpr Slot<Table::ZURIdidRead, 1002, uint32_t(CoreElement path, double* buffer, uint32_t size)>
+    GetPathNumbers{};
+
 // ---- Clips ----------------------------------------------------------------------------------------------------------
 
 inline constexpr Slot<Table::ZURIdidRead, 34, int32_t(CoreClip clip)> GetClipElementCount{};

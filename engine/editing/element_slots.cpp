@@ -117,14 +117,15 @@ void AddSegment(PathElement& element, Path const& segment) {
   element.NoteEdit();
 }
 
-uint32_t CopyPathData(Path const& path, float* buffer, uint32_t size) {
-  std::vector<float> words;
+template <class Word>
+uint32_t CopyPathData(Path const& path, Word* buffer, uint32_t size) {
+  std::vector<Word> words;
   double const* number = path.numbers.data();
   for (PathOperator const kind : path.operators) {
-    words.push_back(static_cast<float>(static_cast<int32_t>(kind)));
-    for (int i = 0; i < NumbersOf(kind); i++) words.push_back(static_cast<float>(*number++));
+    words.push_back(static_cast<Word>(static_cast<int32_t>(kind)));
+    for (int i = 0; i < NumbersOf(kind); i++) words.push_back(static_cast<Word>(*number++));
   }
-  size_t const all = words.size() * sizeof(float);
+  size_t const all = words.size() * sizeof(Word);
   if (all > UINT32_MAX) Fail(EngineError::MemoryLimit);
   if (buffer) std::memcpy(buffer, words.data(), std::min<size_t>(size, all));
   return static_cast<uint32_t>(all);
@@ -467,6 +468,9 @@ void FillPathSlots() {
     path.NoteEdit();
   });
   Fill(ZURIdidRead::GetPathData, [](CoreElement handle, float* buffer, uint32_t size) {
+    return CopyPathData(As<PathElement>(handle).path, buffer, size);
+  });
+  Fill(ZURIdidRead::GetPathNumbers, [](CoreElement handle, double* buffer, uint32_t size) {
     return CopyPathData(As<PathElement>(handle).path, buffer, size);
   });
   Fill(ZURIdidRead::GetPathVersion, [](CoreElement handle) { return 1 + As<PathElement>(handle).lastEdit; });

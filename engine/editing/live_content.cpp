@@ -74,6 +74,10 @@ void CropTo(Box const& box, Element& element) {
   element.SetClip(clip);
 }
 
+bool IsFrom(QorObj stream, Element const& element) {
+  return element.origin.Owner() == stream && element.origin.list == 0;
+}
+
 // The box that a form needs for what has come into it; nothing when it has that. It may cut off some elements on
 // purpose, so that it grows only for new ones, and for changed ones that it has shown whole. All others stay cut off,
 // by clips of their own.
@@ -87,7 +91,7 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
   std::vector<Ref<Element>> others;
   for (Ref<Element> const& element : content.elements) {
     Origin const& origin = element->origin;
-    bool const isNew = origin.Owner() != stream || origin.list != 0;
+    bool const isNew = !IsFrom(stream, *element);
     if (!isNew && element->LastEdit() <= written) {
       others.push_back(element);
       continue;
@@ -295,17 +299,25 @@ bool LiveContent::DoesShow(QorObj form, QorObj inner, ElementList const* content
 
 void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {
   Held& held = Find(forms_, stream);
+  if (held.content.Get() == content.Get()) return;  // callers also set what they have edited
+  held.needsBox = true;
   held.content = std::move(content);
   held.text.clear();
-  held.written = 0;
   held.content->lastEdit = NewEdit();
 }
 
 void LiveContent::UpdateBox(QorObj stream) {
   auto const found = forms_.find(stream.value);
-  if (found == forms_.end()) return;
+  if (found == forms_.end() || !std::exchange(found->second.needsBox, false)) return;
   ElementList const& content = *found->second.content;
-  Box const box = content.Bounds();
+  std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
+  Box box = Box::Empty();
+  for (Ref<Element> const& element : content.elements) {
+    // What the form has cut off stays so.
+    bool const isOld = old && IsFrom(stream, *element) && element->LastEdit() <= found->second.written;
+    if (isOld) CropTo(*old, *element);
+    box.Add(isOld ? element->Bounds().Intersection(*old) : element->Bounds());
+  }
   PutEntry(stream, Names::BBox, NewBox({}, box.IsEmpty() ? Box() : WithInk(content, box)));
 }
 

@@ -32,7 +32,7 @@ class LiveContent : public DocumentPart {
   // forms comes to an end.
   Ref<ElementList> OfForm(FormElement const& form);
   void SetForm(QorObj stream, Ref<ElementList> content);
-  void UpdateBox(QorObj stream);  // of the form, so that it shows all of its content
+  void UpdateBox(QorObj stream);  // of the form, so that it shows all of the content that was set
   // Whether a form is the inner one or has the content, or shows a form that does. Either may be missing.
   bool DoesShow(QorObj form, QorObj inner, ElementList const* content) const;
 
@@ -47,6 +47,7 @@ class LiveContent : public DocumentPart {
     uint64_t written = 0;             // the last edit that its objects know
     std::vector<CopiedColor> colors;  // of the content as it was written
     std::vector<QorObj> streams;      // of a page, as they were read or written
+    bool needsBox = false;            // the form has got this content in place of another
 
     bool IsPending() { return content->lastEdit > written || content->LastEdit() > written || HasNewColors(); }
     bool HasNewColors() {

@@ -13,9 +13,9 @@ void CPath::Add(PathOperator op, std::initializer_list<double> coordinates) {
 }
 
 SegmentVector CPath::GetSegments() const {
-  uint32_t const size = ZURIdidRead::GetPathData(GetPDEElement(), nullptr, 0);
-  std::vector<float> data(size / sizeof(float));
-  ZURIdidRead::GetPathData(GetPDEElement(), data.data(), uint32_t(data.size() * sizeof(float)));
+  uint32_t const size = ZURIdidRead::GetPathNumbers(GetPDEElement(), nullptr, 0);
+  std::vector<double> data(size / sizeof(double));
+  ZURIdidRead::GetPathNumbers(GetPDEElement(), data.data(), size);
 
   constexpr size_t kCoordinates[] = {2, 2, 6, 4, 4, 4, 0};  // by PathOperator
   SegmentVector segments;
@@ -24,7 +24,7 @@ SegmentVector CPath::GetSegments() const {
     auto const op = PathOperator(data[i++]);
     size_t const count = kCoordinates[size_t(op)];
     Require(data.size() - i >= count, "Insufficient path data");
-    float const* const c = data.data() + i;
+    double const* const c = data.data() + i;
     i += count;
     switch (op) {
       case PathOperator::MoveTo:

@@ -72,9 +72,12 @@ void CText::AddGlyphs(uint8_t const* glyphIDs, int32_t idBytes, uint8_t const* u
 // ---- Places ---------------------------------------------------------------------------------------------------------
 
 CMatrix CText::GetTextMatrix(TextSelector what, int32_t index) const {
-  FixedMatrix matrix;
-  ZURIdidRead::GetTextMatrix(GetPDEElement(), what, index, &matrix);
-  return CMatrix(matrix);
+  FixedMatrix fixed;
+  ZURIdidRead::GetTextMatrix(GetPDEElement(), what, index, &fixed);
+  bool const isRun = what == TextSelector::Run;
+  CMatrix matrix = GetRun(isRun ? index : FindTextRunIndexForCharacter(index)).GetMatrix();  // without rounding
+  if (!isRun) matrix.H = CMatrix(fixed).H, matrix.V = CMatrix(fixed).V;
+  return matrix;
 }
 
 void CText::ChangeMatrixForTextRun(CMatrix const& matrix, int32_t index) { GetRun(index).SetMatrix(matrix); }

@@ -202,11 +202,13 @@ TEST_F(Content, ElementsKeepSmallScalesAndFarPlaces) {
   CSharp_Element_Translate(path, 100, 0);
   EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(path)))),
             "[ a=0.00024, b=0, c=0, d=0.00024, h=100000, v=0 ]");
-  CSharp_Path_AddRect(path, Object(CSharp_new_Point__SWIG_1(400000, 0.1)), 50000, 1);
+  CSharp_Path_AddRect(path, Object(CSharp_new_Point__SWIG_1(400000, 0.1)), 50000.01, 1);
   std::string const drawn = "[ RectSegment lowerLeft=( 400000,0.1 ), width=50000, height=1 ]";
   EXPECT_EQ(drawn, SegmentsOf(path));
   CSharp_Path_Segments_set(path, Segments(CSharp_Path_Segments_get(path)));
   EXPECT_EQ(drawn, SegmentsOf(path));
+  Segments const segments(CSharp_Path_Segments_get(path));
+  EXPECT_EQ(CSharp_RectSegment_Width_get(Object(CSharp_SegmentPtrVector_getitemcopy(segments, 0))), 50000.01);
 }
 
 TEST_F(Content, PagesAreAddedAsForms) {
@@ -320,6 +322,7 @@ TEST_F(Content, GraphicStatesKeepWhatTheyAreGiven) {
 TEST_F(Content, WrongArgumentsChangeNothing) {
   Object const content = Open(), path = CSharp_Content_GetElement(content, 0),
                container = CSharp_Content_GetElement(content, 2), state = CSharp_new_GraphicState();
+  Object const rgb = CSharp_new_NamedColorSpace__SWIG_0(GivenText(u"DeviceRGB"));
   Numbers tooLong(13);
   Segments const none(CSharp_new_SegmentPtrVector__SWIG_0());
   struct {
@@ -336,6 +339,8 @@ TEST_F(Content, WrongArgumentsChangeNothing) {
        "ArgumentNullException: Attempt to dereference null CElement"},
       {[&] { CSharp_Content_GetDefaultColorSpace(content, GivenText(u"defaultrgb")); },
        "ApplicationException: Default color space name must be DefaultRGB or DefaultCMYK or DefaultGray"},
+      {[&] { CSharp_Content_SetDefaultColorSpace(content, GivenText(u"DefaultCMYK"), rgb); },
+       "ApplicationException: Color space must have as many components as the colors it is for"},
       {[&] { CSharp_Container_Content_set(container, nullptr); }, "ApplicationException: Attempt to set null Content"},
       {[&] { CSharp_Path_GraphicState_set(path, nullptr); }, "ApplicationException: Attempt to set null GraphicState"},
       {[&] { CSharp_Path_Segments_set(path, none); },

@@ -1,6 +1,8 @@
 // Text elements, their runs and text states, as .NET uses them.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "caller.h"
 #include "framework/geometry.h"
 
@@ -42,6 +44,7 @@ class Texts : public testing::Test {
       Object const object = CSharp_Text_GetTextMatrixForTextRun(text, i);
       auto const& m = *static_cast<CMatrix*>(static_cast<void*>(object));
       matrices.push_back({m.A, m.B, m.C, m.D, m.H, m.V});
+      for (double& number : matrices.back()) number = std::round(number * 1e6) / 1e6;
     }
     return matrices;
   }
@@ -75,6 +78,9 @@ TEST_F(Texts, MoveWithAllTheirRuns) {
   CSharp_Element_Rotate(text, 180);
   EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(text)))).substr(0, 13), "[ a=0.00024, ");
   EXPECT_NEAR(static_cast<CMatrix*>(static_cast<void*>(Object(CSharp_Element_Matrix_get(text))))->H, 100000, 1e-6);
+  Object const ofRun = CSharp_Text_GetTextMatrixForTextRun(text, 0);
+  EXPECT_EQ(TakeText(CSharp_Matrix_ToString(ofRun)),
+            TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(text)))));
 
   Object const empty = CSharp_new_Text();
   CSharp_Element_Rotate(empty, 90);

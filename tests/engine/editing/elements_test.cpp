@@ -616,6 +616,20 @@ TEST(Elements, OfFormsAreSeenWhereverTheyGo) {
       EXPECT_EQ(boxAfterMoving(0), (Box{0, 0, 20, 20}));
       EXPECT_EQ(boxAfterMoving(1), (Box{0, 0, 33, 20}));
 
+      // Setting its content, or others with the same elements, brings nothing back either.
+      CoreContent const same = CreateContent();
+      for (int32_t i = 0; i < GetElementCount(inner); i++) {
+        InsertElement(same, ContentPosition::Last, GetElement(inner, i));
+      }
+      for (CoreContent const set : {inner, same, inner}) {
+        SetFormContent(form, set);
+        KXExtras::UpdateForm(form);
+        QorObj stream;
+        GetFormObject(form, &stream);
+        EXPECT_LE(ReadBox(GetEntry(stream, Names::BBox))->right, 33);
+      }
+      Release(same);
+
       // A state changes with its object, which callers need not set again.
       CoreGraphicStateRecord state;
       GetGraphicState(GetElement(inner, 0), &state, sizeof state);

@@ -197,6 +197,10 @@ constexpr Growth kGrowths[] = {
     {"LayersByIndex", "mono '" PROGRAMS_DIR "/work.exe' layers", 2000},
     {"AttachmentsByIndex", "mono '" PROGRAMS_DIR "/work.exe' attachments", 1000},
     {"FlattenAreas", "mono '" PROGRAMS_DIR "/work.exe' areas", 10},
+    {"TurnOrder", "mono '" PROGRAMS_DIR "/work.exe' order", 5000},
+    {"RedactPageByPage", "mono '" PROGRAMS_DIR "/work.exe' redactions", 100},
+    {"RedactWords", "mono '" PROGRAMS_DIR "/work.exe' words", 5000},
+    {"ArchiveForms", "mono '" PROGRAMS_DIR "/work.exe' forms", 1000},
 };
 
 // ---- Running programs -----------------------------------------------------------------------------------------------

@@ -51,7 +51,7 @@ QorObj Now(QorObj container) { return LateObjects::UpToDate(container); }
 
 void RemoveEqualItem(QorObj array, QorObj value) {
   Now(array);
-  for (int32_t i = 0; i < CountItems(array); i++) {
+  for (int32_t i = 0, count = CountItems(array); i < count; i++) {
     if (AreEqual(GetItem(array, i), value)) return RemoveItem(array, i);
   }
 }

@@ -1,6 +1,7 @@
 // The outline of a document, and its items: the bookmarks.
 #include "engine/structure/bookmarks.h"
 #include "engine/api/codes_color.h"
+#include "engine/api/codes_navigation.h"
 #include "engine/objects/arrays.h"
 
 #include <algorithm>
@@ -125,8 +126,10 @@ QorObj NewItem(Document& document, std::u16string_view title) {
 // order by the first change.
 class Outline : public DocumentPart {
  public:
-  explicit Outline(Document& document) : document_(document), watch_(document.Store()), levelsWatch_(document.Store()) {
+  explicit Outline(Document& document)
+      : document_(document), watch_(document.Store()), levelsWatch_(document.Store()), titlesWatch_(document.Store()) {
     levelsWatch_.AddAll();
+    titlesWatch_.AddAll();
   }
 
   QorObj Root() {
@@ -189,20 +192,33 @@ class Outline : public DocumentPart {
 
   // The first item below with that title, down to so many levels.
   QorObj FindTitle(QorObj top, std::u16string_view title, int32_t depth) {
-    QorObj item = depth ? Follow(top, kFirst) : QorObj();
-    int32_t level = 1;
-    for (EntryId left = document_.Store().EntryCount(); item; left--) {
-      if (!left) Fail(EngineError::Damaged);
-      if (GetText(item, Names::Title) == title) return item;
-      QorObj next = level == depth ? QorObj() : Follow(item, kFirst);
-      if (next) level++;
-      while (!next && item && item != top) {
-        next = Follow(item, kNext);
-        if (next) break;
-        item = Follow(item, kParent);
-        level--;
-      }
-      item = next;
+    bool const isAnother = !titlesWatch_.HasChanged() && Holds(top);  // search of the same tree
+    titlesWatch_.Accept();
+    QorObj found;
+    if (!isAnother) {
+      titles_.clear();
+      Walk(top, depth, [&](QorObj item) {
+        if (GetText(item, Names::Title) == title) found = item;
+        return !found;
+      });
+      return found;
+    }
+    if (titles_.empty()) {
+      Walk(Root(), BookmarkDepth::AllLevels, [this](QorObj item) {
+        titles_[GetText(item, Names::Title)].push_back(item);
+        return true;
+      });
+    }
+    auto const named = titles_.find(std::u16string(title));
+    if (named == titles_.end()) return {};
+    for (QorObj const item : named->second) {
+      int32_t level = 0;
+      bool isBelow = false;
+      Climb(item, [&](QorObj above) {
+        isBelow = above == top && level > 0;
+        return above != top && ++level;
+      });
+      if (isBelow && (depth < 0 || level <= depth)) return item;
     }
     return {};
   }
@@ -280,6 +296,26 @@ class Outline : public DocumentPart {
   }
 
  private:
+  // Calls the procedure for all items below, down to so many levels, until it answers false.
+  template <class Procedure>
+  void Walk(QorObj top, int32_t depth, Procedure procedure) {
+    Check();
+    QorObj item = depth ? FollowChecked(top, kFirst) : QorObj();
+    int32_t level = 1;
+    for (EntryId left = document_.Store().EntryCount(); item && procedure(item); left--) {
+      if (!left) Fail(EngineError::Damaged);
+      QorObj next = level == depth ? QorObj() : FollowChecked(item, kFirst);
+      if (next) level++;
+      while (!next && item && item != top) {
+        next = FollowChecked(item, kNext);
+        if (next) break;
+        item = FollowChecked(item, kParent);
+        level--;
+      }
+      item = next;
+    }
+  }
+
   QorObj FollowChecked(QorObj item, Link link) const {
     Item const* const found = wrong_.Find(item);
     return found ? found->links[link] : LinkIn(item, link);
@@ -342,6 +378,8 @@ class Outline : public DocumentPart {
 
   std::unordered_map<uint64_t, int32_t> levels_;  // so that whoever walks down need not climb up each time
   ObjectWatch levelsWatch_;                       // of all objects
+  std::unordered_map<std::u16string, std::vector<QorObj>> titles_;  // as long as nothing changes between searches
+  ObjectWatch titlesWatch_;                                         // the same
 };
 
 // A bookmark as a caller means it.

@@ -64,16 +64,23 @@ void CContent::AddPage(int32_t index, CDocument const& document, CPage const& pa
 
 CRect CContent::GetBoundingBox() const {
   CRect all(FixedRect::Empty());
-  auto const add = [&](CRect const& box) {
+  auto const add = [&all](CRect const& box) {
     all.LLx = std::min(all.LLx, box.LLx), all.URx = std::max(all.URx, box.URx);
     all.LLy = std::min(all.LLy, box.LLy), all.URy = std::max(all.URy, box.URy);
   };
+  CoreContent const content = GetCoreContent();
+  FixedRect others = FixedRect::Empty();  // of which callers may ask after each one that they add
   for (int32_t i = 0, count = GetNumElements(); i < count; i++) {
-    std::unique_ptr<CElement> const element = GetElement(i);
-    auto const* const text = dynamic_cast<CText const*>(element.get());
-    add(element->GetBoundingBox());
-    for (int32_t run = 0; text && run < text->GetNumberOfRuns(); run++) add(text->GetBoundingBoxForTextRun(run));
+    CoreElement const element = ZURIdidRead::GetElement(content, i);
+    FixedRect box = FixedRect::Empty();
+    ZURIdidRead::GetBox(element, &box);
+    others = {std::min(others.left, box.left), std::max(others.top, box.top), std::max(others.right, box.right),
+              std::min(others.bottom, box.bottom)};
+    if (ZURIdidRead::GetElementType(element) != ElementType::Text) continue;
+    CText const text(AddCoreReference(element));
+    for (int32_t run = 0; run < text.GetNumberOfRuns(); run++) add(text.GetBoundingBoxForTextRun(run));
   }
+  add(CRect(others));
   return all;
 }
 

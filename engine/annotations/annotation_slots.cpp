@@ -157,7 +157,10 @@ void FillAnnotationSlots() {
     TextOf(contents) = GetText(DictionaryOf(annotation), Names::Contents);
   });
   Fill(RARuziv::SetAnnotationContents, [](CoreAnnotation annotation, CoreTextHandle contents) {
-    PutText(DictionaryOf(annotation), Names::Contents, TextOf(contents));
+    QorObj const dictionary = DictionaryOf(annotation);
+    // Viewers prefer the text with its fonts, which would still be the old one.
+    if (GetText(dictionary, Names::Contents) != TextOf(contents)) RemoveEntry(dictionary, MakeAtom("RC"));
+    PutText(dictionary, Names::Contents, TextOf(contents));
   });
 
   Fill(RARuziv::SetNormalAppearance,

@@ -134,22 +134,94 @@ void SetShared(XmpPacket& packet, SharedEntry const& entry, std::u16string const
   std::string const text = entry.ToXmp(value);
   if (entry.key == Names::Author) {
     packet.SetItems(entry.path, text.empty() ? std::vector<std::string>() : std::vector<std::string>{text});
-  } else {
-    packet.Set(entry.path, text);
+    return;
   }
+  std::string const old = packet.Get(entry.path);
+  std::vector<std::string> const inLanguages = packet.GetItems(entry.path);
+  packet.Set(entry.path, text);
+  // A title may be there in several languages: those that said the same still do.
+  for (size_t i = 0; !text.empty() && inLanguages.size() > 1 && i < inLanguages.size(); i++) {
+    std::string const path = std::string(entry.path.path) + '[' + std::to_string(i) + ']';
+    if (inLanguages[i] == old) packet.Set({entry.path.namespaceUri, entry.path.prefix, path}, text);
+  }
+}
+
+// ---- Keywords -------------------------------------------------------------------------------------------------------
+
+constexpr XmpPath kKeywords{kPdf, "pdf", "Keywords"}, kSubject{kDublinCore, "dc", "subject"};
+
+void AddKeyword(std::string_view keyword, std::vector<std::string>& keywords) {
+  size_t const first = keyword.find_first_not_of(" \t\r\n");
+  if (first == keyword.npos) return;
+  keyword = keyword.substr(first, keyword.find_last_not_of(" \t\r\n") + 1 - first);
+  if (std::find(keywords.begin(), keywords.end(), keyword) == keywords.end()) keywords.emplace_back(keyword);
+}
+
+void AddKeywords(std::string_view list, std::vector<std::string>& keywords) {
+  // Where there are semicolons, commas belong to the keywords.
+  char const separator = list.find(';') == list.npos ? ',' : ';';
+  while (!list.empty()) {
+    size_t const end = std::min(list.find(separator), list.size());
+    AddKeyword(list.substr(0, end), keywords);
+    list.remove_prefix(std::min(end + 1, list.size()));
+  }
+}
+
+std::vector<std::string> MergedKeywords(Document& document, XmpPacket const& packet) {
+  std::vector<std::string> merged;
+  AddKeywords(Utf16ToUtf8(GetInfo(document, Names::Keywords)), merged);
+  AddKeywords(packet.Get(kKeywords), merged);
+  for (std::string const& keyword : packet.GetItems(kSubject)) AddKeyword(keyword, merged);
+  return merged;
+}
+
+std::string Join(std::vector<std::string> const& keywords) {
+  std::string text;
+  for (std::string const& keyword : keywords) text += (text.empty() ? "" : "; ") + keyword;
+  return text;
+}
+
+// Most programs write the keywords a second time, as a list of subjects. It follows, but for what was only there.
+void ReplaceSubjects(XmpPacket& packet, std::string const& oldKeywords, std::string const& newKeywords) {
+  std::vector<std::string> const subjects = packet.GetItems(kSubject);
+  std::vector<std::string> old{oldKeywords}, left;
+  AddKeywords(oldKeywords, old);
+  for (std::string const& subject : subjects) {
+    if (std::find(old.begin(), old.end(), subject) == old.end()) left.push_back(subject);
+  }
+  if (left.size() == subjects.size()) return;
+  std::vector<std::string> keywords;
+  AddKeywords(newKeywords, keywords);
+  for (std::string const& subject : left) AddKeyword(subject, keywords);
+  packet.SetItems(kSubject, keywords);
+}
+
+// ---- Changes --------------------------------------------------------------------------------------------------------
+
+// False when the packet has no such entry and needs none.
+bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16string const& value) {
+  if (key == Names::Keywords) ReplaceSubjects(packet, old, Utf16ToUtf8(value));
+  for (SharedEntry const& entry : kShared) {
+    if (entry.key != key) continue;
+    SetShared(packet, entry, value);
+    return true;
+  }
+  // Office programs write entries of their own twice, such as the company.
+  XmpPath const own{"http://ns.adobe.com/pdfx/1.3/", "pdfx", AtomText(key)};
+  bool isThere = false;
+  bool const isName = StatusOf([&] { isThere = !packet.Get(own).empty(); }) == EngineError::None;
+  if (isName && isThere) packet.Set(own, Utf16ToUtf8(value));
+  return isName && isThere;
 }
 
 void SetInfo(Document& document, Atom key, std::u16string const& value) {
   QorObj const catalog = document.Store().Catalog();
-  auto const isKey = [key](SharedEntry const& entry) { return entry.key == key; };
-  auto const shared = std::find_if(std::begin(kShared), std::end(kShared), isKey);
   std::optional<std::string> changed;
-  if (shared != std::end(kShared) && HasPacket(catalog)) {
+  if (HasPacket(catalog)) {
     // A packet that nobody can read is no second truth.
     MeetsDamage([&] {
       XmpPacket packet(ReadPacket(catalog));
-      SetShared(packet, *shared, value);
-      changed = packet.Text();
+      if (SetInPacket(packet, key, Utf16ToUtf8(GetInfo(document, key)), value)) changed = packet.Text();
     });
   }
   PutInfo(document, key, value);
@@ -196,38 +268,6 @@ void SetProperty(Document& document, XmpPath const& path, std::string const& val
     if (after != before[i]) PutInfo(document, kShared[i].key, after);
   }
   WritePacket(document.Store().Catalog(), packet->Text());
-}
-
-// ---- Keywords -------------------------------------------------------------------------------------------------------
-
-constexpr XmpPath kKeywords{kPdf, "pdf", "Keywords"}, kSubject{kDublinCore, "dc", "subject"};
-
-std::vector<std::string> MergedKeywords(Document& document, XmpPacket const& packet) {
-  std::vector<std::string> merged;
-  auto const add = [&merged](std::string_view keyword) {
-    size_t const first = keyword.find_first_not_of(" \t\r\n");
-    if (first == keyword.npos) return;
-    keyword = keyword.substr(first, keyword.find_last_not_of(" \t\r\n") + 1 - first);
-    if (std::find(merged.begin(), merged.end(), keyword) == merged.end()) merged.emplace_back(keyword);
-  };
-  for (std::string const& text : {Utf16ToUtf8(GetInfo(document, Names::Keywords)), packet.Get(kKeywords)}) {
-    std::string_view list = text;
-    // Where there are semicolons, commas belong to the keywords.
-    char const separator = list.find(';') == list.npos ? ',' : ';';
-    while (!list.empty()) {
-      size_t const end = std::min(list.find(separator), list.size());
-      add(list.substr(0, end));
-      list.remove_prefix(std::min(end + 1, list.size()));
-    }
-  }
-  for (std::string const& keyword : packet.GetItems(kSubject)) add(keyword);
-  return merged;
-}
-
-std::string Join(std::vector<std::string> const& keywords) {
-  std::string text;
-  for (std::string const& keyword : keywords) text += (text.empty() ? "" : "; ") + keyword;
-  return text;
 }
 
 // ---- For the slots --------------------------------------------------------------------------------------------------

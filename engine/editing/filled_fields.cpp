@@ -29,6 +29,8 @@ bool HasText(QorObj field) {
   return type == Names::Tx || type == Names::Ch;
 }
 
+bool IsField(QorObj dictionary) { return !IsNull(InheritedEntry(dictionary, Names::FT)); }
+
 bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
 
 // Since the document was opened or saved, or the field came with its page. Without a look, one that was set as it was
@@ -111,9 +113,12 @@ void FilledFields::Add(Additions& additions) {
   if (!hasForm && !HasChanged(store.Catalog(), Names::AcroForm)) return;  // one that was taken out may come back
   std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
   Atom const rich = MakeAtom("RV");
+  bool isFilledIn = false;
   for (QorObj const field : store.ChangedObjects()) {
-    if (!IsDictionary(field) || !HasText(field)) continue;
+    if (!IsDictionary(field)) continue;
     bool const hasChanged = HasChanged(field, Names::V);
+    isFilledIn |= hasChanged && IsField(field) && !document_.Part<CopiedLooks>().IsAsItCame(field);
+    if (!HasText(field)) continue;
     if (!hasChanged && !HasEntry(field, Names::V)) continue;  // what it shows is another field's
     if (hasChanged && HasEntry(field, rich) && !HasChanged(field, rich)) richOnes.push_back(field);
     ForEachWidget(field, [&](QorObj widget) {
@@ -123,6 +128,14 @@ void FilledFields::Add(Additions& additions) {
   }
   GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
   for (QorObj const field : richOnes) additions.Put(field, rich, {});
+  if (isFilledIn) DropXfa(additions);
+}
+
+// Viewers that know XFA would show the old values. Some documents have nothing else to show.
+void FilledFields::DropXfa(Additions& additions) {
+  QorObj const catalog = document_.Store().Catalog(), form = GetEntry(catalog, Names::AcroForm);
+  if (!IsDictionary(form) || !HasEntry(form, Names::XFA) || HasChanged(form, Names::XFA)) return;
+  if (!GetBoolean(GetEntry(catalog, MakeAtom("NeedsRendering")))) additions.Put(form, Names::XFA, {});
 }
 
 void FilledFields::RenewLooks() {

@@ -199,6 +199,7 @@ void LiveContent::WritePage(QorObj page) {
   }
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
+  RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there
   held.written = edits;
   held.colors = std::move(content.colors);
   held.streams = StreamsOf(page);

@@ -75,6 +75,18 @@ TEST_F(Metadata, InformationAndXmpStayInStep) {
   }
 }
 
+// Office programs write them twice.
+TEST_F(Metadata, EntriesOfOtherProgramsStayInStepWhereXmpHasThem) {
+  constexpr char kPdfx[] = "http://ns.adobe.com/pdfx/1.3/";
+  TestDocument const document(MakePdf({kCatalog, kPages}));
+  SetProperty(document, kPdfx, "Company", "old");
+  for (char const* key : {"Company", "Department", "no name/in XML"}) SetInfo(document, key, "new");
+  EXPECT_EQ("new", PropertyOf(document, kPdfx, "Company"));
+  EXPECT_EQ("", PropertyOf(document, kPdfx, "Department"));
+  SetInfo(document, "Company", "");
+  EXPECT_EQ(std::string::npos, PacketOf(document).find("Company"));
+}
+
 TEST_F(Metadata, SeveralAuthorsAreOneEntry) {
   TestDocument const document(MakePdf({kCatalog, kPages}));
   auto const setAuthor = [&](int32_t index, char const* name) {
@@ -120,8 +132,25 @@ TEST_F(Metadata, KeywordsAreMerged) {
   EXPECT_EQ("a; b; from XMP", InfoOf(document, "Keywords"));
   EXPECT_EQ("a; b; from XMP", PropertyOf(document, kPdf, "Keywords"));
   EXPECT_EQ(3, PDMetadata::CountItems(document, CallersText(kDc), CallersText("subject")));
+  // The list of subjects follows, but for what was only there.
+  PDMetadata::SetItem(document, CallersText(kDc), CallersText("dc"), CallersText("subject"), 3, CallersText("own"));
   SetInfo(document, "Keywords", "Doe, Ann; x");
-  EXPECT_EQ("Doe, Ann; x; a; b; from XMP", merged());
+  EXPECT_EQ("Doe, Ann; x; own", merged());
+  SetInfo(document, "Keywords", "");
+  EXPECT_EQ("own", merged());
+}
+
+TEST_F(Metadata, TitlesChangeInEachLanguageThatSaidTheSame) {
+  TestDocument const document(MakePdf({kCatalog, kPages}));
+  std::string const languages =
+      "<rdf:li xml:lang='x-default'>a</rdf:li><rdf:li xml:lang='en'>a</rdf:li><rdf:li xml:lang='de'>b</rdf:li>";
+  SetPacket(document, "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description xmlns:dc='" +
+                          std::string(kDc) + "'><dc:title><rdf:Alt>" + languages +
+                          "</rdf:Alt></dc:title></rdf:Description></rdf:RDF>");
+  SetInfo(document, "Title", "new");
+  std::string titles;
+  for (char const* path : {"title[0]", "title[1]", "title[2]"}) titles += PropertyOf(document, kDc, path) + ' ';
+  EXPECT_EQ("new new b ", titles);
 }
 
 TEST_F(Metadata, EntriesAreReadAsTheyAre) {

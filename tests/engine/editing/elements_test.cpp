@@ -131,10 +131,12 @@ TEST(Elements, TakeTheResourcesAlongThatTheyAloneNamed) {
   TestDocument const document(WithContent("/G gs 0 0 1 1 re f q /H gs 2 2 1 1 re f Q q /M gs 3 3 1 1 re f Q"));
   ThrowErrors const throws;
   CorePage const page = RARuziv::AcquirePage(document, 0);
+  PutEntry(RARuziv::GetPageObject(page), Names::Thumb, document.Object(5));
   CoreContent const content = PagePDEContent::AcquireContent(page, 0);
   RemoveElement(content, 1);
   PagePDEContent::WriteContent(page, 0);
   PagePDEContent::ReleaseContent(page, content);
+  EXPECT_FALSE(HasEntry(RARuziv::GetPageObject(page), Names::Thumb));
   QorObj const states = GetEntry(GetEntry(RARuziv::GetPageObject(page), Names::Resources), Names::ExtGState);
   for (char const* const name : {"G", "L", "M"}) EXPECT_TRUE(HasEntry(states, Name(name))) << name;
   EXPECT_FALSE(HasEntry(states, Name("H")));

@@ -1,6 +1,7 @@
 // Fields that have a value, but no appearance in the file.
 #include <gtest/gtest.h>
 
+#include "engine/api/kx_extras.h"
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
@@ -192,6 +193,7 @@ TEST(FilledFields, WithoutALookGetOneForTheValueThatTheyHad) {
 // Fonts tell nothing of what other documents of the thread show.
 TEST(FilledFields, HaveTheirOwnLettersAlone) {
   ThrowErrors const throws;
+  KXExtras::SetAcceptXFA(1);
   Folder const folder;
   Ref<Font> const kept = FontCalled("Helv");  // as a caller may
   struct {
@@ -199,7 +201,7 @@ TEST(FilledFields, HaveTheirOwnLettersAlone) {
     bool isFilledIn;  // else shown by what a caller has made without a document
   } const kCases[] = {{"X", true}, {"Y", true}, {"Z", true}, {"X", false}, {"Y", false}, {"Z", false}};
   for (auto const& [letter, isFilledIn] : kCases) {
-    TestDocument const document(Form(""));
+    TestDocument const document(Form("/XFA(old)"));
     if (isFilledIn) {
       PutEntry(document.Object(4), Names::V, NewString({}, letter));
     } else {
@@ -210,6 +212,8 @@ TEST(FilledFields, HaveTheirOwnLettersAlone) {
     std::string const path = folder / letter;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
     TestDocument const copy(OpenOnDisk(path));
+    QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+    EXPECT_EQ(!isFilledIn, HasEntry(form, Names::XFA)) << "which still has the old value";
     std::string found;
     for (QorObj const object : ObjectStore::Find(RARuziv::GetObjectStore(copy))->IndirectObjects()) {
       if (!HasEntry(object, Names::ToUnicode)) continue;
@@ -219,6 +223,7 @@ TEST(FilledFields, HaveTheirOwnLettersAlone) {
     }
     EXPECT_EQ(letter, found);
   }
+  KXExtras::SetAcceptXFA(0);
 }
 
 // In pages that came from another document, or from the same one.

@@ -40,6 +40,9 @@ static class Members {
     }
     circle.AnnotationFeatureLevel = 1.3;  // which takes away what needs more
     Is("1.3", () => circle.AnnotationFeatureLevel);
+    circle.PDFDict["RC"] = new PDFString("<p>old</p>", document, false, false);
+    Is("True", () => circle.HasRichTextData());
+    circle.Contents = "new";
     Is("False", () => circle.HasRichTextData());
     Is("True", () => circle.IsCurrentlyVisible(new OptionalContentContext(document)));
     Is("True False", () => circle.Equals(page.GetAnnotation(0)) + " " + circle.Equals(page.GetAnnotation(1)));

@@ -1199,12 +1199,19 @@ TEST(Redaction, ChangesNothingWhenItFails) {
       {text + "/Mesh sh", kMark},
       {text + "q 30 0 0 30 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /Nothing ID abcd EI Q", kMark},
       {text + "/Odd Do", kMark},
+      {"30 0 0 20 20 20 cm /Scan Do", kMark},  // which shares shapes with one that cannot be read
   };
   std::string const odd = Stream("SECRET", "/Subtype/Form/BBox[0 0 9 9]/Filter/DCTDecode");
+  std::string const scan = Stream("no scan",
+                                  "/Subtype/Image/Width 8/Height 8/BitsPerComponent 1/ColorSpace/DeviceGray"
+                                  "/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 23 0 R>>");
   for (auto const& test : kCases) {
-    TestDocument const document(Marked(test.content, {odd}, test.mark));
+    TestDocument const document(Marked(test.content, {odd, scan, scan, Stream("")}, test.mark));
     ThrowErrors const throws;
-    PutEntry(GetEntry(document.Object(8), Names::XObject), Name("Odd"), document.Object(20));
+    QorObj const named = GetEntry(document.Object(8), Names::XObject);
+    PutEntry(named, Name("Odd"), document.Object(20));
+    PutEntry(named, Name("Scan"), document.Object(21));
+    PutEntry(named, Name("Other"), document.Object(22));
     std::string const before = Saved(document);
     EXPECT_NE(StatusOf([&] { RARuziv::ApplyRedactions(document, nullptr); }), EngineError::None) << test.content;
     EXPECT_EQ(Saved(document), before);

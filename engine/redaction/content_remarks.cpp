@@ -35,7 +35,7 @@ class RemarkFinder {
 
   // Operands: strings that lie in no array or dictionary, others, and dictionaries.
   std::vector<Range> strings_, innerStrings_, dictionaries_;
-  int depth_ = 0, numbers_ = 0;
+  int depth_ = 0;
   void DropOperands(Info const& info);
 
   // What content sets, by the operator's name, as long as nothing is painted so. Each letter may have had its own.
@@ -62,7 +62,6 @@ void RemarkFinder::TakeOperand(syntax::Token const& token, Range range) {
   if (token.kind == Kind::ArrayStart || token.kind == Kind::DictionaryStart) depth_++;
   if (token.kind == Kind::ArrayEnd || token.kind == Kind::DictionaryEnd) depth_--;
   if (token.kind == Kind::DictionaryEnd && !depth_ && !dictionaries_.empty()) dictionaries_.back().end = range.end;
-  if (token.kind == Kind::Number && !depth_) numbers_++;
   if (token.kind != Kind::LiteralString && token.kind != Kind::HexString) return;
   (depth_ ? innerStrings_ : strings_).push_back(range);
 }
@@ -110,14 +109,10 @@ void RemarkFinder::DropSettings() {
 void RemarkFinder::Take(Info const& info, Range op) {
   DropOperands(info);
   depth_ = 0;
-  int const numbers = std::exchange(numbers_, 0);
   if (!info.IsKnown() || info.Does(Info::kIsMark)) return Drop(op);
 
   bool const isSetting = info.Does(Info::kSetsState) && !info.Does(Info::kMovesText) && info.name != "cm";
-  if (isSetting && info.resource != ResourceKind::ExtGState) {                // which sets many things
-    if (numbers >= info.numbers - (info.name == "d")) TakeSetting(info, op);  // else it has no effect
-    return;
-  }
+  if (isSetting && info.resource != ResourceKind::ExtGState) return TakeSetting(info, op);  // which sets many things
   if (info.Does(Info::kShowsText) || info.name == "T*") UseSettings();
   if (info.Does(Info::kEndsText)) return EndText(op);
   if (info.Does(Info::kBeginsText)) textObject_ = {op};

@@ -513,6 +513,8 @@ void RedactionFilter::TakeOperator(Operator const& op) {
   Content& content = contents_.back();
   content.end = op.range.end;
   Replace(content.setups.Take(op));
+  // Where content loses something, settings go that later ones replace, which these do not.
+  if (op.didNothing && op.info.Does(Info::kSetsState)) return Drop(op.range);
   if (op.info.Does(Info::kEndsPath)) return EndPath(op);
   if (op.info.Does(Info::kEndsText)) return EndText(op);
   if (op.info.Does(Info::kBuildsPath) && content.path.begin == kNoPath) {

@@ -103,6 +103,8 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "BT /F 10 Tf 20 41 Td (ABOVE) Tj ET BT /F 10 Tf 20 12 Td (BELOW) Tj ET",
       "q BT 7 Tr /F 10 Tf 20 26 Td (SECRET) Tj ET 0 0 99 99 re f Q 0 0 9 9 re f",
       "10 30 30 30 re f 0 0 5 5 re f",
+      // Settings that lack something leave those before them.
+      ".5 g /None cs 9 w [5] 0 d w [] d /F 10 Tf 5 Tf 0 70 m 99 70 l S BT 60 50 Td (A) Tj ET 10 30 30 30 re f",
       "30 25 5 5 re f",
       "0 0 100 100 re W n 30 25 5 5 re W n 1 1 1 1 re f",
       "2 w 10 30 m 60 30 l S 10 80 m 60 80 l S",

@@ -317,7 +317,8 @@ void LiveContent::UpdateBox(QorObj stream) {
     // What the form has cut off stays so.
     bool const isOld = old && IsFrom(stream, *element) && element->LastEdit() <= found->second.written;
     if (isOld) CropTo(*old, *element);
-    box.Add(isOld ? element->Bounds().Intersection(*old) : element->Bounds());
+    Box const shown = isOld ? element->Bounds().Intersection(*old) : element->Bounds();
+    if (!shown.IsEmpty()) box.Add(shown);
   }
   PutEntry(stream, Names::BBox, NewBox({}, box.IsEmpty() ? Box() : WithInk(content, box)));
 }

@@ -42,6 +42,9 @@ class TagRemoval {
         if (RemoveMarks(element) && !pages_.empty()) RemoveActualText(element);
         if (TagChildren(element).At(0) != first) rests_.push_back(element);
       }
+      for (int32_t const number : numbers_) {
+        if (!staying_.count(number)) NumberTree(GetEntry(root_, Names::ParentTree)).Remove(number);
+      }
       // From the end, so that few others have to move up each time.
       for (auto element = elements_.rbegin(); element != elements_.rend(); ++element) RemoveIfEmpty(*element);
       for (uint64_t const page : pages_) tags_.RemoveContent(QorObj{page});
@@ -59,7 +62,7 @@ class TagRemoval {
     if (IsNull(found)) return;
     if (IsDictionary(found)) AddElement(found);
     for (int32_t i = 0, count = CountItems(found); i < count; i++) AddElement(GetItem(found, i));
-    NumberTree(GetEntry(root_, Names::ParentTree)).Remove(GetInteger(GetEntry(owner, key)));
+    numbers_.insert(GetInteger(GetEntry(owner, key)));
   }
 
   void AddElement(QorObj element) {
@@ -79,12 +82,22 @@ class TagRemoval {
     return pages_.count(tags_.PageOf(child, element).value);
   }
 
+  // Joined documents may have several pages with one number, which leads to the tags of one of them.
+  void NoteStaying(QorObj child, QorObj element) {
+    if (HasEntry(child, Names::S)) return;
+    QorObj const object = GetEntry(child, Names::Obj), stream = GetEntry(child, Names::Stm);
+    QorObj const owner = !IsNull(object) ? object : !IsNull(stream) ? stream : tags_.PageOf(child, element);
+    Atom const key = IsNull(object) ? Names::StructParents : Names::StructParent;
+    if (HasEntry(owner, key)) staying_.insert(GetInteger(GetEntry(owner, key)));
+  }
+
   // Answers whether there were any, or never was anything.
-  bool RemoveMarks(QorObj element) const {
+  bool RemoveMarks(QorObj element) {
     TagChildren children(element);
     int32_t const count = children.Count();
     for (int32_t i = count; i-- > 0;) {
-      if (Goes(children.At(i), element)) children.Remove(i);
+      QorObj const child = children.At(i);
+      Goes(child, element) ? children.Remove(i) : NoteStaying(child, element);
     }
     return !count || children.Count() < count;
   }
@@ -121,6 +134,7 @@ class TagRemoval {
   QorObj const root_, ids_;
   PageTags& tags_;
   std::unordered_set<uint64_t> pages_, objects_, kept_, known_, shortened_;
+  std::unordered_set<int32_t> numbers_, staying_;  // on the way back
   std::vector<QorObj> elements_;
   std::unordered_map<uint64_t, int32_t> places_;  // from which the last child of an element has gone
   std::vector<QorObj> rests_;                     // of elements that have lost what they began with

@@ -276,6 +276,23 @@ TEST_F(TagCopies, GoWithTheirPagesFromDamagedLists) {
   }
 }
 
+// Programs that join documents may give several pages the same number on the way back.
+TEST_F(TagCopies, LeaveTheWayBackOfOtherPages) {
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[6 0 R]]>>>>",
+      "<</S/P/P 5 0 R/Pg 3 0 R/K 0>>",
+  }));
+  RARuziv::DeletePages(document, 1, 1, nullptr, nullptr);
+  EXPECT_EQ("P(0:0 )", Tags(document));
+  EXPECT_EQ("[0[6 0 R]]", TextAt(Catalog(document), "StructTreeRoot/ParentTree/Nums"));
+  RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+  EXPECT_EQ("[]", TextAt(Catalog(document), "StructTreeRoot/ParentTree/Nums"));
+}
+
 // Two pages with a table that begins on the first: empty cells belong to what is beside them, or to the page they name.
 TEST_F(TagCopies, EmptyOnesStayAmongTheirNeighbours) {
   std::string const table = MakePdf({

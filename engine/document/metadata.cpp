@@ -97,8 +97,8 @@ namespace {
 
 // ---- Both in step ---------------------------------------------------------------------------------------------------
 
-constexpr char kPdf[] = "http://ns.adobe.com/pdf/1.3/", kXmp[] = "http://ns.adobe.com/xap/1.0/",
-               kDublinCore[] = "http://purl.org/dc/elements/1.1/";
+constexpr char kPdf[] = "http://ns.adobe.com/pdf/1.3/", kPdfx[] = "http://ns.adobe.com/pdfx/1.3/",
+               kXmp[] = "http://ns.adobe.com/xap/1.0/", kDublinCore[] = "http://purl.org/dc/elements/1.1/";
 
 struct SharedEntry {
   Atom key;
@@ -200,18 +200,25 @@ void ReplaceSubjects(XmpPacket& packet, std::string const& oldKeywords, std::str
 
 // False when the packet has no such entry and needs none.
 bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16string const& value) {
-  if (key == Names::Keywords) ReplaceSubjects(packet, old, Utf16ToUtf8(value));
+  std::string text = Utf16ToUtf8(value);
+  if (key == Names::Keywords) ReplaceSubjects(packet, old, text);
+  bool isThere = false;
   for (SharedEntry const& entry : kShared) {
     if (entry.key != key) continue;
     SetShared(packet, entry, value);
-    return true;
+    text = entry.ToXmp(value);
+    isThere = true;
   }
-  // Office programs write entries of their own twice, such as the company.
-  XmpPath const own{"http://ns.adobe.com/pdfx/1.3/", "pdfx", AtomText(key)};
-  bool isThere = false;
-  bool const isName = StatusOf([&] { isThere = !packet.Get(own).empty(); }) == EngineError::None;
-  if (isName && isThere) packet.Set(own, Utf16ToUtf8(value));
-  return isName && isThere;
+  // Some programs write entries once more by their own names, such as the company.
+  std::string_view const name = AtomText(key);
+  for (XmpPath const& copy : {XmpPath{kPdfx, "pdfx", name}, XmpPath{kPdf, "pdf", name}, XmpPath{kXmp, "xmp", name}}) {
+    bool hasCopy = false;
+    bool const isName = StatusOf([&] { hasCopy = !packet.Get(copy).empty(); }) == EngineError::None;
+    if (!isName || !hasCopy) continue;
+    packet.Set(copy, text);
+    isThere = true;
+  }
+  return isThere;
 }
 
 void SetInfo(Document& document, Atom key, std::u16string const& value) {

@@ -83,8 +83,9 @@ TEST_F(Metadata, EntriesOfOtherProgramsStayInStepWhereXmpHasThem) {
   for (char const* key : {"Company", "Department", "no name/in XML"}) SetInfo(document, key, "new");
   EXPECT_EQ("new", PropertyOf(document, kPdfx, "Company"));
   EXPECT_EQ("", PropertyOf(document, kPdfx, "Department"));
-  SetInfo(document, "Company", "");
-  EXPECT_EQ(std::string::npos, PacketOf(document).find("Company"));
+  SetProperty(document, kPdf, "Title", "old");
+  for (char const* key : {"Company", "Title"}) SetInfo(document, key, "");
+  for (char const* name : {"Company", "Title"}) EXPECT_EQ(std::string::npos, PacketOf(document).find(name));
 }
 
 TEST_F(Metadata, SeveralAuthorsAreOneEntry) {

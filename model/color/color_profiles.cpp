@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/api/brio_support.h"
+#include "framework/core_errors.h"
 #include "framework/core_text.h"
 
 namespace {
@@ -23,6 +24,6 @@ CoreProfileHolder LoadColorProfileFromFile(WString const& path) {
   if (size > kLargestProfile) return profile;
   std::string bytes(size, '\0');
   bytes.resize(BrioSupport::ReadFile(file.Get(), bytes.data(), int32_t(size)));
-  BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size()));
+  RaisePassing(BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size())));
   return profile;
 }

@@ -1,7 +1,7 @@
 #include "color/color_value_converter.h"
 
 #include "color/color_profiles.h"
-#include "framework/exceptions.h"
+#include "framework/core_errors.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ CoreProfileHolder Open(ColorProfile builtIn) {
   uint32_t const code = ProfileCode(builtIn);
   Require(code, kUnsupported);
   CoreProfileHolder profile;
-  BrioColorHFT::ProfileFromCode(profile.Receive(), code);
+  RaisePassing(BrioColorHFT::ProfileFromCode(profile.Receive(), code));
   return profile;
 }
 
@@ -51,13 +51,14 @@ std::vector<uint8_t> CColorValueConverter::ConvertValues(ProfileOrPath const& fr
                                                          std::vector<uint8_t> const& values) const {
   Side const source(from), destination(to);
   CoreHolder<BrioColorHFT::ReleaseTransform> transform;
-  Require(BrioColorHFT::CreateTransform(transform.Receive(), source.profile.Get(), destination.profile.Get(), intent) ==
-              EngineError::None,
+  Require(RaisePassing(BrioColorHFT::CreateTransform(transform.Receive(), source.profile.Get(),
+                                                     destination.profile.Get(), intent)) == EngineError::None,
           kFailed);
   Require(values.size() / source.componentCount >= count, "There are fewer values than that many colors have");
   std::vector<uint8_t> converted(count * destination.componentCount);
-  Require(BrioColorHFT::Convert(transform.Get(), values.data(), converted.data(), count, ColorFormat(source.family),
-                                ColorFormat(destination.family)) == EngineError::None,
+  Require(RaisePassing(BrioColorHFT::Convert(transform.Get(), values.data(), converted.data(), count,
+                                             ColorFormat(source.family), ColorFormat(destination.family))) ==
+              EngineError::None,
           kFailed);
   return converted;
 }

@@ -11,6 +11,7 @@
 #include "content/shading.h"
 #include "content/text.h"
 #include "document/document.h"
+#include "framework/core_errors.h"
 #include "image/image.h"
 #include "optionalcontent/context.h"
 #include "optionalcontent/membership.h"
@@ -76,7 +77,7 @@ std::unique_ptr<CElement> MakeElement(CoreReference<CoreElement> element) {
 std::unique_ptr<CElement> ColorConvertElement(CElement const& element, CDocument const& document, ColorProfile profile,
                                               RenderIntent intent, bool blackPointCompensation) {
   CoreProfileHolder target;
-  Require(BrioColorHFT::ProfileFromCode(target.Receive(), ProfileCode(profile)) == EngineError::None,
+  Require(RaisePassing(BrioColorHFT::ProfileFromCode(target.Receive(), ProfileCode(profile))) == EngineError::None,
           "Unable to create the device profile from the selected color profile\n");
   return MakeElement(CoreReference<CoreElement>(BrioColorHFT::ConvertElement(
       document.GetCoreDocument(), element.GetPDEElement(), target.Get(), intent, blackPointCompensation)));

@@ -15,7 +15,7 @@ bool CDocument::ApplyRedactions(CRedaction const* redaction) {
   try {
     RARuziv::ApplyRedactions(document, redaction ? &list : nullptr);
   } catch (QuilleryError const& error) {
-    throw std::runtime_error(std::string("Applying redactions generated an error. ") + error.what());
+    throw Coded<std::runtime_error>(error, std::string("Applying redactions generated an error. ") + error.what());
   }
   return false;
 }

@@ -44,6 +44,12 @@ bool Attempt(Step&& step) {
   return error == EngineError::None;
 }
 
+// The status of a function of the engine that answers it in place of raising errors. Passing ones are raised here.
+inline EngineError RaisePassing(EngineError status) {
+  if (IsPassing(status)) Core::Raise(status);
+  return status;
+}
+
 namespace QRVNTException {
 
 struct HXExceptionInfo : std::exception {

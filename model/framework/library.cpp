@@ -207,7 +207,7 @@ void CLibrary::ChangeWorkingSpace(WorkingSpace space, ColorProfile builtIn, WStr
   if (builtIn == ColorProfile()) {
     profile = LoadColorProfileFromFile(path);
   } else {
-    BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(builtIn));
+    RaisePassing(BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(builtIn)));
   }
 
   uint32_t family = 0, size = 0;

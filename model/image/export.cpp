@@ -95,8 +95,9 @@ std::string NameOf(std::vector<uint8_t> const& profile) {
   std::string name;
   CoreHolder<BrioColorHFT::ReleaseProfile> opened;
   CoreHolder<BrioColorHFT::ReleaseDescription> description;
-  if (BrioColorHFT::ProfileFromBytes(opened.Receive(), profile.data(), uint32_t(profile.size())) == EngineError::None &&
-      BrioColorHFT::GetDescription(opened.Get(), description.Receive()) == EngineError::None) {
+  if (RaisePassing(BrioColorHFT::ProfileFromBytes(opened.Receive(), profile.data(), uint32_t(profile.size()))) ==
+          EngineError::None &&
+      RaisePassing(BrioColorHFT::GetDescription(opened.Get(), description.Receive())) == EngineError::None) {
     char text[1023];
     uint32_t length = 0;
     BrioColorHFT::GetDescriptionText(description.Get(), text, &length, sizeof text);

@@ -166,6 +166,11 @@ char* HandOver(std::string const& text) {
   return textProc ? textProc(ReadableText(text.c_str())) : nullptr;
 }
 
+Bstr HandOver(WString const& text) {
+  if (Bstr const given = WStringToBstr(text)) return given;
+  throw std::bad_alloc();
+}
+
 bool AddClass(std::type_info const& type, ExportedClass& exported) {
   return ExportedClasses().emplace(type, &exported).second;
 }

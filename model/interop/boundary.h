@@ -159,6 +159,7 @@ void* HandOver(std::unique_ptr<T> object) {
 
 // What the managed side makes of a narrow text is what the export returns.
 char* HandOver(std::string const& text);
+Bstr HandOver(WString const& text);  // never null, which the caller would take for no text
 
 // Vectors are returned themselves.
 template <class T>

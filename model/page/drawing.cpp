@@ -9,6 +9,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/large_pages.h"
 #include "engine/api/raruziv_drawing.h"
+#include "framework/core_errors.h"
 #include "framework/library.h"
 #include "image/collection.h"
 #include "optionalcontent/context.h"
@@ -36,7 +37,8 @@ CoreProfileHolder ProfileFor(CColorSpace const& space) {
     std::string const bytes = ReadStreamData(Qor::GetItem(space.GetQorObj(), 1), StreamMode::Decoded);
     // Profiles of other colors, such as Lab, are of no use: nothing can be mixed in them.
     uint32_t signature = 0;
-    if (BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size())) != EngineError::None ||
+    if (RaisePassing(BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size()))) !=
+            EngineError::None ||
         BrioColorHFT::GetColorSpace(profile.Get(), &signature) != EngineError::None ||
         (signature != FourCharacters("GRAY") && signature != FourCharacters("RGB ") &&
          signature != FourCharacters("CMYK"))) {
@@ -47,7 +49,7 @@ CoreProfileHolder ProfileFor(CColorSpace const& space) {
   ColorProfile const code = family == u"DeviceGray"   ? ColorProfile::GG22
                             : family == u"DeviceCMYK" ? ColorProfile::zqv9
                                                       : ColorProfile::sRGB;
-  if (BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(code)) != EngineError::None) {
+  if (RaisePassing(BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(code))) != EngineError::None) {
     throw std::runtime_error("Unable to create the device profile from device profile code\n");
   }
   return profile;

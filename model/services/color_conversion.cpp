@@ -8,7 +8,7 @@ namespace {
 
 CoreProfileHolder Open(ColorProfile profile) {
   CoreProfileHolder opened;
-  Require(BrioColorHFT::ProfileFromCode(opened.Receive(), ProfileCode(profile)) == EngineError::None,
+  Require(RaisePassing(BrioColorHFT::ProfileFromCode(opened.Receive(), ProfileCode(profile))) == EngineError::None,
           "Unable to create the device profile from device profile code\n");
   return opened;
 }

@@ -15,7 +15,12 @@ void LibraryExceptionRegisterCallback(void (*)(char const*, uint32_t, Bstr, Bstr
 
 namespace {
 
-thread_local std::string failure;
+// With room for more than one, since memory may be short.
+thread_local std::string failure = [] {
+  std::string room;
+  room.reserve(1000);
+  return room;
+}();
 thread_local Made made;
 
 std::string Utf8(Bstr text) { return text ? WStringToString(BstrToWString(text)) : "null"; }
@@ -26,7 +31,7 @@ void Fail(char const* message) {
   static constexpr char const* kNames[] = {"Application", "Arithmetic",       "DivideByZero", "IndexOutOfRange",
                                            "InvalidCast", "InvalidOperation", "IO",           "NullReference",
                                            "OutOfMemory", "Overflow",         "System"};
-  failure += std::string(kNames[kind]) + "Exception: " + message;
+  ((failure += kNames[kind]) += "Exception: ") += message;
 }
 
 template <int kind>
@@ -59,7 +64,11 @@ bool const registered = [] {
 
 }  // namespace
 
-std::string TakeFailure() { return std::exchange(failure, {}); }
+std::string TakeFailure() {
+  std::string const taken = failure;
+  failure.clear();
+  return taken;
+}
 Made TakeMade() { return std::exchange(made, {}); }
 
 std::string TakeText(Bstr text) {

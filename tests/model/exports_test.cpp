@@ -6,6 +6,7 @@
 
 #include "caller.h"
 #include "interop/callbacks.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -90,6 +91,15 @@ TEST(Exports, FailuresAreReportedOnceAndAnswerNothing) {
   CSharp_delete_DoubleVector(numbers);
   CSharp_delete_Int32Vector(integers);
   CSharp_delete_BooleanVector(truths);
+}
+
+TEST(Exports, TextsThatLackMemoryAreNotMissing) {
+  Object const rect = CSharp_new_Rect__SWIG_1(1, 2, 3, 4);
+  for (FailingMemory memory; memory.Next();) {
+    SCOPED_TRACE(memory.Name());
+    std::string const text = TakeText(memory.During([&] { return CSharp_Rect_ToString(rect); }));
+    EXPECT_EQ(text, TakeFailure().empty() ? "[ LLx=1, LLy=2, URx=3, URy=4 ]" : "null");
+  }
 }
 
 TEST(Exports, VectorsChangeInParts) {

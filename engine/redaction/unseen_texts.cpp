@@ -206,11 +206,14 @@ void SpareSeenWords(Document& document, DocumentParts const& parts, MarkedPages 
   for (QorObj const page : shown) {
     if (!remover.HasFound()) return;
     if (!read.insert(page.value).second) continue;
-    IgnoreFailure([&] {  // what cannot be read is not seen
+    try {
       WorkScope const scope;
       PageWords const seen = FindWords(document, page, {});
       for (Word const& word : seen.words) remover.Spare(seen.TextOf(word));
-    });
+    } catch (CoreError const& error) {
+      // What cannot be read is not seen, nor what takes too much work. The next moment, all else may be.
+      if (IsPassing(error.Code()) && error.Code() != EngineError::MemoryLimit) throw;
+    }
   }
 }
 

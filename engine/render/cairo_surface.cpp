@@ -1,10 +1,9 @@
 #include "engine/render/cairo_surface.h"
 
-#include <dlfcn.h>
-
 #include <cmath>
 
 #include "engine/api/large_pages.h"
+#include "engine/api/late_library.h"
 #include "engine/base/error.h"
 #include "engine/render/pixels.h"
 
@@ -38,9 +37,10 @@ struct Cairo {
   static Cairo const& Get() {
     static Cairo const cairo = [] {
       Cairo functions{};
-      void* const library = dlopen("libcairo.so.2", RTLD_NOW);
+      void* const library = OpenLibrary("libcairo.so.2");
+      if (!library) Refuse("Drawing onto surfaces without the Cairo library");
       auto const find = [&](auto& function, char const* name) {
-        function = library ? reinterpret_cast<std::decay_t<decltype(function)>>(dlsym(library, name)) : nullptr;
+        function = reinterpret_cast<std::decay_t<decltype(function)>>(dlsym(library, name));
       };
       find(functions.status, "cairo_status");
       find(functions.save, "cairo_save");
@@ -60,7 +60,6 @@ struct Cairo {
       find(functions.paint, "cairo_paint");
       return functions;
     }();
-    if (!cairo.status) Refuse("Drawing onto surfaces without the Cairo library");
     return cairo;
   }
 };

@@ -1226,9 +1226,10 @@ TEST(Redaction, SavesNothingHalfDone) {
   std::string const field = "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[20 20 50 40]>>";
   std::string const bytes = Marked(
       "/P <</MCID 0>> BDC BT /F 10 Tf 20 26 Td (SECRET) Tj /G 10 Tf (A) Tj ET EMC /Own Do /C cs /P scn 0 0 100 "
-      "100 re f",
+      "100 re f BT /F 9 Tf 20 20 Td (SEEN) Tj 0 60 Td (SEEN) Tj ET",
       {field, "<</Type/StructTreeRoot/K<</S/P/Pg 3 0 R/K 0/Alt(SECRET)>>>>"}, kMark,
-      "/StructTreeRoot 21 0 R/AcroForm<</Fields[20 0 R]>>", "/Annots[5 0 R 20 0 R]");
+      "/StructTreeRoot 21 0 R/AcroForm<</Fields[20 0 R]>>/OpenAction<</S/JavaScript/JS(x = 'SECRET', y = 'SEEN')>>",
+      "/Annots[5 0 R 20 0 R]");
   ThrowErrors const throws;
   std::string const before = Saved(TestDocument(bytes));
   int halfDone = 0, unchanged = 0;
@@ -1247,6 +1248,7 @@ TEST(Redaction, SavesNothingHalfDone) {
       for (char const* const gone : {"(SECRET) Tj /G", "/Alt(SECRET", "/V(SECRET"}) {
         EXPECT_EQ(after.find(gone), std::string::npos) << gone;
       }
+      EXPECT_NE(after.find("'SEEN'"), std::string::npos) << "what the page still shows";
     }
   }
   if (kIsSanitized) return;  // most memory comes from the sanitizer then, which has enough

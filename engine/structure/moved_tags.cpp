@@ -433,7 +433,7 @@ class TagRearrangement final : public TagTree {
       Remove(node);
       Insert(to, to == here.parent ? here.sibling : kNone, node);
       ForEachAbove(to, [leaves](Node& above) { above.leaves += leaves; });
-      Attach(node);
+      Attach(node, from);
       RemoveEmpty(from, here);
     }
     for (int32_t const element : parted) nodes_[element].part = kNone;
@@ -475,8 +475,9 @@ class TagRearrangement final : public TagTree {
     }
   }
 
-  // What names its parent, or has one that others look up.
-  void Attach(int32_t node) {
+  // What names its parent, or has one that others look up. In joined documents, pages may share the number by which
+  // they do: what it leads to may be the parent of another one's content.
+  void Attach(int32_t node, int32_t from = kNone) {
     TagNode const& tag = nodes_[node];
     QorObj const parent = nodes_[tag.parent].object;
     if (tag.IsElement()) return PutEntry(tag.object, Names::P, parent);
@@ -485,9 +486,13 @@ class TagRearrangement final : public TagTree {
     QorObj const wayBack = GetEntry(nodes_[0].object, Names::ParentTree);
     if (IsNull(number) || !IsDictionary(wayBack)) return;
     NumberTree tree(wayBack);
-    if (isWhole) return tree.Put(NewInteger({}, GetInteger(number)), parent);
-    QorObj const elements = tree.Find(GetInteger(number));
-    if (tag.mark >= 0 && tag.mark < CountItems(elements)) PutItem(elements, tag.mark, parent);
+    QorObj const found = tree.Find(GetInteger(number));
+    auto const isOthers = [&](QorObj old) { return from != kNone && !IsNull(old) && old != nodes_[from].object; };
+    if (isWhole) {
+      if (!isOthers(found)) tree.Put(NewInteger({}, GetInteger(number)), parent);
+    } else if (tag.mark >= 0 && tag.mark < CountItems(found) && !isOthers(GetItem(found, tag.mark))) {
+      PutItem(found, tag.mark, parent);
+    }
   }
 
   QorObj ListChildren(int32_t element) const {

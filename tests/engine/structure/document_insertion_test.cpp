@@ -291,6 +291,21 @@ TEST_F(TagCopies, LeaveTheWayBackOfOtherPages) {
   EXPECT_EQ("[0[6 0 R]]", TextAt(Catalog(document), "StructTreeRoot/ParentTree/Nums"));
   RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
   EXPECT_EQ("[]", TextAt(Catalog(document), "StructTreeRoot/ParentTree/Nums"));
+
+  TestDocument const parted(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 1>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/StructTreeRoot/K[7 0 R 8 0 R]/ParentTree<</Nums[0[8 0 R]1[7 0 R]]>>>>",
+      "<</S/P/P 6 0 R/Pg 3 0 R/K[0<</Type/MCR/Pg 4 0 R/MCID 0>>]>>",
+      "<</S/P/P 6 0 R/Pg 5 0 R/K 0>>",
+  }));
+  RARuziv::MovePage(parted, PagePosition::Last, 0);
+  Insert(TestDocument(empty), -1, parted, 0, 1);
+  EXPECT_EQ("P(0:0 )P(1:0 )P(2:0 )", Tags(parted));
+  EXPECT_EQ("[0[8 0 R]1[7 0 R]]", TextAt(Catalog(parted), "StructTreeRoot/ParentTree/Nums"));
 }
 
 // Two pages with a table that begins on the first: empty cells belong to what is beside them, or to the page they name.

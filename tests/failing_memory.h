@@ -34,7 +34,8 @@ class FailingMemory {
   }
 
   bool HasFailed() const { return hasFailed_; }
-  std::string Name() const;  // of this time, such as "call 12"
+  bool IsLasting() const { return isLasting_; }  // this time
+  std::string Name() const;                      // of this time, such as "call 12"
 
  private:
   void Begin() const;

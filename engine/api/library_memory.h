@@ -6,6 +6,8 @@
 //   memory.Check();  // raises std::bad_alloc
 //   if (!face) …     // the font is damaged
 //
+// Memory that is kept for them is set free then, since some of them fall over what they don't get.
+//
 // Of the others only errno tells, and in vain where the C library has found memory at its second try, as it does on
 // busy threads. So they do their work again when it says that there was none:
 //
@@ -13,6 +15,7 @@
 //   if (!WorksWithMemory([&] { return opj_decode(…); })) …  // the picture is damaged
 #pragma once
 
+#include <atomic>
 #include <cerrno>
 #include <cstddef>
 #include <cstdlib>
@@ -21,7 +24,9 @@
 
 class MemoryWatch {
  public:
-  MemoryWatch() : before_(std::exchange(start_, failures_)) {}
+  MemoryWatch() : before_(std::exchange(start_, failures_)) {
+    if (!reserve_.load(std::memory_order_relaxed)) std::free(reserve_.exchange(std::malloc(kReserve)));
+  }
   ~MemoryWatch() { start_ = before_; }
   MemoryWatch(MemoryWatch const&) = delete;
   MemoryWatch& operator=(MemoryWatch const&) = delete;
@@ -33,14 +38,18 @@ class MemoryWatch {
   }
 
   // Allocates for libraries, which free it with std::free.
-  static void* Take(size_t size) { return Noted(std::malloc(size), size); }
-  static void* Resize(void* block, size_t size) { return Noted(std::realloc(block, size), size); }
+  static void* Take(size_t size) { return Resize(nullptr, size); }
+  static void* Resize(void* block, size_t size) {
+    void* const resized = std::realloc(block, size);
+    if (resized || !size) return resized;
+    failures_++;
+    std::free(reserve_.exchange(nullptr));
+    return std::realloc(block, size);
+  }
 
  private:
-  static void* Noted(void* block, size_t size) {
-    if (!block && size) failures_++;
-    return block;
-  }
+  static constexpr size_t kReserve = size_t{1} << 20;  // untouched, it takes none of the machine's memory
+  static inline std::atomic<void*> reserve_{nullptr};
 
   static inline thread_local unsigned failures_ = 0, start_ = 0;
   unsigned const before_;

@@ -1,5 +1,6 @@
 #include "engine/fonts/font.h"
 
+#include "engine/api/library_memory.h"
 #include "engine/base/file.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -259,6 +260,18 @@ TEST(Fonts, ThatLackedMemoryHaveTheirGlyphsLater) {
       IgnoreFailure([&] { memory.During([&] { look(*font); }); });
       EXPECT_TRUE(look(*font) == expected);
     }
+  }
+}
+
+// FreeType ends the process over a block that it does not get.
+TEST(Fonts, AreReadWithAReserveOfMemory) {
+  for (FailingMemory memory; memory.Next();) {
+    SCOPED_TRACE(memory.Name());
+    MemoryWatch const watch;
+    void* const block = memory.During([] { return MemoryWatch::Take(100); });
+    EXPECT_EQ(watch.HasRunOut(), memory.HasFailed());
+    EXPECT_EQ(!block, memory.HasFailed() && memory.IsLasting());
+    std::free(block);
   }
 }
 

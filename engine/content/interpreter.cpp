@@ -120,6 +120,7 @@ class Content {
   void PlaceInlineImage();
   void ShowImage(QorObj stream, InlineImage const* inlineImage);
   void RunPaints(bool fills, bool strokes);  // what lies in the tiles and masks that something is painted with
+  void RunMask();
   void RunInner(InnerContent const& inner);
 
   // Marked content.
@@ -577,6 +578,7 @@ void Content::PlaceObject() {
     if (!run_.Wants(Sink::kImages)) return;
     ShowImage(object, nullptr);
   } else {
+    RunMask();  // which groups do not hand on to what is in them
     run_.Form(object, state_, Here());
   }
 }
@@ -587,6 +589,11 @@ void Content::RunPaints(bool fills, bool strokes) {
     if (!color || !color->Pattern()) continue;
     if (std::optional<InnerContent> const tile = TileOf(*color)) RunInner(*tile);
   }
+  RunMask();
+}
+
+void Content::RunMask() {
+  if (!run_.Wants(Sink::kInner)) return;
   if (std::optional<InnerContent> const mask = MaskOf(*state_.effects)) RunInner(*mask);
 }
 

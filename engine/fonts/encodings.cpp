@@ -272,6 +272,8 @@ std::u16string TextOfGlyphName(std::string_view name, NamesOf names) {
   return text;
 }
 
+bool IsListedGlyphName(std::string_view name) { return !GlyphList::Get("glyphlist.txt").Find(name).empty(); }
+
 std::u16string_view LettersOf(std::u16string_view text) {
   for (Ligature const& ligature : kLigatures) {
     if (text.size() == 1 && text[0] == ligature.character) return ligature.letters;

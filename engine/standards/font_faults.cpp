@@ -274,10 +274,15 @@ class Judge {
       return;
     }
     Atom const base = GetName(IsDictionary(encoding) ? GetEntry(encoding, Names::BaseEncoding) : encoding);
-    bool const isChanged = standard_.kind == Standard::A1 && HasEntry(encoding, Names::Differences);
+    QorObj const differences = GetEntry(encoding, Names::Differences);
+    bool isChanged = standard_.kind == Standard::A1 && !IsNull(differences);
+    for (int32_t i = 0; i < CountItems(differences) && !isChanged; i++) {
+      std::string_view const name = AtomText(GetName(GetItem(differences, i)));  // empty for a code
+      isChanged = !name.empty() && name != ".notdef" && !IsListedGlyphName(name);
+    }
     if (!IsOneOf(base, {"WinAnsiEncoding", "MacRomanEncoding"}) || isChanged) throw Fault{"has no usual encoding"};
     hasUnicode_ = HasTable(3, 1);
-    if (!hasUnicode_ && (!HasTable(1, 0) || HasEntry(encoding, Names::Differences))) {
+    if (!hasUnicode_ && (!HasTable(1, 0) || !IsNull(differences))) {
       throw Fault{"has no table of characters"};
     }
   }

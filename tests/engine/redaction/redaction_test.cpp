@@ -651,6 +651,20 @@ TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
 }
 
 // They compute the same, and say what they said unless it was on the page.
+TEST(Redaction, LeavesMasksThatOtherPagesShareForGroups) {
+  std::string const page = "<</Type/Page/Parent 2 0 R/Contents 5 0 R/MediaBox[0 0 100 100]/Resources 6 0 R";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>", page + "/Annots[10 0 R]>>",
+               page + ">>", Stream("/State gs /Group Do"),
+               "<</ExtGState<</State<</SMask<</S/Luminosity/G 9 0 R>>>>>>/XObject<</Group 8 0 R>>>>", "null",
+               Stream("0 50 100 50 re f", "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency>>"),
+               Stream("1 g 0 60 30 30 re f", "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
+               "<</Type/Annot/Subtype/Redact/Rect[1 1 9 9]>>"}));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  EXPECT_NE(Saved(document).find("1 g 0 60 30 30 re"), std::string::npos);
+}
+
 TEST(Redaction, LeavesScriptsWorking) {
   struct {
     std::string script, expected;  // the same when empty

@@ -291,7 +291,10 @@ TEST(Standards, LookIntoFonts) {
                         "/Identity/W[58[944]]/FontDescriptor 3 0 R>>]>>",
                     simple =
                         "<</Subtype/TrueType/BaseFont/L/FirstChar 87/LastChar 87/Widths[944]"
-                        "/FontDescriptor 3 0 R/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[88/Y]>>>>";
+                        "/FontDescriptor 3 0 R/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[88/Y]>>>>",
+                    spelled =
+                        "<</Subtype/TrueType/BaseFont/L/FirstChar 87/LastChar 87/Widths[944]"
+                        "/FontDescriptor 3 0 R/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[88/uni0059]>>>>";
   struct {
     std::string const& font;
     FontCode code;
@@ -312,6 +315,7 @@ TEST(Standards, LookIntoFonts) {
       {composite, {58, 58, 2}, "", program.size() - 1000, Standard::A2, "has a damaged program"},
       {simple, {87, 87, 1}, "", program.size(), Standard::A2, ""},
       {simple, {87, 87, 1}, "", program.size(), Standard::A1, "has no usual encoding"},
+      {spelled, {87, 87, 1}, "", program.size(), Standard::A2, "has no usual encoding"},
   };
   for (auto const& test : cases) {
     TestDocument const document(MakePdf({"<</Type/Catalog>>", test.font, "<</Flags 32/FontFile2 4 0 R/CIDSet 5 0 R>>",

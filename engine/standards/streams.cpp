@@ -68,14 +68,14 @@ struct Jpeg2000Colors {
       for (size_t i = at; i < at + size && i < data.size(); i++) number = number << 8 | static_cast<uint8_t>(data[i]);
       return number;
     };
-    constexpr size_t kHeader = 8, kOfVariousDepths = 255, kCieJab = 19;
+    constexpr size_t kHeader = 8, kMostBits = 38, kCieJab = 19;
     while (data.size() >= kHeader) {
       size_t const size = numberAt(0, 4);
       std::string_view const name = data.substr(4, 4);
       if (name == "jp2h" && !depth) Look(data.substr(kHeader, size - kHeader), 1);
       if (name == "ihdr") {
         channels = numberAt(kHeader + 8, 2);
-        areOdd = areOdd || numberAt(kHeader + 10, 1) == kOfVariousDepths;
+        areOdd = areOdd || (numberAt(kHeader + 10, 1) & 0x7F) >= kMostBits;  // or channels of various depths
       }
       if (name == "colr") {
         size_t const method = numberAt(kHeader, 1);

@@ -217,6 +217,18 @@ std::u16string ReadCharacters(std::string_view digits, size_t size) {
   return text;
 }
 
+// Signs of formulas that no list has, as fonts of typesetting programs name them.
+constexpr std::string_view kSigns =
+    " angbracketleft 27E8 angbracketright 27E9 arrowbothv 2195 arrowdblbothv 21D5 arrownortheast 2197 "
+    "arrownorthwest 2196 arrowsoutheast 2198 arrowsouthwest 2199 bardbl 2225 ceilingleft 2308 ceilingright 2309 "
+    "circlecopyrt 25EF circledivide 2298 circledot 2299 circleminus 2296 diamondmath 22C4 epsilon1 03F5 "
+    "equivasymptotic 224D floorleft 230A floorright 230B follows 227B followsequal 2AB0 greatermuch 226B "
+    "harpoonleftdown 21BD harpoonleftup 21BC harpoonrightdown 21C1 harpoonrightup 21C0 intersectionsq 2293 "
+    "latticetop 22A4 lessmuch 226A lscript 2113 mapsto 21A6 owner 220B pi1 03D6 precedesequal 2AAF prime 2032 "
+    "rho1 03F1 similarequal 2243 slurabove 2322 slurbelow 2323 star 22C6 subsetsqequal 2291 supersetsqequal 2292 "
+    "triangle 25B3 triangleinv 25BD triangleleft 25C1 triangleright 25B7 turnstileleft 22A2 turnstileright 22A3 "
+    "unionmulti 228E unionsq 2294 wreathproduct 2240 ";
+
 std::u16string TextOfPart(std::string_view name, NamesOf names) {
   std::string_view listed;
   if (names == NamesOf::ZapfDingbats) listed = GlyphList::Get("zapfdingbats.txt").Find(name);
@@ -225,6 +237,10 @@ std::u16string TextOfPart(std::string_view name, NamesOf names) {
     std::string digits(listed);
     digits.erase(std::remove(digits.begin(), digits.end(), ' '), digits.end());
     return ReadCharacters(digits, 4);
+  }
+  std::string const sign = ' ' + std::string(name) + ' ';
+  if (size_t const at = kSigns.find(sign); at != kSigns.npos) {
+    return ReadCharacters(kSigns.substr(at + sign.size(), 4), 4);
   }
   if (name.size() >= 7 && name.substr(0, 3) == "uni") return ReadCharacters(name.substr(3), 4);
   if (name.size() >= 5 && name.size() <= 7 && name[0] == 'u') return ReadCharacters(name.substr(1), name.size() - 1);

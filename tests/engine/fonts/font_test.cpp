@@ -32,6 +32,7 @@ TEST(Fonts, GlyphNamesMeanCharacters) {
       {"Lcommaaccent_a", "Ļa"},
       {"u12345678", ""},
       {"one.oldstyle_two", "1"},
+      {"epsilon1", "ϵ"},
   };
   for (Row const& row : rows) EXPECT_EQ(Utf8(TextOfGlyphName(row.name)), row.text) << row.name;
   EXPECT_EQ(Utf8(TextOfGlyphName("a9", NamesOf::ZapfDingbats)), "✠");

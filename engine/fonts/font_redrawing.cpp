@@ -295,7 +295,10 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
     }
     encoding += ' ' + std::to_string(value);
     SpellName(name, encoding);
-    if (std::u16string_view const text = font.TextOf(code); !text.empty()) texts.push_back({{value, value, 1}, text});
+    std::u16string_view const text = font.TextOf(code);
+    if (!text.empty() || font.Type() == FontKind::Type3) {
+      texts.push_back({{value, value, 1}, text.empty() ? TextOfNothing(font, code) : text});
+    }
   }
   uint32_t const first = byCode.begin()->first, last = byCode.rbegin()->first;
   QorObj const widths = NewArray({});

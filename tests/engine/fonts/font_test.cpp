@@ -114,6 +114,8 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type1/Encoding<</Differences[65/.notdef]>>", "", "AB", "B"},
       // Maps that say nothing, for some codes or for all.
       {"/Subtype/Type1/ToUnicode 3 0 R", "2 beginbfchar <41> <0000> <42> <F042> endbfchar", "ABC", "ABC"},
+      {"/Subtype/Type3/ToUnicode 3 0 R/Encoding<</Differences[65/g1/A]>>",
+       "3 beginbfchar <41> <0000> <42> <0000> <43> <0043> endbfchar", "ABC", "AC"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 4 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfrange <41> <43> [<0020> <0020> <0020>] endbfrange", "ABC", "ABC"},

@@ -398,9 +398,11 @@ class GradientWay {
   bool isBackward_;
 };
 
-// What the area leaves of a box.
+// What the area leaves of a box. Where it is far, the pixels at the edges may show some of what is beside them.
 std::vector<Polygon> SeenOf(Box const& painted, RedactedArea const& area) {
-  std::vector<Polygon> seen{PolygonAround(painted)};
+  constexpr double kPixel = 1;
+  bool const isFar = painted.Intersection(area.Bounds().Grown(2 * kPixel)).IsEmpty();
+  std::vector<Polygon> seen{PolygonAround(isFar ? painted.Grown(kPixel) : painted)};
   for (ConvexPart const& part : area.Parts()) {
     std::vector<Polygon> rest;
     for (Polygon& piece : seen) part.AddOutside(std::move(piece), rest);

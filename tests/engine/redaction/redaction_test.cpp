@@ -115,6 +115,8 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "/C CS /P SCN 9 w 0 30 m 100 30 l S 0 70 m 100 70 l S",
       "/C cs /Hatch scn 7 5 10 70 re f 55 25 9 10 re f",  // beside the mark, with tiles that reach into it
       "/C cs /Hatch scn 40 5 20 70 re f",
+      // A gradient whose ends are hardly seen.
+      "q 10 59.7 80 4.5 re W n 0 4.7 4.7 0 10 59.6 cm /Narrow sh Q 25 25 9 9 re f",
       // What lies above its fill hides this, although it is translucent.
       "/Half gs 4 w 1 0 0 RG 10 10 70 70 re B",
       "/Half gs 4 w 1 0 0 RG 10 15 m 10 70 l 40 80 80 70 80 15 c b*",
@@ -126,9 +128,13 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
                                       "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 16 16]/XStep 16/YStep 16");
   for (char const* const content : kCases) {
     SCOPED_TRACE(content);
-    TestDocument const document(Marked(content, {hatching}));
+    TestDocument const document(
+        Marked(content,
+               {hatching, "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 1 0]/Extend[true true]/Function 22 0 R>>",
+                Stream(std::string(64, 'x'), "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[64]/BitsPerSample 8")}));
     ThrowErrors const throws;
     PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Hatch"), document.Object(20));
+    PutEntry(GetEntry(document.Object(8), Names::Shading), Name("Narrow"), document.Object(21));
     PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Half"), NewFromText("<</CA .5/ca .5>>"));
     std::vector<uint8_t> const before = Picture(document);
     RARuziv::ApplyRedactions(document, nullptr);

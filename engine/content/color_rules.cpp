@@ -246,7 +246,7 @@ Ref<ColorSpace> ColorRules::WithAlternate(Ref<ColorSpace> const& space, Use cons
   Ref<ColorSpace> const& inks = space->IsIndexed() ? space->Base() : space;
   Ref<ColorSpace> const& alternate = inks->Base();
   Change const change = Find(alternate, use, false);
-  if (change.space == alternate) return space;
+  if (change.Keeps(alternate)) return space;
   Remade& remade = remade_[{space.Get(), Atom::None, change.conversion.get()}];
   if (remade.changed) return remade.changed;
   remade = {space, change.conversion, space};
@@ -313,7 +313,7 @@ ColorRules::Change ColorRules::ByInk(Ref<ColorSpace> const& space, Use const& us
 
 Color ColorRules::Convert(Color const& color, Use const& use) const {
   Change const change = Find(color.Space(), use, true);
-  if (change.space == color.Space()) return color;
+  if (change.Keeps(color.Space())) return color;
   double converted[ColorSpace::kMostComponents];
   if (!change.conversion) return Color(change.space, color.Components(), change.space->Components());
   change.conversion->Convert(color.Components(), converted, 1);

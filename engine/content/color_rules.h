@@ -30,11 +30,13 @@ class ColorRules {
     double fontSize = 0;  // points, of text
   };
 
-  // The space of the new colors, and how they come from the old ones. Without a conversion the numbers stay, and where
-  // all stays, the space is the old one.
+  // The space of the new colors, and how they come from the old ones. Without a conversion the numbers stay. Numbers
+  // for another device can stand in the space of the old ones.
   struct Change {
     Ref<ColorSpace> space;
     Conversion conversion;
+
+    bool Keeps(Ref<ColorSpace> const& old) const { return space == old && !conversion; }
   };
   Change ForSpace(Ref<ColorSpace> const& space, Use const& use) const { return Find(space, use, false); }
 

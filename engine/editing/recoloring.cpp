@@ -63,11 +63,11 @@ Color ColorFilter::Convert(Color const& color, ColorRules::Use const& use) {
                                            : RewriteResource(ResourceKind::Pattern, old, TileOf(color)->state);
   }
   Ref<ColorSpace> const& base = color.Space()->Base();
-  Color const plain = base ? rules_.Convert(Color(base, color.Components(), base->Components()), use) : Color();
-  bool const hasNewBase = base && plain.Space() != base;
-  if (changed == old && !hasNewBase) return color;
+  Color const own = base ? Color(base, color.Components(), base->Components()) : Color(),
+              plain = base ? rules_.Convert(own, use) : own;
+  if (changed == old && plain == own) return color;
   Ref<ColorSpace> space = color.Space();
-  if (hasNewBase) space = PatternsIn(*plain.Space());
+  if (base && plain.Space() != base) space = PatternsIn(*plain.Space());
   return Color(space, plain.Components(), base ? plain.Space()->Components() : 0,
                changed == old ? color.Pattern() : MakeRef<Pattern>(changed, color.Pattern()->Space()));
 }
@@ -320,7 +320,7 @@ QorObj& ColorFilter::Converted(QorObj object, QorObj space, GraphicState const& 
 QorObj ColorFilter::ConvertShading(QorObj shading, GraphicState const& state) {
   Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));
   ColorRules::Change const change = rules_.ForSpace(space, {ObjectAttrs::Shading, state});
-  if (change.space == space) return shading;
+  if (change.Keeps(space)) return shading;
   QorObj& converted = Converted(shading, change.space->Object(), state);
   if (!converted) converted = WithColors(document_.Store().Handle(), shading, *change.space, change.conversion);
   return converted;
@@ -387,7 +387,7 @@ QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) 
   if (image.isStencil) return {};
   QorDoc const store = document_.Store().Handle();
   ColorRules::Change const change = rules_.ForSpace(image.space, {ObjectAttrs::Image, state});
-  if (change.space == image.space) return {};
+  if (change.Keeps(image.space)) return {};
   bool const isInline = !image.inlineData.empty();
   QorObj other;
   QorObj& converted = isInline ? other : Converted(image.dictionary.Get(), change.space->Object(), state);

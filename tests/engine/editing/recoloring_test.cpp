@@ -86,6 +86,10 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
       {"1 1 1 rg BT /F 9 Tf (A) Tj /F 20 Tf (A) Tj /F 40 Tf (A) Tj ET", "GG22",
        "1 g BT /F 9 Tf 1 1 1 rg(A) Tj /F 20 Tf 1 g(A) Tj /F 40 Tf 1 1 1 rg(A) Tj ET",
        [](CoreColorRuleRecord& r) { r.minFontSize = 10, r.maxFontSize = 30; }},
+      // Numbers for another device, in the same space.
+      {"1 0 0 rg 0 0 1 1 re f", "AS98", "0.859 0.006 0 rg 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      {"/U cs 1 0 0 /P scn 0 0 1 1 re f", "AS98", "/U cs /CS1 cs 0.859 0.006 0 /P scn 0 0 1 1 re f",
+       [](CoreColorRuleRecord&) {}},
       // What has no color of its own is black, which has to be said where black is another one.
       {"0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       // Text alone, or all but text.
@@ -211,6 +215,30 @@ std::vector<uint8_t> PrintedPage(CoreDoc doc, int side) {
   drawing.matrix = {1, 0, 0, -1, 0, double(side)};
   DrawPage(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), drawing);
   return pixels;
+}
+
+TEST(Recoloring, ChangesNumbersThatStayInTheirSpace) {
+  std::string const red = "/FunctionType 2/Domain[0 1]/N 1/C1[1 0 0]";
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 4 4]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>/Shading<</S<</ShadingType 2/Coords[0 0 "
+      "1 "
+      "0]/Extend[true true]/ColorSpace/DeviceRGB/Function<</C0[1 0 0]" +
+          red + ">>>>>>/ColorSpace<</Spot[/Separation/Red/DeviceRGB<</C0[1 1 1]" + red + ">>]>>>>>>",
+      Stream("1 0 0 rg 0 0 1 4 re f /Spot cs 1 scn 1 0 1 4 re f q 2 0 1 4 re W n /S sh Q 1 0 0 4 3 0 cm /I Do"),
+      Stream(std::string("\xFF\0\0", 3), "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"),
+  }));
+  ThrowErrors const throws;
+  Rules rules("AS98");
+  rules.rule.anySpaceAttributes = ColorSpaceAttrs::Rgb;  // the ink stays, and looks like another one
+  rules.Apply(document);
+  uint8_t pixels[4 * 4 * 3];
+  PageDrawing drawing;
+  drawing.bitmap = {PageBitmap::Rgb, 4, 4, 12, pixels};
+  drawing.matrix = {1, 0, 0, -1, 0, 4};
+  DrawPage(Document::Of(document), Document::Of(document).Part<Pages>().At(0), drawing);
+  for (int x = 0; x < 4; x++) EXPECT_NEAR(pixels[3 * x], 219, 1) << x;
 }
 
 // Whose colors have fewer samples than their brightness.

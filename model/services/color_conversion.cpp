@@ -1,3 +1,5 @@
+#include <set>
+
 #include "color/color_profiles.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
@@ -97,7 +99,11 @@ bool CPage::ColorConvertContent(CColorConvertParams const& params) {
 }
 
 bool CDocument::ColorConvertPages(CColorConvertParams const& params) {
-  bool isConverted = false;
-  for (int32_t page = 0; page < GetNumPages(); page++) isConverted |= GetPage(page).ColorConvertContent(params);
-  return isConverted;
+  std::set<uint64_t> converted;
+  for (int32_t i = 0; i < GetNumPages(); i++) {
+    CPage page = GetPage(i);
+    bool const isNew = converted.insert(page.GetCorePage().value).second;  // some documents show a page twice
+    if (isNew) page.ColorConvertContent(params);
+  }
+  return !converted.empty();
 }

@@ -20,6 +20,11 @@ std::string PageWith(std::string const& content) {
          std::to_string(content.size()) + ">>stream\n" + content + "\nendstream endobj trailer<</Root 1 0 R>>";
 }
 
+std::string ContentOf(CDocument const& document) {
+  std::unique_ptr<CPDFObject> const content = document.GetPage(0).GetPDFDict().Get(u"Contents");
+  return ReadStreamData(content->GetQorObj(), StreamMode::Decoded);
+}
+
 TEST(ColorConversion, FollowsItsRulesAndSaysWhatIsWrongWithThem) {
   CLibrary const library;
   Bytes file(PageWith("1 0 0 rg 0 0 9 9 re f"));
@@ -39,8 +44,25 @@ TEST(ColorConversion, FollowsItsRulesAndSaysWhatIsWrongWithThem) {
   EXPECT_NE(refused.find("Converting content to Lab"), std::string::npos) << refused;
   rule.ConvertProfile = ColorProfile::zqv9;
   EXPECT_TRUE(document.ColorConvertPages(CColorConvertParams({rule})));
-  std::unique_ptr<CPDFObject> const converted = document.GetPage(0).GetPDFDict().Get(u"Contents");
-  EXPECT_NE(ReadStreamData(converted->GetQorObj(), StreamMode::Decoded).find(" k "), std::string::npos);
+  EXPECT_NE(ContentOf(document).find(" k "), std::string::npos);
+}
+
+TEST(ColorConversion, ConvertsPagesThatAreThereTwiceOnce) {
+  CLibrary const library;
+  std::string const content = "1 0 0 rg 0 0 9 9 re f";
+  std::string twice = PageWith(content);
+  twice.replace(twice.find("[3 0 R]/Count 1"), 15, "[3 0 R 3 0 R]/Count 2");
+  CColorConvertActions rule;
+  rule.Action = ConvertAction::Convert;
+  rule.ConvertProfile = ColorProfile::AS98;
+  std::vector<std::string> results;
+  for (std::string const& text : {PageWith(content), twice}) {
+    Bytes file(text);
+    CDocument document(&file);
+    EXPECT_TRUE(document.ColorConvertPages(CColorConvertParams({rule})));
+    results.push_back(ContentOf(document));
+  }
+  EXPECT_EQ(results[0], results[1]);
 }
 
 TEST(TransparencyFlattening, TakesItsSettingsAndCountsPages) {

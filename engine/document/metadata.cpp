@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "engine/api/pd_metadata.h"
@@ -62,7 +63,7 @@ std::string ReadPacket(QorObj owner) {
   if (bytes.compare(0, 2, "\0<", 2) == 0) bytes.insert(0, "\xFE\xFF");
   if (bytes.compare(0, 2, "<\0", 2) == 0) bytes.insert(0, "\xFF\xFE");
   bool const isUtf16 = bytes.compare(0, 2, "\xFE\xFF") == 0 || bytes.compare(0, 2, "\xFF\xFE") == 0;
-  return isUtf16 ? Utf16ToUtf8(DecodeTextString(bytes)) : bytes;
+  return MendXml(isUtf16 ? Utf16ToUtf8(DecodeTextString(bytes)) : std::move(bytes));
 }
 
 namespace {
@@ -131,6 +132,7 @@ SharedEntry const kShared[] = {
 };
 
 void SetShared(XmpPacket& packet, SharedEntry const& entry, std::u16string const& value) {
+  if (entry.FromXmp(packet) == value) return;
   std::string const text = entry.ToXmp(value);
   if (entry.key == Names::Author) {
     packet.SetItems(entry.path, text.empty() ? std::vector<std::string>() : std::vector<std::string>{text});
@@ -168,10 +170,13 @@ void AddKeywords(std::string_view list, std::vector<std::string>& keywords) {
 }
 
 std::vector<std::string> MergedKeywords(Document& document, XmpPacket const& packet) {
+  std::string const lists[] = {Utf16ToUtf8(GetInfo(document, Names::Keywords)), packet.Get(kKeywords)};
   std::vector<std::string> merged;
-  AddKeywords(Utf16ToUtf8(GetInfo(document, Names::Keywords)), merged);
-  AddKeywords(packet.Get(kKeywords), merged);
-  for (std::string const& keyword : packet.GetItems(kSubject)) AddKeyword(keyword, merged);
+  for (std::string const& list : lists) AddKeywords(list, merged);
+  for (std::string const& subject : packet.GetItems(kSubject)) {
+    // Some programs have the whole list there as one subject.
+    if (subject != lists[0] && subject != lists[1]) AddKeyword(subject, merged);
+  }
   return merged;
 }
 
@@ -201,7 +206,7 @@ void ReplaceSubjects(XmpPacket& packet, std::string const& oldKeywords, std::str
 // False when the packet has no such entry and needs none.
 bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16string const& value) {
   std::string text = Utf16ToUtf8(value);
-  if (key == Names::Keywords) ReplaceSubjects(packet, old, text);
+  if (key == Names::Keywords && text != old) ReplaceSubjects(packet, old, text);
   bool isThere = false;
   for (SharedEntry const& entry : kShared) {
     if (entry.key != key) continue;
@@ -223,13 +228,15 @@ bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16st
 
 void SetInfo(Document& document, Atom key, std::u16string const& value) {
   QorObj const catalog = document.Store().Catalog();
+  std::u16string const old = GetInfo(document, key);
   std::optional<std::string> changed;
   if (HasPacket(catalog)) {
-    // A packet that nobody can read is no second truth.
-    MeetsDamage([&] {
+    bool const isLost = MeetsDamage([&] {
       XmpPacket packet(ReadPacket(catalog));
-      if (SetInPacket(packet, key, Utf16ToUtf8(GetInfo(document, key)), value)) changed = packet.Text();
+      if (SetInPacket(packet, key, Utf16ToUtf8(old), value)) changed = packet.Text();
     });
+    // Nobody can read that packet as XML, but people could still find the old value in it.
+    if (isLost && !old.empty() && old != value) changed.emplace();
   }
   PutInfo(document, key, value);
   if (changed) WritePacket(catalog, *changed);
@@ -259,7 +266,7 @@ void SetPacket(Document& document, std::string const& text) {
 // change.
 std::unique_ptr<XmpPacket> PacketOf(Document& document) {
   QorObj const catalog = document.Store().Catalog();
-  if (HasPacket(catalog)) return std::make_unique<XmpPacket>(ReadPacket(catalog));
+  if (std::string const text = ReadPacket(catalog); !text.empty()) return std::make_unique<XmpPacket>(text);
   auto packet = std::make_unique<XmpPacket>();
   for (SharedEntry const& entry : kShared) SetShared(*packet, entry, GetInfo(document, entry.key));
   return packet;

@@ -323,13 +323,18 @@ struct Markup {
 
 // ---- XML that pugixml takes but others refuse -----------------------------------------------------------------------
 
+// Whether the text begins with one: "&amp;".
+bool IsReference(std::string_view text) {
+  size_t const end = text.substr(0, 32).find(';');
+  if (end == text.npos) return false;
+  std::string_view const name = text.substr(1, end - 1);
+  bool const isNumber = name.size() > 1 && name[0] == '#';
+  return isNumber || name == "amp" || name == "lt" || name == "gt" || name == "quot" || name == "apos";
+}
+
 bool AreReferencesGood(std::string_view text) {
   for (size_t start = text.find('&'); start != text.npos; start = text.find('&', start + 1)) {
-    size_t const end = text.find(';', start);
-    if (end == text.npos) return false;
-    std::string_view const name = text.substr(start + 1, end - start - 1);
-    bool const isNumber = name.size() > 1 && name[0] == '#';
-    if (!isNumber && name != "amp" && name != "lt" && name != "gt" && name != "quot" && name != "apos") return false;
+    if (!IsReference(text.substr(start))) return false;
   }
   return true;
 }
@@ -366,6 +371,17 @@ bool IsWellFormed(std::string const& text) {
 }
 
 }  // namespace
+
+std::string MendXml(std::string text) {
+  bool const isGood = AreReferencesGood(text) && text.find('\0') == text.npos;
+  if (isGood || IsWellFormed(text)) return text;
+  std::string mended;
+  for (size_t i = 0; i < text.size(); i++) {
+    if (text[i]) mended += text[i];
+    if (text[i] == '&' && !IsReference(std::string_view(text).substr(i))) mended += "amp;";
+  }
+  return mended;
+}
 
 // The packet's text and what pugixml sees in it. Changes are made in the text, then it is read again.
 class XmpPacket::Tree {

@@ -17,6 +17,9 @@ struct XmpPath {
   std::string_view namespaceUri, prefix, path;
 };
 
+// Office programs write "R&D" as it is, and others null characters, where XML has no place for them.
+std::string MendXml(std::string text);
+
 class XmpPacket {
  public:
   XmpPacket();                                // without properties

@@ -99,6 +99,7 @@ TEST_F(Metadata, SeveralAuthorsAreOneEntry) {
   };
   setAuthor(0, "Ann");
   setAuthor(1, "Bob");
+  SetInfo(document, "Author", "Ann; Bob");
   EXPECT_EQ("Ann; Bob", InfoOf(document, "Author"));
   EXPECT_EQ("Bob", authorAt(1));
   EXPECT_EQ("", authorAt(2));
@@ -139,6 +140,9 @@ TEST_F(Metadata, KeywordsAreMerged) {
   EXPECT_EQ("Doe, Ann; x; own", merged());
   SetInfo(document, "Keywords", "");
   EXPECT_EQ("own", merged());
+  SetProperty(document, kDc, "subject", "x, y");
+  SetInfo(document, "Keywords", "x, y");
+  EXPECT_EQ("x; y", merged());
 }
 
 TEST_F(Metadata, TitlesChangeInEachLanguageThatSaidTheSame) {
@@ -179,6 +183,24 @@ TEST_F(Metadata, DamagedPacketsHinderNobody) {
   EXPECT_FAILS(Damaged, SetProperty(document, kDc, "title", "x"));
   EXPECT_FAILS(BadArgument, SetPacket(document, "R&D"));
   EXPECT_EQ("t", InfoOf(document, "Title"));
+  SetInfo(document, "Title", "u");
+  EXPECT_EQ("", PacketOf(document)) << "may tell the old title";
+}
+
+TEST_F(Metadata, OfficeProgramsWriteAmpersandsAsTheyAre) {
+  std::string const packet =
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description xmlns:dc='" +
+      std::string(kDc) + "'><dc:creator><rdf:Seq><rdf:li>R&D</rdf:li></rdf:Seq></dc:creator><dc:format>a &lt; b" +
+      std::string(1, '\0') + "</dc:format></rdf:Description></rdf:RDF>";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", kPages,
+       "<</Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream", "<</Author(R&D)>>"},
+      "/Root 1 0 R/Info 4 0 R"));
+  EXPECT_EQ("R&D", PropertyOf(document, kDc, "creator"));
+  SetPacket(document, PacketOf(document));
+  SetInfo(document, "Author", "");
+  EXPECT_EQ(std::string::npos, PacketOf(document).find("R&"));
+  EXPECT_EQ("a < b", PropertyOf(document, kDc, "format"));
 }
 
 // Only later versions of encryption know exceptions.

@@ -44,11 +44,16 @@ void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> cons
     BeginTags();
     number_++;
   }
-  pageCount_ += int32_t(pages.size());
   for (size_t i = 0; i < pages.size(); i++) {
-    newest_[pages[i].value] = set_[pages[i].value] = copies[i];
-    waiting_.erase(pages[i].value);
+    newest_.try_emplace(pages[i].value);
+    set_[pages[i].value] = copies[i];
   }
+}
+
+void Copies::PageIsThere(QorObj page) noexcept {
+  pageCount_++;
+  newest_.find(page.value)->second = set_.find(page.value)->second;
+  waiting_.erase(page.value);
 }
 
 bool Copies::DoTagsGoOn(QorObj before, int32_t first, int32_t last, QorObj after) const {

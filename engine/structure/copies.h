@@ -28,12 +28,14 @@ class Copies {
   // Null when nothing stands for the object, or no longer. For a page this is its newest copy, also of an earlier set.
   QorObj FindPage(QorObj page) const { return Find(newest_, page); }
   QorObj FindInSet(QorObj object) const { return Find(set_, object); }
-  bool HavePages() const { return !newest_.empty(); }
+  bool HavePages() const { return pageCount_ != 0; }
   int32_t CountPages() const { return pageCount_; }  // in this set
 
   // Another set begins with pages that the last one has.
   bool BeginsSet(std::vector<QorObj> const& pages) const;
+  // Pages that are about to come. What fails before they are there leaves nothing that stands for them.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
+  void PageIsThere(QorObj page) noexcept;  // one of these
   void Add(QorObj object, QorObj copy) { set_[object.value] = copy; }
 
   FieldReferences& References() { return references_; }  // in this set

@@ -121,9 +121,10 @@ class Copying {
       if (!annotation.isSignature) tags_->AddObject(annotation.from, annotation.to);
     }
     tags_->Copy(gap);
-    std::vector<QorObj> copies;
-    for (NewPage const& page : pages_) copies.push_back(page.to);
-    order.AfterPlacing(copies, gap);
+    order.AfterPlacing(NewPages(), gap);
+    if (pages_.size() == 1) return;
+    if (index != end) return tags_->PutInOrder();
+    order.WithComing(NewPages(), index, [this] { tags_->PutInOrder(); });
   }
 
   // ---- And the document learns of them ------------------------------------------------------------------------------
@@ -150,23 +151,17 @@ class Copying {
     }
   }
 
-  // Once the pages are there.
-  void PutTagsInOrder() {
-    if (pages_.size() > 1 && tags_) tags_->PutInOrder();
-  }
-
   // For the pages that come next.
   void Remember() {
     if (!copies_) return;
-    std::vector<QorObj> pages, copies;
-    for (NewPage const& page : pages_) {
-      pages.push_back(page.from);
-      copies.push_back(page.to);
-    }
-    copies_->AddPages(pages, copies);
+    copies_->AddPages(Originals(), NewPages());
     for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
     if (tags_) tags_->Remember(*copies_);
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
+  }
+
+  void PagesAreThere() noexcept {
+    for (size_t i = 0; copies_ && i < pages_.size(); i++) copies_->PageIsThere(pages_[i].from);
   }
 
  private:
@@ -202,6 +197,12 @@ class Copying {
   std::vector<QorObj> Originals() const {
     std::vector<QorObj> pages;
     for (NewPage const& page : pages_) pages.push_back(page.from);
+    return pages;
+  }
+
+  std::vector<QorObj> NewPages() const {
+    std::vector<QorObj> pages;
+    for (NewPage const& page : pages_) pages.push_back(page.to);
     return pages;
   }
 
@@ -499,12 +500,10 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.JoinFields();
   copying.CopyTags(index, index);
   copying.Finish();
+  copying.Remember();
   target.Part<Pages>().Insert(index, copies);
   undo.isDone = true;
-  IgnoreFailure([&] {  // the pages are there, whatever later ones will find
-    copying.PutTagsInOrder();
-    copying.Remember();
-  });
+  copying.PagesAreThere();
 }
 
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
@@ -532,9 +531,9 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   copying.CopyTags(start, start + source.count);
   copying.Finish();
-  undo.isDone = true;
-  copying.PutTagsInOrder();
   copying.Remember();
+  undo.isDone = true;
+  copying.PagesAreThere();
   for (QorObj const page : pages) target.TellNewContent(page);
 }
 

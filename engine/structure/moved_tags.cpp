@@ -550,9 +550,25 @@ MovedTags::Gap MovedTags::FindGap(int32_t index, int32_t end) {
 }
 
 int32_t MovedTags::NumberOf(QorObj page) {
-  if (order_.empty()) return document_.Part<Pages>().IndexOf(page);
+  if (order_.empty()) {
+    int32_t const number = document_.Part<Pages>().IndexOf(page);
+    if (!coming_) return number;
+    if (number >= 0) return number < coming_->index ? number : number + int32_t(coming_->numbers.size());
+    auto const found = coming_->numbers.find(page.value);
+    return found == coming_->numbers.end() ? -1 : found->second;
+  }
   auto const place = std::find(order_.begin(), order_.end(), page);
   return place == order_.end() ? -1 : int32_t(place - order_.begin());
+}
+
+void MovedTags::WithComing(std::vector<QorObj> const& pages, int32_t index, std::function<void()> const& action) {
+  struct Scope {
+    std::optional<Coming>& coming;
+    ~Scope() { coming.reset(); }
+  } const scope{coming_};
+  coming_ = Coming{index, {}};
+  for (QorObj const page : pages) coming_->numbers.emplace(page.value, index++);
+  action();
 }
 
 void MovedTags::AfterPlacing(std::vector<QorObj> const& pages, Gap const& gap) {

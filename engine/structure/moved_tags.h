@@ -2,6 +2,8 @@
 // may be where they have been.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -27,6 +29,8 @@ class MovedTags : public DocumentPart {
   Gap FindGap(int32_t index, int32_t end);
   void AfterPlacing(std::vector<QorObj> const& pages, Gap const& gap);
   int32_t NumberOf(QorObj page);  // in the order in which the tags are read now; -1: unknown
+  // Pages with tags have their numbers already during the action, though they come to `index` only after it.
+  void WithComing(std::vector<QorObj> const& pages, int32_t index, std::function<void()> const& action);
 
   void Settle(Purpose purpose, SaveFlags) override;
 
@@ -34,4 +38,9 @@ class MovedTags : public DocumentPart {
   Document& document_;
   std::vector<QorObj> order_;  // of the pages, as their tags are read; empty: that of the document
   Known known_;
+  struct Coming {
+    int32_t index;
+    std::unordered_map<uint64_t, int32_t> numbers;
+  };
+  std::optional<Coming> coming_;
 };

@@ -273,4 +273,36 @@ TEST(Failures, OfMemoryLeaveDocumentsAsTheyWere) {
   }
 }
 
+TEST(Failures, OfMemoryLetNoTaggedPageInHalfway) {
+  // The first of the pages lies amid a paragraph, whose rest comes along.
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/StructTreeRoot/K[7 0 R 8 0 R]>>",
+      "<</S/P/P 6 0 R/K[<</Type/MCR/Pg 3 0 R/MCID 0>><</Type/MCR/Pg 5 0 R/MCID 0>>]>>",
+      "<</S/Figure/P 6 0 R/Pg 4 0 R/K 0>>",
+  }));
+  auto const insert = [&](CoreDoc doc) {
+    RARuziv::InsertPages(doc, 0, source, 1, 2, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+  };
+  std::string const bytes = FileWithAll(0);
+  TestDocument const expected(bytes);
+  insert(expected);
+  ThrowErrors const errors;
+  for (FailingMemory memory; memory.Next();) {
+    SCOPED_TRACE(memory.Name());
+    TestDocument const document(bytes);
+    EngineError const status = StatusOf([&] { memory.During([&] { insert(document); }); });
+    if (status != EngineError::None) {
+      EXPECT_EQ(EngineError::MemoryLimit, status);
+      EXPECT_EQ(1, RARuziv::CountPages(document));
+      insert(document);
+    }
+    EXPECT_TRUE(GraphOf(expected) == GraphOf(document));
+  }
+}
+
 }  // namespace

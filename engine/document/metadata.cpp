@@ -236,7 +236,7 @@ void SetInfo(Document& document, Atom key, std::u16string const& value) {
       if (SetInPacket(packet, key, Utf16ToUtf8(old), value)) changed = packet.Text();
     });
     // Nobody can read that packet as XML, but people could still find the old value in it.
-    if (isLost && !old.empty() && old != value) changed.emplace();
+    if (isLost && (value.empty() || (!old.empty() && old != value))) changed.emplace();
   }
   PutInfo(document, key, value);
   if (changed) WritePacket(catalog, *changed);

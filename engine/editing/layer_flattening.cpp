@@ -14,6 +14,7 @@
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/tag_reader.h"
 #include "engine/structure/tag_removal.h"
 
 namespace {
@@ -26,58 +27,87 @@ class LayerFilter : public OperatorFilter {
       : OperatorFilter(document, context), context_(context), dropsUnused_(dropsUnused) {}
 
   bool HasHidden() const { return hasHidden_; }
+
+  // What tags tell of and nobody sees any more.
+  LostContent Lost() const {
+    LostContent lost{lostMarks_, {}};
+    std::unordered_set<uint64_t> seen = shown_;
+    auto const add = [&](QorObj object) {
+      if (object && seen.insert(object.value).second) lost.objects.push_back(object);
+    };
+    for (QorObj const object : hiddenObjects_) {
+      add(object);
+      QorObj const resources = GetEntry(object, Names::Resources);
+      ForEachForm(resources, resources, [&](QorObj form, QorObj) { add(form); });
+    }
+    return lost;
+  }
+
   std::vector<QorObj> const& HiddenAnnotations() const { return hiddenAnnotations_; }
 
  private:
   void BeginMarkedContent(MarkedContent const& marked) override {
     bool const isLayer = marked.tag == Names::OC;
-    marks_.push_back(isLayer);
+    marks_.push_back({isLayer, ContentObject(), marked.Number()});
+    if (hidden_) marks_.back().hasLost = true;
     if (!isLayer || hidden_) return;
     Drop(marked.range);
     if (marked.isShown) return;
     hasHidden_ = true;
+    NoteLoss();
     hidden_.emplace(marked.range.begin, isInPath_);
     BeginGap();
     hiddenMark_ = marks_.size();
   }
 
   void EndMarkedContent(Range range) override {
-    bool const isLayer = marks_.back(), endsHidden = hidden_ && marks_.size() == hiddenMark_;
+    bool const endsHidden = hidden_ && marks_.size() == hiddenMark_;
+    Mark const mark = marks_.back();
     marks_.pop_back();
+    if (!marks_.empty()) {
+      marks_.back().hasLost |= mark.hasLost;
+      marks_.back().hasRest |= mark.hasRest;
+    }
+    if (mark.number >= 0 && mark.hasLost && !mark.hasRest) lostMarks_.emplace_back(mark.owner, mark.number);
     if (endsHidden) {
       Replace({hidden_->Begin(), range.end}, hidden_->Rest());
       hidden_.reset();
       EndGap();
-    } else if (isLayer && !hidden_) {
+    } else if (mark.isLayer && !hidden_) {
       Drop(range);
     }
   }
 
   void TakeCutPath(CutPath const&) override {}  // no path changes
+  void TakePath(PaintedPath const&) override { NoteRest(); }
+  void TakeShading(PaintedShading const&) override { NoteRest(); }
 
   void TakeText(ShownText const& text) override {
     if (hidden_) DropLetters(text, [](FontCode, Matrix const&, Point) { return true; });
+    NoteRest();
   }
 
   void TakeImage(ShownImage const& image) override {
     QorObj const mark = GetEntry(image.stream, Names::OC);
-    if (hidden_ || IsNull(mark)) return;
-    if (!IsVisible(mark)) return Drop(image.range);
+    if (!Shows(image.stream)) return hidden_ ? void() : Drop(image.range);
+    NoteRest();
+    if (IsNull(mark)) return;
     QorObj& unmarked = unmarkedImages_[image.stream.value];
     if (!unmarked) {
       unmarked = Copy(image.stream, document_.Store().Handle(), Indirect::Yes);
       RemoveEntry(unmarked, Names::OC);
+      MoveTags(image.stream, unmarked);
     }
     Replace(image.range, NameOf(ResourceKind::XObject, unmarked) + " Do");
   }
 
   bool BeginForm(PlacedForm const& form) override {
-    if (hidden_) return false;
-    if (!IsVisible(GetEntry(form.stream, Names::OC))) {
-      Drop(form.range);
+    if (!Shows(form.stream)) {
+      if (!hidden_) Drop(form.range);
       return false;
     }
     bool const follows = OperatorFilter::BeginForm(form);
+    if (!follows) NoteRest();  // it is known what it becomes
     if (follows && HasEntry(form.stream, Names::OC)) DropEntry(Names::OC);
     return follows;
   }
@@ -104,6 +134,24 @@ class LayerFilter : public OperatorFilter {
 
   bool DropsUnused() const override { return dropsUnused_; }
 
+  // Of a form or picture, whether it is seen here.
+  bool Shows(QorObj object) {
+    if (!hidden_ && IsVisible(GetEntry(object, Names::OC))) {
+      shown_.insert(object.value);
+      return true;
+    }
+    hiddenObjects_.push_back(object);
+    NoteLoss();
+    return false;
+  }
+
+  void NoteLoss() {
+    if (!marks_.empty()) marks_.back().hasLost = true;
+  }
+  void NoteRest() {
+    if (!hidden_ && !marks_.empty()) marks_.back().hasRest = true;
+  }
+
   bool IsVisible(QorObj mark) {
     bool const isVisible = IsNull(mark) || IsShown(mark, context_);
     hasHidden_ = hasHidden_ || !isVisible;
@@ -116,7 +164,16 @@ class LayerFilter : public OperatorFilter {
   std::vector<QorObj> hiddenAnnotations_;
   std::unordered_map<uint64_t, QorObj> unmarkedImages_;
 
-  std::vector<bool> marks_;  // whether each is one of a layer
+  struct Mark {
+    bool isLayer;
+    QorObj owner;  // the page or form
+    int32_t number;
+    bool hasLost = false, hasRest = false;
+  };
+  std::vector<Mark> marks_;
+  std::vector<std::pair<QorObj, int32_t>> lostMarks_;
+  std::vector<QorObj> hiddenObjects_;
+  std::unordered_set<uint64_t> shown_;  // somewhere, as hidden ones may be
   std::optional<DroppedContent> hidden_;
   size_t hiddenMark_ = 0;  // how many marks there were with its own
   bool isInPath_ = false;
@@ -260,6 +317,7 @@ void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCC
     filter.Rewrite(pages);
     // Resources that no page names may be what is hidden on another one.
     if (filter.HasHidden() && !dropsUnused) continue;
+    RemoveTags(document, pages, filter.Lost());
     filter.Apply();
     RemoveAnnotations(document, pages, filter.HiddenAnnotations());
     if (filter.HasHidden()) RemoveOldLooks(pages);

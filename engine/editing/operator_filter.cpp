@@ -8,6 +8,7 @@
 #include "engine/objects/object.h"
 #include "engine/objects/whole_objects.h"
 #include "engine/structure/looks.h"
+#include "engine/structure/tag_references.h"
 #include "engine/syntax/characters.h"
 #include "engine/writing/spelling.h"
 
@@ -73,11 +74,15 @@ void OperatorFilter::TakeAnnotation(QorObj annotation) {
 }
 
 void OperatorFilter::Apply() {
+  TagReferences tags(document_, pages_);
+  for (auto const& [form, to] : movedTags_) tags.Move({{form}}, to);
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
+  tags.Apply();
   if (work_) work_->undo.isDone = true;
   for (QorObj const page : pages_) document_.Part<LiveContent>().ReadPageAgain(page);
   work_ = {};
   changes_.clear();
+  movedTags_.clear();
   pages_.clear();
 }
 
@@ -245,7 +250,9 @@ void OperatorFilter::EndForm(PlacedForm const& form) {
 
 void OperatorFilter::Place(PlacedForm const& form, QorObj changed) {
   lastForm_ = changed;
-  if (changed != form.stream) Replace(form.range, NameOf(ResourceKind::XObject, changed) + " Do");
+  if (changed == form.stream) return;
+  Replace(form.range, NameOf(ResourceKind::XObject, changed) + " Do");
+  MoveTags(form.stream, changed);
 }
 
 void OperatorFilter::SkipForm(PlacedForm const& form, Nested nested) {

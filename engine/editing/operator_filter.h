@@ -89,6 +89,10 @@ class OperatorFilter : public Sink {
   void DropEntry(Atom key) { ChangeEntry(key, {}); }
 
   QorObj LastForm() const { return lastForm_; }  // what the one that ended last has become
+
+  // What the document's tags say of a form is said of another one from Apply on, or of none (null). That happens by
+  // itself for forms that are rewritten.
+  void MoveTags(QorObj form, QorObj to) { movedTags_[form.value] = to; }
   Interpreter const& Running() const { return interpreter_; }
 
   // What a tile, glyph or mask becomes where it is used so; itself when it stays as it is.
@@ -181,5 +185,6 @@ class OperatorFilter : public Sink {
   std::unordered_map<uint64_t, bool> openFonts_;  // that are being rewritten; whether they name themselves
   int inParts_ = 0;
   std::vector<Change> changes_;
+  std::unordered_map<uint64_t, QorObj> movedTags_;
   std::vector<QorObj> pages_;
 };

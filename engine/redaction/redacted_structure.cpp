@@ -6,7 +6,6 @@
 #include "engine/objects/object.h"
 #include "engine/redaction/tag_descriptions.h"
 #include "engine/redaction/unseen_values.h"
-#include "engine/structure/tag_children.h"
 
 namespace {
 
@@ -73,26 +72,6 @@ void StructureTexts::AddUnmarked(QorObj page, RedactedArea const& area, Redacted
   }
 }
 
-void StructureTexts::Move(QorObj from, QorObj to) {
-  std::unordered_set<uint64_t> seen;
-  for (PageTags::Tag const& tag : tags_.Of(from)) {
-    if (!seen.insert(tag.element.value).second) continue;
-    ForEachInTag(tag.element, [&](QorObj child) {
-      for (Atom const key : {Names::Stm, Names::Obj}) {
-        if (IsDictionary(child) && GetEntry(child, key) == from) moves_.push_back({tag.element, child, key, to});
-      }
-    });
-  }
-}
-
 void StructureTexts::Apply() {
-  for (Moved const& moved : moves_) {
-    if (!IsNull(moved.to)) {
-      PutEntry(moved.child, moved.key, moved.to);
-    } else {
-      TagChildren children(moved.element);
-      if (int32_t const place = children.Find(moved.child); place >= 0) children.Remove(place);
-    }
-  }
   for (QorObj const element : elements_) RemoveDescriptions(element);
 }

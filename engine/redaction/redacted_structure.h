@@ -26,10 +26,6 @@ class StructureTexts {
   // What nothing is marked as: pictures that say where they lie, and others that say what was there.
   void AddUnmarked(QorObj page, RedactedArea const& area, RedactedWords const& words);
 
-  // References from the tree to a form that has got another in its place lead there. Those to one that goes (null) go,
-  // too.
-  void Move(QorObj from, QorObj to);
-
   void Apply();  // to all elements that have these, and to those above them
 
   std::vector<QorObj> const& Elements() const { return elements_; }
@@ -43,11 +39,5 @@ class StructureTexts {
   PageTags& tags_;
   std::unordered_map<uint64_t, ElementsByMark> elementsOf_;
   std::vector<QorObj> elements_;
-  struct Moved {
-    QorObj element, child;
-    Atom key;
-    QorObj to;
-  };
-  std::vector<Moved> moves_;
   std::unordered_set<uint64_t> known_;
 };

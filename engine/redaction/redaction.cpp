@@ -296,10 +296,7 @@ void Redaction::FindAnnotations() {
 }
 
 void Redaction::FindUses() {
-  for (auto const& [from, to] : filter_.MovedForms()) {
-    structure_.Move(from, to);
-    AddResourcesOf(from, resources_);
-  }
+  for (QorObj const form : filter_.LossyForms()) AddResourcesOf(form, resources_);
   for (RedactionFilter::MarkedPage const& page : pages_) structure_.AddUnmarked(page.page, page.area, words_);
   std::vector<DocumentParts::Part> losing;
   for (QorObj const element : structure_.Elements()) losing.push_back({GetEntry(element, Names::AF), PartKind::File});

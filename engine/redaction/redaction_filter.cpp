@@ -179,7 +179,8 @@ void RedactionFilter::EndForm(PlacedForm const& form) {
   if (rest == Rest::All) return leftovers_.NoteDrawn(form.stream);
   leftovers_.NoteLoss(form.stream);
   structure_.AddObject(form.stream);
-  moved_.push_back({form.stream, rest == Rest::Some ? LastForm() : QorObj()});
+  lossyForms_.push_back(form.stream);
+  if (rest == Rest::Nothing) MoveTags(form.stream, {});
 }
 
 void RedactionFilter::NoteRestOfForm(PlacedForm const& form, Rest rest) {

@@ -40,11 +40,7 @@ class RedactionFilter : public OperatorFilter {
   // What it has removed, as far as fonts tell what their letters mean.
   std::u16string const& LostText() const { return lostText_.All(); }
 
-  // Forms that have got others in their places.
-  struct Moved {
-    QorObj from, to;
-  };
-  std::vector<Moved> const& MovedForms() const { return moved_; }
+  std::vector<QorObj> const& LossyForms() const { return lossyForms_; }  // as they were
 
  private:
   using Dashes = std::vector<double>;
@@ -137,7 +133,7 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Content> contents_;
   bool hasLost_ = false, hasRest_ = false;  // the content that ended last
   std::map<std::string, Rest> uses_;        // of forms: what is left of them
-  std::vector<Moved> moved_;
+  std::vector<QorObj> lossyForms_;
   struct DashUse {
     std::shared_ptr<Dashes const> held;
     bool isCut = false, isLeft = false;  // some line with them

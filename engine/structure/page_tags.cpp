@@ -140,6 +140,13 @@ void PageTags::Add(QorObj owner, Tag tag) {
   if (isKept_) tags_[owner.value].push_back(tag);
 }
 
+void PageTags::RemoveContent(QorObj owner, int32_t mark) {
+  auto const found = tags_.find(owner.value);
+  if (found == tags_.end()) return;
+  std::vector<Tag>& tags = found->second;
+  tags.erase(std::remove_if(tags.begin(), tags.end(), [mark](Tag const& tag) { return tag.mark == mark; }), tags.end());
+}
+
 void PageTags::RemoveContent(QorObj page) {
   auto const found = tags_.find(page.value);
   if (found == tags_.end()) return;

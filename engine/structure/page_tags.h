@@ -50,6 +50,7 @@ class PageTags : public DocumentPart {
   void Add(QorObj element);  // during a change
   void Add(QorObj owner, Tag tag);
   void RemoveContent(QorObj page);  // all but the annotations that still have tags
+  void RemoveContent(QorObj owner, int32_t mark);
 
  private:
   bool IsCurrent();

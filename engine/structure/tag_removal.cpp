@@ -1,6 +1,7 @@
 #include "engine/structure/tag_removal.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -35,11 +36,26 @@ class TagRemoval {
   }
   void Keep(QorObj object) { kept_.insert(object.value); }
 
+  // Of pages that stay.
+  void AddLost(std::vector<QorObj> const& pages, LostContent const& lost) {
+    for (QorObj const page : pages) losing_.insert(page.value);
+    for (auto const& [owner, number] : lost.marks) {
+      lostMarks_.insert({owner.value, number});
+      for (PageTags::Tag const& tag : tags_.Of(owner)) {
+        if (tag.mark == number) AddElement(tag.element);
+      }
+    }
+    for (QorObj const object : lost.objects) {
+      lostObjects_.insert(object.value);
+      for (PageTags::Tag const& tag : tags_.Of(object)) AddElement(tag.element);
+    }
+  }
+
   void Apply() {
     tags_.Change([this] {
       for (QorObj const element : elements_) {
         QorObj const first = TagChildren(element).At(0);
-        if (RemoveMarks(element) && !pages_.empty()) RemoveActualText(element);
+        if (RemoveMarks(element) && !(pages_.empty() && losing_.empty())) RemoveActualText(element);
         if (TagChildren(element).At(0) != first) rests_.push_back(element);
       }
       for (int32_t const number : numbers_) {
@@ -48,6 +64,7 @@ class TagRemoval {
       // From the end, so that few others have to move up each time.
       for (auto element = elements_.rbegin(); element != elements_.rend(); ++element) RemoveIfEmpty(*element);
       for (uint64_t const page : pages_) tags_.RemoveContent(QorObj{page});
+      for (auto const& [owner, number] : lostMarks_) tags_.RemoveContent(QorObj{owner}, number);
       if (pages_.empty()) return;
       rests_.erase(std::remove_if(rests_.begin(), rests_.end(), [](QorObj rest) { return !IsDictionary(rest); }),
                    rests_.end());
@@ -79,7 +96,12 @@ class TagRemoval {
     } else if (IsNull(mark)) {
       return AtomText(GetName(GetEntry(child, Names::Type))) == "OBJR";  // of nothing; else an element
     }
-    return pages_.count(tags_.PageOf(child, element).value);
+    QorObj const page = tags_.PageOf(child, element);
+    if (pages_.count(page.value)) return true;
+    if (!IsNull(page) && !losing_.count(page.value)) return false;  // others may still show it
+    if (!IsNull(object)) return lostObjects_.count(object.value) != 0;
+    QorObj const stream = GetEntry(child, Names::Stm), owner = IsNull(stream) ? page : stream;
+    return lostObjects_.count(owner.value) || lostMarks_.count({owner.value, GetInteger(mark)});
   }
 
   // Joined documents may have several pages with one number, which leads to the tags of one of them.
@@ -134,6 +156,8 @@ class TagRemoval {
   QorObj const root_, ids_;
   PageTags& tags_;
   std::unordered_set<uint64_t> pages_, objects_, kept_, known_, shortened_;
+  std::unordered_set<uint64_t> losing_, lostObjects_;  // pages that stay, and what has gone from them
+  std::set<std::pair<uint64_t, int32_t>> lostMarks_;
   std::unordered_set<int32_t> numbers_, staying_;  // on the way back
   std::vector<QorObj> elements_;
   std::unordered_map<uint64_t, int32_t> places_;  // from which the last child of an element has gone
@@ -158,6 +182,14 @@ void RemoveTags(Document& document, std::vector<QorObj> const& pages, Annotation
     });
     removal.AddPage(page);
   }
+  removal.Apply();
+}
+
+void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  if ((lost.marks.empty() && lost.objects.empty()) || !TagRoot(document)) return;
+  TagRemoval removal(document);
+  removal.AddLost(pages, lost);
   removal.Apply();
 }
 

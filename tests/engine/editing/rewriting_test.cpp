@@ -19,7 +19,7 @@ namespace {
 std::string WithLayers(std::string const& content) {
   std::string const picture = "/Subtype/Image/Width 8/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/OC ";
   return MakePdf({
-      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>",
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>/StructTreeRoot 19 0 R>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 9 0 R>>",
       "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[14 0 R 15 0 R]/PieceInfo<</A<</Private(SECRET I)>>>>>>",
       "<</Type/Page/Parent 2 0 R/Contents 8 0 R>>",
@@ -39,6 +39,12 @@ std::string WithLayers(std::string const& content) {
              "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources 9 0 R"),
       Stream("KEPT I  ", picture + "5 0 R"),
       Stream("SECRET J", picture + "6 0 R"),
+      "<</K[20 0 R 21 0 R 22 0 R 23 0 R 24 0 R]>>",
+      "<</S/P/P 19 0 R/Pg 3 0 R/K 0/Alt(SECRET 0)>>",
+      "<</S/Figure/P 19 0 R/Pg 3 0 R/K 1/Alt(SECRET 1)>>",
+      "<</S/Figure/P 19 0 R/Pg 3 0 R/K 2/Alt(KEPT 2)>>",
+      "<</S/P/P 19 0 R/Pg 3 0 R/K<</Type/MCR/Stm 11 0 R/MCID 0>>/Alt(KEPT X)>>",
+      "<</S/P/P 19 0 R/Pg 3 0 R/K<</Type/MCR/Stm 12 0 R/MCID 0>>/Alt(SECRET Y)>>",
   });
 }
 
@@ -81,14 +87,16 @@ TEST(Flattening, LeavesWhatIsShownAndTheStateForIt) {
 }
 
 TEST(Flattening, TakesWhatIsHiddenOutOfTheFile) {
-  std::string const content = "/I Do /J Do /Y Do /Z Do /X Do /OC /Off BDC (SECRET) Tj EMC /C cs /P scn 0 0 9 9 re f";
+  std::string const content =
+      "/I Do /J Do /Y Do /Z Do /X Do /OC /Off BDC /P <</MCID 0>> BDC (SECRET) Tj EMC EMC /C cs /P scn 0 0 9 9 re f "
+      "/Figure <</MCID 1>> BDC /J Do EMC /Figure <</MCID 2>> BDC /J Do 0 0 1 1 re f EMC";
   TestDocument const document(WithLayers(content));
   ThrowErrors const throws;
   OpenPage const page(document, 0);
   CoreContent const held = PagePDEContent::AcquireContent(page, 0);
-  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 7);
+  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 9);
   EXPECT_EQ(RARuziv::FlattenDocumentContent(document, RARuziv::GetDocumentContext(document)), 1);
-  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 4);  // who holds the content sees it as it is now
+  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 6);  // who holds the content sees it as it is now
   PagePDEContent::ReleaseContent(page, held);
 
   Folder const folder;
@@ -97,7 +105,7 @@ TEST(Flattening, TakesWhatIsHiddenOutOfTheFile) {
   std::string const text = ReadFile(path);
   EXPECT_EQ(text.find("SECRET"), std::string::npos);
   EXPECT_EQ(text.find("/OC"), std::string::npos);
-  EXPECT_NE(text.find("KEPT I"), std::string::npos);
+  for (char const* const kept : {"KEPT I", "KEPT 2", "KEPT X"}) EXPECT_NE(text.find(kept), std::string::npos) << kept;
   EXPECT_NE(ContentOf(document, 1), "/X Do");  // it has a copy without what was hidden
 }
 

@@ -200,10 +200,7 @@ ColorRules::Change ColorRules::Find(Ref<ColorSpace> const& space, Use const& use
 
 ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use, bool isAlone) const {
   CoreColorRuleRecord const& record = rule.record;
-  bool const isIcc =
-      space->Family() == Names::ICCBased || space->Family() == Names::CalRGB || space->Family() == Names::CalGray;
-  if (record.action == ConvertAction::Decalibrate)
-    return {isIcc ? ColorSpace::Device(space->Components()) : space, nullptr};
+  if (record.action == ConvertAction::Decalibrate) return {WithoutProfile(space), nullptr};
   if (record.action == ConvertAction::Keep) return {space, nullptr};
 
   if (!rule.profile) Fail(EngineError::BadArgument);
@@ -223,6 +220,18 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
   int const kept = (record.preserveBlack && isAlone ? kKeepsBlack : 0) | (record.grayToCmyk ? kKeepsGray : 0) |
                    (record.keepCmykPrimaries && isAlone ? kKeepsPrimaries : 0);
   return {target, components == 4 && kept ? Keep(kept, space, output) : space->To(output)};
+}
+
+Ref<ColorSpace> ColorRules::WithoutProfile(Ref<ColorSpace> const& space) const {
+  ColorSpace const& plain = space->IsIndexed() ? *space->Base() : *space;
+  bool const hasProfile =
+      plain.Family() == Names::ICCBased || plain.Family() == Names::CalRGB || plain.Family() == Names::CalGray;
+  if (!hasProfile) return space;
+  Ref<ColorSpace> const device = ColorSpace::Device(plain.Components());
+  if (!space->IsIndexed()) return device;
+  Remade& remade = remade_[{space.Get(), Atom::None, nullptr}];
+  if (!remade.changed) remade = {space, {}, WithInks(space, device->Object())};
+  return remade.changed;
 }
 
 Conversion ColorRules::Keep(int kept, Ref<ColorSpace> const& space, ColorOutput const& output) const {

@@ -62,6 +62,7 @@ class ColorRules {
   Ref<ColorSpace> WithInks(Ref<ColorSpace> const& space, QorObj inks) const;
   ColorOutput OutputFor(Profile const& profile, Use const& use) const;
   RenderIntent IntentFor(CoreColorRuleRecord const& record, ColorSpace const& space) const;
+  Ref<ColorSpace> WithoutProfile(Ref<ColorSpace> const& space) const;
   // Keeps what `kept` names (kKeepsBlack and others), and converts the rest.
   Conversion Keep(int kept, Ref<ColorSpace> const& space, ColorOutput const& output) const;
   Ref<ColorSpace> SpaceOf(Profile const& profile) const;  // in the document

@@ -456,6 +456,27 @@ TEST(Recoloring, KeepsWhatReplacesTheInksBelow) {
   EXPECT_EQ(ContentOf(source).find(" rg"), std::string::npos);
 }
 
+TEST(Recoloring, TakesProfilesAwayBehindPalettesToo) {
+  std::string const space = "[/CalRGB<</WhitePoint[.95 1 1.09]>>]", image = "/Subtype/Image/Width 1/Height 1";
+  TestDocument const opened(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</C" + space +
+          ">>/XObject<</I 5 0 R/J 6 0 R>>>>>>",
+      Stream("/C cs 1 0 0 sc 0 0 1 1 re f /I Do /J Do"),
+      Stream("abc", image + "/BitsPerComponent 8/ColorSpace" + space),
+      Stream("\x40", image + "/BitsPerComponent 2/ColorSpace[/Indexed" + space + "1<000000FFFFFF>]"),
+  }));
+  ThrowErrors const throws;
+  Rules rules("sRGB");
+  rules.rule.action = ConvertAction::Decalibrate;
+  rules.Apply(opened);
+  Document& document = Document::Of(opened.doc);
+  Families families(document);
+  Interpreter(document, families).RunPage(document.Part<Pages>().At(0));
+  EXPECT_EQ(families.names, std::set<std::string>{"DeviceRGB"});
+}
+
 TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {
   ThrowErrors const throws;
   TestDocument const document(Colorful("/Spot cs .25 scn 0 0 1 1 re f"));

@@ -5,6 +5,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
+#include "engine/color/device_color.h"
 #include "engine/content/shading_colors.h"
 #include "engine/content/shown_image.h"
 #include "engine/editing/content_writer.h"
@@ -15,6 +16,7 @@
 #include "engine/objects/image_data.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
+#include "engine/structure/default_appearance.h"
 
 double SizeOf(ShownText const& text) { return std::abs(text.state.text.size) * text.matrix.MeanScale(); }
 
@@ -298,6 +300,50 @@ std::string ColorFilter::UseOf(GraphicState const& state) {
     }
   }
   return use;
+}
+
+// ---- Annotations ----------------------------------------------------------------------------------------------------
+
+// Nothing for numbers that stay, and for colors that a device space cannot tell.
+std::optional<Color> ColorFilter::ConvertNumbers(std::vector<double> const& numbers, ColorRules::Use const& use) const {
+  std::optional<Color> const color = DeviceColor(numbers);
+  if (!color) return {};
+  Color const changed = rules_.Convert(*color, use);
+  if (changed == *color || changed.Space() != ColorSpace::Device(changed.Space()->Components())) return {};
+  return changed;
+}
+
+// Besides its forms: programs draw the frames of links and new values of fields themselves.
+void ColorFilter::TakeAnnotation(QorObj annotation) {
+  OperatorFilter::TakeAnnotation(annotation);
+  QorDoc const store = document_.Store().Handle();
+  GraphicState const state = Interpreter::InitialState();
+  auto const convert = [&](QorObj dictionary, Atom key) {
+    std::optional<Color> const color =
+        ConvertNumbers(NumbersOf(GetEntry(dictionary, key)), {ObjectAttrs::LineArt, state});
+    if (!color) return QorObj();
+    double const* const components = color->Components();
+    return NewNumbers(store, std::vector<double>(components, components + color->Space()->Components()));
+  };
+  for (Atom const key : {Names::C, Names::IC}) {
+    if (QorObj const changed = convert(annotation, key)) PutLater(annotation, key, changed);
+  }
+  QorObj const look = GetEntry(annotation, Names::MK);
+  QorObj newLook;
+  for (Atom const key : {Names::BC, Names::BG}) {
+    QorObj const changed = convert(look, key);
+    if (!changed) continue;
+    if (!newLook) newLook = Copy(look, store, Indirect::No);
+    PutEntry(newLook, key, changed);
+  }
+  if (newLook) PutLater(annotation, Names::MK, newLook);
+
+  std::string text(GetString(GetEntry(annotation, Names::DA)));
+  DefaultAppearance const letters = ReadDefaultAppearance(text);
+  if (auto const color = ConvertNumbers(letters.color, {ObjectAttrs::Text, state, letters.size})) {
+    text.replace(letters.colorStart, letters.colorEnd - letters.colorStart, Spell(*color, false));
+    PutLater(annotation, Names::DA, NewString(store, text));
+  }
 }
 
 // ---- Resources ------------------------------------------------------------------------------------------------------

@@ -39,6 +39,7 @@ class ColorFilter : public OperatorFilter {
   void TakeImage(ShownImage const& image) override;
   void TakeShading(PaintedShading const& shading) override;
   void TakeOperator(Operator const& op) override;
+  void TakeAnnotation(QorObj annotation) override;
   void BeginContent(ContentKind kind, GraphicState const& state) override;
   void EndContent() override { contents_.pop_back(); }
   std::string UseOf(GraphicState const& state) override;
@@ -54,6 +55,7 @@ class ColorFilter : public OperatorFilter {
     bool hasColors = true;  // else it is a mere shape
   };
 
+  std::optional<Color> ConvertNumbers(std::vector<double> const& numbers, ColorRules::Use const& use) const;
   Color NamingInks(Color const& color);
   Ref<ColorSpace> PatternsIn(ColorSpace const& space);
   QorObj& Converted(QorObj object, QorObj space, GraphicState const& state);

@@ -25,6 +25,8 @@ DefaultAppearance ReadDefaultAppearance(std::string_view text) {
       result.size = std::abs(operands[count - 1].Number());
     } else if (colors && count >= colors) {
       result.color.clear();
+      result.colorStart = lexer.PositionOf(operands[count - colors]);
+      result.colorEnd = lexer.PositionOf(token) + token.text.size();
       for (size_t i = count - colors; i < count; i++) result.color.push_back(operands[i].Number());
     }
     operands.clear();

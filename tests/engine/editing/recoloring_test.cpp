@@ -456,6 +456,26 @@ TEST(Recoloring, KeepsWhatReplacesTheInksBelow) {
   EXPECT_EQ(ContentOf(source).find(" rg"), std::string::npos);
 }
 
+TEST(Recoloring, ChangesColorsThatProgramsDrawAnnotationsWith) {
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+      "<</Subtype/Widget/Rect[0 0 9 9]/C[1 1 1]/IC[]/MK<</BC[0 0 0]/BG[.5]/CA(A)>>/DA(/F 9 Tf 1 1 1 rg 0 Tc)>>",
+  }));
+  ThrowErrors const throws;
+  Rules rules("GG22");
+  for (bool const isEmbedded : {true, false}) {  // there is no place for a profile
+    rules.rule.embedProfile = isEmbedded;
+    rules.Apply(document);
+    QorObj const annotation = document.Object(4), look = GetEntry(annotation, Names::MK);
+    EXPECT_EQ(NumbersOf(GetEntry(annotation, Names::C)), std::vector<double>(isEmbedded ? 3 : 1, 1));
+    EXPECT_EQ(NumbersOf(GetEntry(look, Names::BC)), std::vector<double>(isEmbedded ? 3 : 1, 0));
+    EXPECT_EQ(GetString(GetEntry(look, MakeAtom("CA"))), "A");
+    EXPECT_EQ(GetString(GetEntry(annotation, Names::DA)), isEmbedded ? "/F 9 Tf 1 1 1 rg 0 Tc" : "/F 9 Tf 1 g 0 Tc");
+  }
+}
+
 TEST(Recoloring, TakesProfilesAwayBehindPalettesToo) {
   std::string const space = "[/CalRGB<</WhitePoint[.95 1 1.09]>>]", image = "/Subtype/Image/Width 1/Height 1";
   TestDocument const opened(MakePdf({

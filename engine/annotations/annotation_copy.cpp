@@ -8,6 +8,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/objects/temporary_store.h"
+#include "engine/structure/layers.h"
 #include "engine/structure/looks.h"
 
 namespace {
@@ -45,6 +46,7 @@ AnnotationCopy::AnnotationCopy(QorObj annotation) : near_(Copy(annotation, GetSt
   QorObj const unlinked = Copy(near_, GetStore(annotation), Indirect::No);
   RemoveLinksToPages(unlinked);
   far_ = Copy(unlinked, TemporaryStore().Handle(), Indirect::Yes);
+  AddCopiedLayers(Document::Of(annotation), Document::Temporary());
 }
 
 CoreAnnotationCopy AnnotationCopy::HandOut(QorObj annotation) {
@@ -64,6 +66,7 @@ QorObj AnnotationCopy::Paste(QorObj page, std::optional<Point> place) const {
   QorDoc const store = GetStore(page);
   bool const isNear = IsDictionary(near_) && GetStore(near_) == store;
   QorObj const annotation = Copy(isNear ? near_ : far_, store, Indirect::Yes);
+  if (!isNear) AddCopiedLayers(Document::Of(far_), Document::Of(store));
   // Whoever changes the appearance of one changes no other.
   if (QorObj const looks = GetEntry(annotation, Names::AP); IsDictionary(looks)) {
     QorObj const own =

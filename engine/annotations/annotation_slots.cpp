@@ -43,6 +43,7 @@ void SetNormalAppearance(QorObj annotation, QorObj form) {
   if (GetEntry(appearances, Names::N) == form) return;
   bool const isUsed = !UsersOf(form).empty(), isHere = GetStore(form) == store;
   QorObj const own = isUsed || !isHere ? Copy(form, store, Indirect::Yes) : form;
+  if (!isHere) AddCopiedLayers(Document::Of(form), Document::Of(store));
   if (QorObj const rect = GetEntry(annotation, Names::Rect); !isUsed && IsArray(rect)) {
     PutEntry(own, Names::BBox, Copy(rect, store, Indirect::No));
   }

@@ -73,6 +73,8 @@ Counted* Counted::Find(uint64_t handle) {
   return place ? place->object : nullptr;
 }
 
+bool Counted::IsHeldByCallers() const { return place_ && current && current->places[place_].callers; }
+
 void Counted::AddCallersReference(uint64_t handle) {
   if (Place* const place = ::Find(handle)) {
     place->callers++;

@@ -47,6 +47,7 @@ class Counted {
   static Counted* Find(uint64_t handle);                  // null for a null or stale one
   static void AddCallersReference(uint64_t handle);       // both ignore null and stale ones, and references that
   static void GiveBackCallersReference(uint64_t handle);  // nobody has been given
+  bool IsHeldByCallers() const;
 
  protected:
   explicit Counted(CountedKind kind) : kind_(kind) {}

@@ -11,6 +11,7 @@
 #include "engine/content/explicit_colors.h"
 #include "engine/content/inline_image.h"
 #include "engine/content/resource_walk.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
 #include "engine/syntax/lexer.h"
@@ -34,6 +35,19 @@ QorObj CopyEntries(QorObj dictionary) {
 }
 
 }  // namespace
+
+void CopiedObjects::Add(QorObj original) {
+  Tolerance const tolerance(original, Damage::Accept);
+  watch_.AddWithAll(original);
+  watch_.Accept();
+}
+
+bool CopiedObjects::AreOutdated() {
+  Document* const source = Document::Find(CoreDoc{{store_.value}});
+  if (source && !Attempt([source] { source->Settle(Purpose::Reading); })) return true;  // whoever copies them raises
+  for (QorObj const changed : watch_.TakeChanges()) areOutdated_ = areOutdated_ || !IsNull(changed);
+  return areOutdated_;
+}
 
 NewResources::NewResources(Document& target, QorObj old)
     : target_(target), dictionary_(NewDictionary(target.Store().Handle(), Indirect::Yes)) {
@@ -90,12 +104,11 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object, DefaultSpaces
   if (kind == ResourceKind::XObject && !HasEntry(own, Names::Subtype)) {
     PutEntry(own, Names::Subtype, NewName({}, Names::Form));
   }
-  bool const paints =
-      kind == ResourceKind::ColorSpace || kind == ResourceKind::Pattern || kind == ResourceKind::Shading;
-  if (paints && IsIndirect(object) && own != object) {
-    colors_.push_back({object, ObjectWatch(object)});
-    colors_.back().watch.AddWithAll(object);
-    colors_.back().watch.Accept();
+  if ((isPainted || kind == ResourceKind::ColorSpace) && IsIndirect(object) && own != object) {
+    auto const isHere = [store = GetStore(object)](CopiedObjects const& copied) { return copied.AreFrom(store); };
+    auto copied = std::find_if(copied_.begin(), copied_.end(), isHere);
+    if (copied == copied_.end()) copied = copied_.emplace(copied_.end(), object);
+    copied->Add(object);
   }
   Atom found = Atom::None;
   for (int& number = numbers_[kind]; found == Atom::None;) {

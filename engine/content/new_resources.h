@@ -13,12 +13,19 @@
 #include "engine/objects/object.h"
 #include "engine/objects/watch.h"
 
-// A color space, pattern or shading that was copied in. Callers may go on changing the original.
-struct CopiedColor {
-  QorObj original;
-  ObjectWatch watch;  // of it, with all that it refers to
+// Forms, pictures and colors that were copied in from one document. Callers may go on changing the originals.
+class CopiedObjects {
+ public:
+  explicit CopiedObjects(QorObj first) : store_(GetStore(first)), watch_(first) {}
 
-  bool IsOutdated() { return !IsNull(original) && watch.HasChanged(); }
+  bool AreFrom(QorDoc store) const { return store == store_; }
+  void Add(QorObj original);  // with all that it refers to
+  bool AreOutdated();
+
+ private:
+  QorDoc store_;
+  ObjectWatch watch_;
+  bool areOutdated_ = false;
 };
 
 class NewResources {
@@ -40,7 +47,7 @@ class NewResources {
 
   QorObj Dictionary() const { return dictionary_; }
   std::set<Document*> const& Sources() const { return sources_; }  // from which objects were copied in
-  std::vector<CopiedColor> TakeColors() { return std::move(colors_); }
+  std::vector<CopiedObjects> TakeCopied() { return std::move(copied_); }
 
  private:
   QorObj Bring(QorObj object);
@@ -52,7 +59,7 @@ class NewResources {
   std::set<ResourceKind> old_;                                      // kinds whose first names are not in names_ yet
   std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle
   std::set<Document*> sources_;
-  std::vector<CopiedColor> colors_;
+  std::vector<CopiedObjects> copied_;
 };
 
 // What a form or Type 3 font that has no resources needs of those around it, to take along; or what some content does.

@@ -608,7 +608,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   }
   result.resources = composer.Resources().Dictionary();
   result.sources = composer.Resources().Sources();
-  result.colors = composer.Resources().TakeColors();
+  result.copied = composer.Resources().TakeCopied();
   return result;
 }
 

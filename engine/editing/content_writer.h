@@ -13,7 +13,7 @@ struct NewContent {
   std::string text;
   QorObj resources;             // a new dictionary, attached to nothing
   std::set<Document*> sources;  // from which objects were copied in
-  std::vector<CopiedColor> colors;
+  std::vector<CopiedObjects> copied;
 };
 
 // The state in which content begins: a form has that of the content around it.

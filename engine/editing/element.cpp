@@ -22,6 +22,16 @@ uint64_t LastOf(uint64_t last, Parts const& parts) {
   return last;
 }
 
+template <class Parts>
+bool IsAnyInUse(Parts const& parts) {
+  return std::any_of(parts.begin(), parts.end(), [](auto const& part) { return part->IsInUse(); });
+}
+
+bool IsInUse(Color const& color) {
+  if (color.Pattern() && color.Pattern()->IsHeldByCallers()) return true;
+  return color.Space()->IsHeldByCallers() && TypeOf(color.Space()->Object()) != ObjectType::Name;  // that never change
+}
+
 // Nothing where it refers to other objects, which content cannot do.
 std::optional<std::string> SpellDirect(QorObj object) {
   SpelledObject spelled = SpellObject(object);
@@ -96,6 +106,15 @@ uint64_t Element::LastEditOfEffects() const {
   bool const isSharedAnyway = origin.content && IsIndirect(object) && GetStore(object) == origin.content->store;
   return isSharedAnyway ? 0 : state->effects->given->LastEdit();
 }
+
+bool Element::IsInUse() const {
+  if (IsHeldByCallers() || (clip && clip->IsInUse())) return true;
+  if (!state) return false;
+  auto const& effects = state->effects->given;
+  return (effects && effects->Object()->IsHeldByCallers()) || ::IsInUse(state->fill) || ::IsInUse(state->stroke);
+}
+
+bool ClipList::IsInUse() const { return IsHeldByCallers() || IsAnyInUse(elements); }
 
 uint64_t ClipList::LastEdit() const {
   uint64_t last = lastEdit;
@@ -444,6 +463,7 @@ void TextElement::SplitBefore(CharacterPlace place) {
 }
 
 uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs); }
+bool TextElement::IsInUse() const { return Element::IsInUse() || IsAnyInUse(runs); }
 
 // ---- Things ---------------------------------------------------------------------------------------------------------
 
@@ -532,6 +552,13 @@ void ContainerElement::SetMembership(QorObj newMembership) {
   NoteEdit();
 }
 
+void ContainerElement::SetTag(Atom newTag) {
+  bool const wasLayer = IsLayer();
+  tag = newTag;
+  if (wasLayer != IsLayer() && IsNull(wasLayer ? membership : properties)) std::swap(membership, properties);
+  NoteEdit();
+}
+
 Ref<Element> ContainerElement::Clone() const {
   auto copy = MakeRef<ContainerElement>(*this);
   copy->content = content->Clone();
@@ -548,6 +575,8 @@ uint64_t ContainerElement::LastEdit() const {
   InlineEntries();
   return std::max({Element::LastEdit(), content->LastEdit(), propertiesEdit_});
 }
+
+bool ContainerElement::IsInUse() const { return Element::IsInUse() || content->IsInUse(); }
 
 QorObj ContainerElement::Properties() {
   if (!inlineEntries.empty() && IsNull(properties)) {
@@ -584,6 +613,7 @@ Box ElementList::Bounds() const {
 }
 
 uint64_t ElementList::LastEdit() const { return LastOf(lastEdit, elements); }
+bool ElementList::IsInUse() const { return IsHeldByCallers() || IsAnyInUse(elements); }
 
 Ref<ColorSpace> ElementList::DefaultSpace(Atom key) {
   auto const [place, isNew] = defaults.try_emplace(key);

@@ -67,6 +67,9 @@ class Element : public Counted {
   // The last change of the extended graphic state that callers were given, if it reaches the document only so.
   uint64_t LastEditOfEffects() const;
 
+  // Whether callers hold the element or a part of it, and may go on changing it.
+  virtual bool IsInUse() const;
+
   // ---- The clip as callers see it -----------------------------------------------------------------------------------
 
   class ClipList : public Counted {
@@ -75,7 +78,8 @@ class Element : public Counted {
     ClipList() : Counted(kKind) {}
     TwoEndedVector<Ref<Element>> elements;  // paths and texts
     uint64_t lastEdit = 0;
-    uint64_t LastEdit() const;    // not of clips that the elements have: these count for nothing here
+    uint64_t LastEdit() const;  // not of clips that the elements have: these count for nothing here
+    bool IsInUse() const;
     Ref<ClipList> Clone() const;  // with copies of the elements
   };
   virtual Ref<ClipList> const& GetClip();  // made of the state's when first asked for; null when not clipped
@@ -176,6 +180,7 @@ class TextElement : public Element {
   void SetClip(Ref<ClipList> newClip) override;
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
+  bool IsInUse() const override;
   void BringResources(QorObj home) const override;
 
   void Append(Ref<TextRun> run);                // a new one
@@ -266,10 +271,12 @@ class ContainerElement : public Element {
   QorObj Membership() const override { return IsLayer() ? properties : membership; }
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
+  bool IsInUse() const override;
   void BringResources(QorObj home) const override;
 
   void SetMembership(QorObj newMembership);
-  bool IsLayer() const;  // it is there for its membership only
+  void SetTag(Atom newTag);  // what layers show it stays
+  bool IsLayer() const;      // it is there for its membership only
 
   // The text from "<<" to ">>", with what callers have changed in the dictionary; empty for properties that do not
   // stand in the content, or no longer can.
@@ -309,6 +316,7 @@ class ElementList : public Counted {
 
   Box Bounds() const;
   uint64_t LastEdit() const;                       // of it or anything in it
+  bool IsInUse() const;                            // the same of what callers hold
   bool Holds(ElementList const& other) const;      // itself, or deep inside
   std::vector<QorObj> Forms() const;               // the streams of those in it and in its containers
   void MoveTo(QorObj owner, QorObj newResources);  // a copy of what it was read from

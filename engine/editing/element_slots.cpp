@@ -82,6 +82,7 @@ void SetMark(Element& element, QorObj mark) {
   auto* const form = dynamic_cast<FormElement*>(&element);
   if (!form) Fail(EngineError::BadArgument);
   PutEntry(form->stream, Names::OC, mark);
+  if (!IsNull(mark) && GetStore(mark) != GetStore(form->stream)) AddCopiedLayers(Document::Of(mark), DocumentOf(*form));
 }
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
@@ -340,11 +341,8 @@ void FillContainerSlots() {
   Fill(ZURIdidWrite::SetGroupContent,
        [](CoreElement handle, CoreContent content) { SetContent(ContainerOf(handle, ElementType::Group), content); });
   Fill(ZURIdidRead::GetTag, [](CoreElement handle) { return ContainerOf(handle, ElementType::Container).tag; });
-  Fill(ZURIdidWrite::SetTag, [](CoreElement handle, Atom tag) {
-    ContainerElement& container = ContainerOf(handle, ElementType::Container);
-    container.tag = tag;
-    container.NoteEdit();
-  });
+  Fill(ZURIdidWrite::SetTag,
+       [](CoreElement handle, Atom tag) { ContainerOf(handle, ElementType::Container).SetTag(tag); });
   Fill(ZURIdidRead::GetProperties, [](CoreElement handle, QorObj* dictionary, Bool16* isInline) {
     Need(dictionary);
     ContainerElement& container = ContainerOf(handle, ElementType::Container);

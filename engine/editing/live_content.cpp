@@ -120,9 +120,7 @@ LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& content
   if (contents.size() >= manyContents_) {
     // What nobody holds can be read again. What belongs to a form that is gone cannot be written.
     for (auto i = contents.begin(); i != contents.end();) {
-      Ref<ElementList> const& content = i->second.content;
-      bool const isNeeded = content->References() > 1 || i->second.IsPending();
-      i = isNeeded && !IsNull({{i->first}}) ? std::next(i) : contents.erase(i);
+      i = i->second.IsNeeded() && !IsNull({{i->first}}) ? std::next(i) : contents.erase(i);
     }
     manyContents_ = std::max<size_t>(64, contents.size() * 2);
   }
@@ -134,10 +132,7 @@ template <class ReadSource>
 Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource,
                                    GraphicState const& around) {
   auto const found = owners.find(owner.value);
-  if (found != owners.end()) {
-    Held& held = found->second;
-    if (held.content->References() > 1 || held.IsPending()) return held.content;
-  }
+  if (found != owners.end() && found->second.IsNeeded()) return found->second.content;
   WorkScope const scope;
   ContentSource source = readSource();
   Held held;
@@ -201,7 +196,7 @@ void LiveContent::WritePage(QorObj page) {
   PutEntry(page, Names::Resources, content.resources);
   RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there
   held.written = edits;
-  held.colors = std::move(content.colors);
+  held.copied = std::move(content.copied);
   held.streams = StreamsOf(page);
   AddLayersFrom(content.sources, document_);
 }
@@ -361,7 +356,7 @@ void LiveContent::Settle(Purpose, SaveFlags) {
     PutEntry(form.stream, Names::Resources, form.content.resources);
     if (form.box) PutEntry(form.stream, Names::BBox, NewBox({}, *form.box));
     form.held->written = edits;
-    form.held->colors = std::move(form.content.colors);
+    form.held->copied = std::move(form.content.copied);
     AddLayersFrom(form.content.sources, document_);
   }
 }

@@ -43,16 +43,18 @@ class LiveContent : public DocumentPart {
  private:
   struct Held {
     Ref<ElementList> content;
-    std::string text;                 // it was read from
-    uint64_t written = 0;             // the last edit that its objects know
-    std::vector<CopiedColor> colors;  // of the content as it was written
-    std::vector<QorObj> streams;      // of a page, as they were read or written
-    bool needsBox = false;            // the form has got this content in place of another
+    std::string text;                   // it was read from
+    uint64_t written = 0;               // the last edit that its objects know
+    std::vector<CopiedObjects> copied;  // as the content was written
+    std::vector<QorObj> streams;        // of a page, as they were read or written
+    bool needsBox = false;              // the form has got this content in place of another
 
-    bool IsPending() { return content->lastEdit > written || content->LastEdit() > written || HasNewColors(); }
-    bool HasNewColors() {
-      return std::any_of(colors.begin(), colors.end(), [](CopiedColor& color) { return color.IsOutdated(); });
+    bool IsPending() {
+      if (content->lastEdit > written || content->LastEdit() > written) return true;
+      return std::any_of(copied.begin(), copied.end(), [](CopiedObjects& one) { return one.AreOutdated(); });
     }
+    // Else it can be read again. Callers may have let go of the list, but not of its elements.
+    bool IsNeeded() { return content->References() > 1 || IsPending() || content->IsInUse(); }
   };
 
   Held& Find(std::unordered_map<uint64_t, Held>& contents, QorObj object);

@@ -95,13 +95,6 @@ struct Import::State {
 
   // ---- Copying ------------------------------------------------------------------------------------------------------
 
-  static bool IsPage(StoreBody& body, Value value) {
-    Node* const node = value.AsNode();
-    if (!node || node->kind != Node::Kind::Dictionary) return false;
-    Value const type = body.Look(static_cast<DictionaryNode&>(*node), Names::Type);
-    return type == Value::Name(Names::Page) || type == Value::Name(Names::Pages);
-  }
-
   static bool IsAnnotation(StoreBody& body, Value value) {
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return false;
@@ -127,6 +120,15 @@ struct Import::State {
     return to;
   }
 
+  // The target's own layer, of which the temporary store has a copy: another one would show what this one hides.
+  EntryId OwnLayer(EntryId from) {
+    auto const came = source.isTemporary ? source.imports.find(target.number) : source.imports.end();
+    if (came == source.imports.end()) return kNoEntry;
+    auto const layer = came->second->layers.find(from);
+    bool const isThere = layer != came->second->layers.end() && target.HasType(target.Read(layer->second), Names::OCG);
+    return isThere ? layer->second : kNoEntry;
+  }
+
   Value CopyReference(EntryId from) {
     map.alone.erase(from);
     if (auto const found = mapped.find(from); found != mapped.end()) {
@@ -147,9 +149,10 @@ struct Import::State {
       QorObj const there = standIn(source.HandOut(from), target.Handle());
       if (there) return Value::Reference(objects::Locate(there).entry);
     }
+    if (EntryId const own = OwnLayer(from); own != kNoEntry) return Value::Reference(own);
     Value const value = source.Read(from);
     if (value.IsNull()) return {};
-    if (IsPage(source, value) || (leavesAnnotations && IsAnnotation(source, value))) {
+    if (source.IsPage(value) || (leavesAnnotations && IsAnnotation(source, value))) {
       refersToPages = true;
       return {};
     }
@@ -202,7 +205,9 @@ struct Import::State {
       Pending const next = pending.back();
       pending.pop_back();
       refersToPages = false;
-      Value const copy = CopyValue(source.Read(next.from));
+      Value const original = source.Read(next.from);
+      if (target.isTemporary && source.HasType(original, Names::OCG)) map.layers[next.to] = next.from;
+      Value const copy = CopyValue(original);
       target.SetValue(next.to, copy);
       if (refersToPages) map.withPages.push_back(next.from);
     }
@@ -327,6 +332,17 @@ QorObj Import::Find(QorObj object) {
   }
   auto const found = state.map.copies.find(from.entry);
   return found == state.map.copies.end() ? QorObj() : state.target.HandOut(found->second);
+}
+
+QorObj OriginalLayer(QorObj layer) {
+  objects::Place const place = objects::Locate(layer);
+  if (!place.body || !place.body->isTemporary) return layer;
+  for (auto const& [number, map] : place.body->imports) {
+    auto const found = map->layers.find(place.entry);
+    StoreBody* const source = found == map->layers.end() ? nullptr : StoreBody::Find(number);
+    if (source && source->HasType(source->Read(found->second), Names::OCG)) return source->HandOut(found->second);
+  }
+  return layer;
 }
 
 QorObj BringInto(QorDoc store, QorObj object) {

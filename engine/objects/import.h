@@ -51,6 +51,9 @@ class Import {
   std::unique_ptr<State> state_;
 };
 
+// The layer of an open document that has come to the temporary store, as callers know it; others are their own.
+QorObj OriginalLayer(QorObj layer);
+
 // What stands for an object in a store: itself if it lives there, else a copy as Bring makes it. Direct objects stay as
 // they are, since containers copy them as needed.
 QorObj BringInto(QorDoc store, QorObj object);

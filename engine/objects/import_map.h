@@ -13,6 +13,7 @@ class ImportMap {
  public:
   std::unordered_map<EntryId, EntryId> copies;   // by the source's entry
   std::unordered_map<EntryId, EntryId> sources;  // the other way round; some of them are forgotten above
+  std::unordered_map<EntryId, EntryId> layers;   // of the temporary store, and what they are in the source
   std::unordered_set<EntryId> alone;             // those of them that no other one refers to, as far as is known
   std::unordered_set<EntryId> parted;  // copied only in part, each time anew, though others refer to such copies
   std::vector<EntryId> withPages;  // those that refer to pages by themselves, which may be mapped otherwise next time

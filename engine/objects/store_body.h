@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "engine/base/atom.h"
+#include "engine/base/names.h"
 #include "engine/base/switches.h"
 #include "engine/crypto/encryption.h"
 #include "engine/objects/change_log.h"
@@ -94,6 +95,12 @@ class ObjectStore::Body {
     objects::Value const* const place = objects::Nodes::Find(dictionary, key);
     return place ? Follow(*place) : objects::Value();
   }
+  bool HasType(objects::Value value, Atom type) {  // whether it is a dictionary that calls itself so
+    objects::Node* const node = value.AsNode();
+    if (!node || node->kind != objects::Node::Kind::Dictionary) return false;
+    return Look(static_cast<objects::DictionaryNode&>(*node), Names::Type) == objects::Value::Name(type);
+  }
+  bool IsPage(objects::Value value) { return HasType(value, Names::Page) || HasType(value, Names::Pages); }
 
   // An object with its header, wherever it stands in the file.
   struct Header {

@@ -45,9 +45,12 @@ void ObjectWatch::AddWithAll(QorObj object) {
     objects::Value const value = waiting.back();
     waiting.pop_back();
     objects::ForEachReference(value, [&](EntryId entry) {
-      if (!entries_.insert(entry).second) return;
+      if (entries_.count(entry)) return;
+      objects::Value const other = store->Read(entry);
+      if (store->IsPage(other)) return;
+      entries_.insert(entry);
       store->entries[entry].isWatched = true;
-      waiting.push_back(store->Read(entry));
+      waiting.push_back(other);
     });
   }
 }

@@ -27,7 +27,7 @@ class ObjectWatch {
   // An indirect object, with all that lies in it but for what it refers to. A direct object stands for the indirect one
   // that it lies in.
   void Add(QorObj object);
-  void AddWithAll(QorObj object);  // that it refers to
+  void AddWithAll(QorObj object);  // that it refers to, but for pages
   void AddAll();                   // the objects of the store, old and new ones
 
   // Any of them, since it was added. Also true as long as nobody has looked, that is, before the first Accept or Clear,

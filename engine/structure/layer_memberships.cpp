@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/base/names.h"
+#include "engine/objects/import.h"
 #include "engine/structure/layer_parts.h"
 #include "engine/structure/layers.h"
 
@@ -36,6 +37,7 @@ class Visibility {
 
  private:
   bool IsOn(QorObj group) {
+    if (&Document::Of(group) != &context_.document) group = OriginalLayer(group);
     context_.NeedSame(Document::Of(group));
     return !context_.layers.HasEffect(group) || context_.layers.IsOn(context_.context, group);
   }
@@ -145,7 +147,7 @@ bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
     if (IsMembership(mark)) AddGroupsOf(GetEntry(mark, Names::VE), groups);
     for (bool const isOn : {true, false}) {
       for (QorObj const group : groups) {
-        context.context.states[group.value] = isOn;
+        context.context.states[OriginalLayer(group).value] = isOn;
         if (IsShown(mark, handle)) return true;
       }
     }

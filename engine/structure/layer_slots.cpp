@@ -4,6 +4,7 @@
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
+#include "engine/objects/import.h"
 #include "engine/structure/layer_parts.h"
 #include "engine/structure/layers.h"
 
@@ -23,7 +24,7 @@ Value* HandOutList(std::vector<Value> values, Value last) {
 CoreOCG* HandOutGroups(QorObj entry) {
   if (IsNull(entry)) return nullptr;
   std::vector<CoreOCG> handles;
-  for (QorObj const group : GroupsIn(entry)) handles.push_back(HandleOf<CoreOCG>(group));
+  for (QorObj const group : GroupsIn(entry)) handles.push_back(HandleOf<CoreOCG>(OriginalLayer(group)));
   return HandOutList(std::move(handles), CoreOCG());
 }
 

@@ -351,7 +351,8 @@ class CGroup : public CElement {
 EXPORT(Form)
 class CForm : public CElement {
  public:
-  /// Creates a form with a copy of the content as it is now. It can be used in any document.
+  /// Creates a form with a copy of the content as it is now. It can be used in any document. Pages show later changes
+  /// in it at once when it was made for their document, and else after their `UpdateContent`.
   CForm(CContent content);
   CForm(CContent content, CDocument *document);
   ~CForm();

@@ -172,6 +172,44 @@ TEST_F(Content, HoldersShareTheirContent) {
   EXPECT_EQ(Kinds(Object(CSharp_Group_Content_get(group))), Kinds(content));
 }
 
+// Callers may hold no more than an element, and forms that belong to no document change, too.
+TEST_F(Content, LaterEditsReachThePage) {
+  auto const update = [this] { CSharp_Page_UpdateContent(Object(CSharp_Document_GetPage(document_, 0))); };
+  Object const path = CSharp_Content_GetElement(Object(Open()), 0);
+  EXPECT_EQ(CSharp_Content_NumElements_get(Object(Open())), 7);
+  CSharp_Element_Translate(path, 1, 0);
+  Object const form = CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_1(path)));
+  CSharp_Content_AddElement__SWIG_0(Object(Open()), form);
+  update();
+  EXPECT_EQ(CSharp_Content_NumElements_get(Object(Open())), 8);
+  CSharp_Element_Translate(path, 1, 0);
+  CSharp_Content_AddElement__SWIG_0(Object(CSharp_Form_Content_get(form)), path);
+  SaveAndReopen();
+  Object const content = Open();
+  EXPECT_EQ(BoxOf(Object(CSharp_Content_GetElement(content, 0))), "[ LLx=11.25, LLy=9, URx=113.25, URy=61 ]");
+  EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 7))))), "Path Path");
+}
+
+TEST_F(Content, LayersStayWhatTheyAre) {
+  {
+    Object const content = Open(), container = CSharp_Content_GetElement(content, 2);
+    Object const layer = CSharp_Container_OptionalContentMembershipDict_get(container);
+    Object const form = CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_1(container)));
+    CSharp_Form_OptionalContentMembershipDict_set(form, layer);
+    EXPECT_EQ(CSharp_Form_IsCurrentlyVisible__SWIG_0(form, Object(CSharp_new_OptionalContentContext(document_))), 0u);
+    CSharp_Content_AddElement__SWIG_0(content, form);
+    CSharp_Container_MarkedContentTag_set(container, GivenText(u"Span"));
+  }
+  SaveAndReopen();
+  Object const content = Open(), container = CSharp_Content_GetElement(content, 2),
+               form = CSharp_Content_GetElement(content, 7), context = CSharp_new_OptionalContentContext(document_);
+  EXPECT_EQ(CSharp_Container_IsCurrentlyVisible__SWIG_0(container, context), 0u);
+  EXPECT_EQ(CSharp_Form_MakeVisible(form, context, content), 1u);
+  EXPECT_EQ(CSharp_Container_IsCurrentlyVisible__SWIG_0(container, context), 1u) << "it is the same layer";
+  Returned<CSharp_delete_OptionalContentGroupVector> const groups(CSharp_Document_OptionalContentGroups_get(document_));
+  EXPECT_EQ(CSharp_OptionalContentGroupVector_size(groups), 1u);
+}
+
 TEST_F(Content, ElementsOutliveTheirDocument) {
   Object content = Open();
   Object const path = CSharp_Content_GetElement(content, 0), layer = CSharp_Content_GetElement(content, 2),

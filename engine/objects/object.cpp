@@ -537,10 +537,7 @@ QorDoc GetStore(QorObj object) {
   return body->Handle();
 }
 
-bool AreEqual(QorObj a, QorObj b) { return a == b || Compare(a, b) == 0; }
-
-int Compare(QorObj a, QorObj b) {
-  Found const left = objects::Resolve(a), right = objects::Resolve(b);
+int objects::Compare(Found const& left, Found const& right) {
   ObjectType const type = TypeOf(left.value);
   if (int const order = Sign(type, TypeOf(right.value))) return order;
   if (type == ObjectType::Null) return 0;
@@ -558,6 +555,9 @@ int Compare(QorObj a, QorObj b) {
       return Sign(BytesOf(left.value), BytesOf(right.value));
   }
 }
+
+int Compare(QorObj a, QorObj b) { return Compare(objects::Resolve(a), objects::Resolve(b)); }
+bool AreEqual(QorObj a, QorObj b) { return a == b || Compare(a, b) == 0; }
 
 uint32_t GetHash(QorObj object) {
   Found const found = objects::Resolve(object);

@@ -13,6 +13,7 @@
 #include "engine/objects/late_objects.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
+#include "engine/objects/store_body.h"
 
 void FillObjectSlots();
 
@@ -50,10 +51,16 @@ Atom KeyOf(QorObj name) { return TypeOf(name) == ObjectType::Name ? GetName(name
 QorObj Now(QorObj container) { return LateObjects::UpToDate(container); }
 
 void RemoveEqualItem(QorObj array, QorObj value) {
-  Now(array);
-  for (int32_t i = 0, count = CountItems(array); i < count; i++) {
-    if (AreEqual(GetItem(array, i), value)) return RemoveItem(array, i);
-  }
+  objects::Found const found = objects::Resolve(Now(array)), wanted = objects::Resolve(value);
+  objects::ArrayNode const* const node = found.Array();
+  if (!node) return;
+  auto const isWanted = [&](objects::Value item) {
+    if (item.KindOf() != objects::Value::Kind::Reference) return objects::Compare({found.body, item}, wanted) == 0;
+    if (wanted.value.IsNull()) return !found.body->IsThere(item.AsReference());
+    return found.body == wanted.body && item.AsReference() == wanted.entry;
+  };
+  objects::Value const* const item = std::find_if(node->begin(), node->end(), isWanted);
+  if (item != node->end()) RemoveItem(array, static_cast<int32_t>(item - node->begin()));
 }
 
 Bool16 GetFileIdentifier(QorDoc store, char const** instance, char const** permanent, int32_t* instanceLength,

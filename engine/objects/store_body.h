@@ -302,6 +302,7 @@ struct Found {
 };
 Found Resolve(QorObj object);
 Found ResolveToRead(QorObj object);  // after ObjectStore::BeforeReading's step
+int Compare(Found const& a, Found const& b);
 
 // The same without reading the object.
 struct Place {

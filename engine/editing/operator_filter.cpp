@@ -368,7 +368,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
     return font;
   }
   QorObj changed;
-  std::string texts;
+  std::string oldTexts, texts;
   bool isWhole = true, needsNames = !IsNull(own);
   EnumerateEntries(glyphs, [&](QorObj key, QorObj glyph) {
     if (TypeOf(glyph) != ObjectType::Stream) return true;
@@ -381,7 +381,10 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
     Run(inner);
     Level const level = End();
     isWhole = isWhole && level.isWhole;
-    if (DropsUnused() && !isAlone) texts += Edited(inner.source->text, level.edits) + '\n';
+    if (!isAlone) {
+      oldTexts += inner.source->text + '\n';
+      texts += Edited(inner.source->text, level.edits) + '\n';
+    }
     QorObj const newGlyph = Changed(glyph, level, isAlone);
     if (newGlyph == glyph) return true;
     if (IsNull(changed)) changed = Copy(glyphs, document_.Store().Handle(), Indirect::No);
@@ -389,6 +392,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
     return true;
   });
   if (needsNames) {
+    DropReplaced(*names, oldTexts, texts);
     GiveResources(*names, own, texts);
     DropUnused(*names, texts);
   }

@@ -172,17 +172,21 @@ TEST(Recoloring, ReachesAllThatAPageUses) {
 
 TEST(Recoloring, KeepsSharedPicturesSharedAndNoneOfTheOldOnes) {
   std::string const page =
-      "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject<</I 6 0 R/X 7 0 R>>>>"
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject<</I 6 0 R/X 7 0 R>>/Font<</T 9 0 R>>>>"
       "/Group<</S/Transparency/CS/DeviceRGB>>>>";
   TestDocument const document(MakePdf({
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R 8 0 R]/Count 3/MediaBox[0 0 100 100]>>",
       page,
       page,
-      Stream("/I Do /X Do"),
+      Stream("/I Do /X Do BT /T 9 Tf (A) Tj ET"),
       Stream("\xFF\xFF\xFF", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"),
       Stream("", "/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/I true/CS/DeviceRGB>>"),
       page,
+      "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 1 1]/FirstChar 65/Widths[1]/CharProcs<</A 10 0 "
+      "R>>"
+      "/Encoding<</Differences[65/A]>>/Resources<</XObject<</I 6 0 R>>>>>>",
+      Stream("1 0 d0 /I Do"),
   }));
   ThrowErrors const throws;
   Rules rules("GG22");
@@ -198,6 +202,11 @@ TEST(Recoloring, KeepsSharedPicturesSharedAndNoneOfTheOldOnes) {
       return true;
     });
     EXPECT_EQ(pictures.size(), 1u);
+    EnumerateEntries(GetEntry(GetEntry(converted, Names::Resources), Names::Font), [&](QorObj, QorObj font) {
+      std::string const names = TextOf(GetEntry(GetEntry(font, Names::Resources), Names::XObject));
+      EXPECT_EQ(std::count(names.begin(), names.end(), 'R'), 1) << names;
+      return true;
+    });
     return pictures.at(0);
   };
   QorObj const first = convert(0);

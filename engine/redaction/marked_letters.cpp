@@ -4,8 +4,10 @@
 #include <cmath>
 
 #include "engine/base/error.h"
+#include "engine/document/visible_box.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
+#include "engine/words/words.h"
 
 namespace {
 
@@ -59,6 +61,40 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
     // An apostrophe reaches into the line above no farther than an "l".
     return touchesBody(std::min(ink.bottom, 0.0), std::max(ink.top, low)) || part.ShareOf(drawn) > 0.5;
   });
+}
+
+RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea const& area) {
+  constexpr double kFar = 1e6;
+  WordOptions options;
+  options.noAnnots = true;
+  PageWords const found = FindWords(document, page, options, {-kFar, -kFar, kFar, kFar});
+  RedactedArea const visible({PolygonAround(VisibleBox(document, page))}, area.Inch72());
+  std::vector<Polygon> ends;
+  auto const addEnds = [&](auto letter, auto end) {
+    bool goesOn = false;
+    for (; letter != end; ++letter) {
+      Polygon const& quad = *letter;
+      if (visible.Touches(quad)) {
+        auto const inside = [&](int from, int to) { return quad[from] + (quad[to] - quad[from]) * 0.25; };
+        goesOn = area.Touches({inside(0, 3), inside(1, 2), inside(2, 1), inside(3, 0)});
+      } else if (goesOn) {
+        ends.push_back(quad);
+      }
+    }
+  };
+  for (Word const& word : found.words) {
+    std::vector<Polygon> letters;
+    bool isCut = false;
+    for (uint32_t i = 0; i < word.end - word.begin; i++) {
+      Quad const quad = found.QuadOf(word, i);
+      letters.push_back({quad.topLeft, quad.topRight, quad.bottomRight, quad.bottomLeft});
+      isCut = isCut || !visible.Touches(letters.back());
+    }
+    if (!isCut) continue;
+    addEnds(letters.begin(), letters.end());
+    addEnds(letters.rbegin(), letters.rend());
+  }
+  return RedactedArea(ends, area.Inch72());
 }
 
 void LetterText::Add(Font const& font, FontCode code, Matrix const& glyph, Point advance) {

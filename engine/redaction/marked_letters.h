@@ -27,6 +27,9 @@ class MarkedLetters {
   std::map<std::pair<Font const*, uint32_t>, Box> inks_;  // around what each code draws, at size 1
 };
 
+// Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words.
+RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea const& area);
+
 // What letters mean, as far as fonts tell it, with blanks where there is room for one.
 class LetterText {
  public:

@@ -86,6 +86,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   area_ = &page.area;
+  hiddenEnds_ = HiddenEndsOfWords(document_, page.page, page.area);
   areaNumber_ = ++areas_;
   ofPage_.emplace(PatternsIn(page.area));
   patterns_ = &*ofPage_;
@@ -279,8 +280,10 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
+  RedactedArea const* const pageArea = &(*pages_)[pageNumber_ - 1].area;
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
-    bool const isLost = letters_.AreIn(*area_, font, code, glyph);
+    bool const isLost = letters_.AreIn(*area_, font, code, glyph) ||
+                        (area_ == pageArea && letters_.AreIn(*hiddenEnds_, font, code, glyph));
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);

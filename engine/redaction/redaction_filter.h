@@ -126,7 +126,8 @@ class RedactionFilter : public OperatorFilter {
   std::vector<MarkedPage> const* pages_ = nullptr;
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
-  int areas_ = 0, areaNumber_ = 0;  // of all that there were
+  std::optional<RedactedArea> hiddenEnds_;  // of words that lose letters in that of the page
+  int areas_ = 0, areaNumber_ = 0;          // of all that there were
   std::optional<PatternCutter> ofPage_;
   PatternCutter* patterns_ = nullptr;  // in that area
 

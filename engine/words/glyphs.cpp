@@ -7,7 +7,6 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
-#include "engine/document/visible_box.h"
 #include "engine/editing/appearances.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -236,13 +235,13 @@ void GlyphCollector::NumberTagged(StructureOrder& order) {
 
 }  // namespace
 
-PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options) {
+PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options, Box const& within) {
   Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
   PageGlyphs glyphs;
   size_t& usualGlyphs = document.Part<WordFonts>().usualGlyphs;
   glyphs.glyphs.reserve(usualGlyphs);
   glyphs.looks.reserve(16);
-  GlyphCollector collector(document, options, VisibleBox(document, page), glyphs);
+  GlyphCollector collector(document, options, within, glyphs);
   Interpreter interpreter(document, collector);
   collector.BeginPage(page);
   interpreter.RunPage(page);

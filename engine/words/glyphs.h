@@ -1,6 +1,6 @@
 // What a page shows as text, glyph by glyph in the order of drawing: the first step of finding words.
 //
-//   PageGlyphs const page = CollectGlyphs(document, pageObject, options);
+//   PageGlyphs const page = CollectGlyphs(document, pageObject, options, VisibleBox(document, pageObject));
 //   for (Glyph const& glyph : page.glyphs) Take(glyph.Text(), page.looks[glyph.look]);
 //
 // Places are measured along the text and up from it, so that all steps after this one read from left to right and from
@@ -87,4 +87,4 @@ struct PageGlyphs {
   std::vector<Box> inks;  // with preciseQuad only: around what each glyph draws, measured along the text and up from it
 };
 
-PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options);
+PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options, Box const& within);

@@ -9,6 +9,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/cancel.h"
+#include "engine/document/visible_box.h"
 #include "engine/words/line_texts.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/reading_order.h"
@@ -330,10 +331,14 @@ void CoverDoubles(PageGlyphs& page) {
 }  // namespace
 
 PageWords FindWords(Document& document, QorObj page, WordOptions const& options) {
+  return FindWords(document, page, options, VisibleBox(document, page));
+}
+
+PageWords FindWords(Document& document, QorObj page, WordOptions const& options, Box const& within) {
   WorkScope const scope;
   PageWords found;
   found.options = options;
-  found.page = CollectGlyphs(document, page, options);
+  found.page = CollectGlyphs(document, page, options, within);
   Lines lines = FindLines(found.page, options);
   WordFinder(found, std::move(lines)).Find();
   CoverDoubles(found.page);

@@ -59,3 +59,6 @@ class PageWords {
 };
 
 PageWords FindWords(Document& document, QorObj page, WordOptions const& options);
+
+// Also those outside what viewers show of the page, as far as they lie in a box.
+PageWords FindWords(Document& document, QorObj page, WordOptions const& options, Box const& within);

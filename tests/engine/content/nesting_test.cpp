@@ -5,7 +5,7 @@
 #include "engine/document/pages.h"
 #include "engine/editing/layer_flattening.h"
 #include "engine/render/page_drawing.h"
-#include "engine/words/glyphs.h"
+#include "engine/words/words.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/support.h"
 
@@ -77,7 +77,7 @@ TEST(Nesting, HasOneLimitThatASmallStackBears) {
         Box const last{1, 1, 8, 8};
         EXPECT_EQ(!isTooDeep, std::count(paths.boxes.begin(), paths.boxes.end(), last));
         EXPECT_EQ(isTooDeep ? 255 : 0, MiddleOf(document, page));
-        EXPECT_TRUE(CollectGlyphs(document, page, {}).glyphs.size() <= 1);
+        EXPECT_TRUE(FindWords(document, page, {}).page.glyphs.size() <= 1);
         // What a filter does not see must not stay.
         EXPECT_EQ(isTooDeep ? EngineError::Unsupported : EngineError::None,
                   StatusOf([&] { FlattenLayers(document, {page}, {}); }));

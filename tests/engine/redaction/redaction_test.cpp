@@ -1159,6 +1159,11 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT 20 26 Td /F 9 Tf 0 -20 Td (K) Tj ET"},
       {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCE) Tj /F 9 Tf 0 -20 Td (K) Tj ET",
        "BT 20 26 Td /F 9 Tf 0 -20 Td (K) Tj ET"},
+      // Words that go on beyond the page's edge, where nobody sees the rest.
+      {"[85 20 100 40]", "BT /F 10 Tf 85 26 Td (SEC) Tj [(RET) -500 (K)] TJ ET",
+       "BT /F 10 Tf 85 26 Td [-3500(K)] TJ ET"},
+      {"[0 0 10 15]", "BT /F 10 Tf 0 1 -1 0 8 -15 Tm (SECRET) Tj ET", ""},
+      {"[0 20 10 40]", "BT /F 10 Tf -30 26 Td [(K) -500 (SECRET)] TJ ET", "BT /F 10 Tf -30 26 Td [(K)] TJ ET"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(

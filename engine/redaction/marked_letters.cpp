@@ -64,6 +64,7 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
 }
 
 RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea const& area) {
+  if (area.Parts().empty()) return area;
   constexpr double kFar = 1e6;
   WordOptions options;
   options.noAnnots = true;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
 #include "engine/content/spelling.h"
@@ -91,32 +90,8 @@ std::vector<Polygon> PatternCutter::HiddenParts(InnerContent const& tile, Box co
     }
   }
   for (size_t i = 0; i < tiles.size() && !hidden.empty(); i++) {
-    EndIfCancelled(static_cast<int>(hidden.size() * (marked[i].size() + 1)));
     ConvexPart const window(asFirst(PolygonAround(seen), tiles[i]));
-    std::vector<Polygon> rest;
-    for (Polygon& polygon : hidden) {
-      std::vector<Polygon> shown{window.Inside(polygon)};
-      if (shown[0].empty()) {
-        rest.push_back(std::move(polygon));
-        continue;
-      }
-      window.AddOutside(std::move(polygon), rest);
-      for (ConvexPart const& part : marked[i]) {
-        std::vector<Polygon> beside;
-        for (Polygon& piece : shown) {
-          if (Polygon covered = part.Inside(piece); !covered.empty()) rest.push_back(std::move(covered));
-          part.AddOutside(std::move(piece), beside);
-        }
-        shown = std::move(beside);
-      }
-    }
-    auto const isThin = [&](Polygon const& polygon) {
-      constexpr double kThin = 0.5;
-      Box const box = BoundsOf(polygon);
-      return std::min(box.Width(), box.Height()) < kThin * area_.Inch72();
-    };
-    rest.erase(std::remove_if(rest.begin(), rest.end(), isThin), rest.end());
-    hidden = std::move(rest);
+    hidden = UnseenOf(std::move(hidden), window, marked[i], area_.Inch72());
   }
   return hidden;
 }

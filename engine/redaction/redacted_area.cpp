@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/base/cancel.h"
+
 namespace {
 
 constexpr double kThin = 0.01;      // points: what is thinner shows nothing
@@ -151,6 +153,35 @@ void ConvexPart::AddOutside(Polygon polygon, std::vector<Polygon>& pieces) const
     if (!piece.empty()) pieces.push_back(std::move(piece));
     polygon = HalfOf(polygon, a, b, true);
   }
+}
+
+std::vector<Polygon> UnseenOf(std::vector<Polygon> polygons, ConvexPart const& window,
+                              std::vector<ConvexPart> const& covers, double inch72) {
+  EndIfCancelled(static_cast<int64_t>(polygons.size() * (covers.size() + 1)));
+  std::vector<Polygon> hidden;
+  for (Polygon& polygon : polygons) {
+    std::vector<Polygon> shown{window.Inside(polygon)};
+    if (shown[0].empty()) {
+      hidden.push_back(std::move(polygon));
+      continue;
+    }
+    window.AddOutside(std::move(polygon), hidden);
+    for (ConvexPart const& part : covers) {
+      std::vector<Polygon> beside;
+      for (Polygon& piece : shown) {
+        if (Polygon covered = part.Inside(piece); !covered.empty()) hidden.push_back(std::move(covered));
+        part.AddOutside(std::move(piece), beside);
+      }
+      shown = std::move(beside);
+    }
+  }
+  auto const isThin = [inch72](Polygon const& polygon) {
+    constexpr double kThin = 0.5;
+    Box const box = BoundsOf(polygon);
+    return std::min(box.Width(), box.Height()) < kThin * inch72;
+  };
+  hidden.erase(std::remove_if(hidden.begin(), hidden.end(), isThin), hidden.end());
+  return hidden;
 }
 
 // ---- All of them ----------------------------------------------------------------------------------------------------

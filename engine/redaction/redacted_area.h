@@ -38,6 +38,10 @@ class ConvexPart {
   Box bounds_;
 };
 
+// What nobody sees of polygons, since it lies outside a window, or in some parts. Without what is too thin to tell.
+std::vector<Polygon> UnseenOf(std::vector<Polygon> polygons, ConvexPart const& window,
+                              std::vector<ConvexPart> const& covers, double inch72);
+
 class RedactedArea {
  public:
   // `inch72` is how long 1/72 inch is on the page, which may have larger units.

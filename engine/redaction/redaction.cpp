@@ -200,6 +200,7 @@ class Redaction {
   std::vector<QorObj> objects_, gone_;              // all pages, and all annotations that go
   std::optional<std::string> packet_;
 
+  UnseenParts unseen_;
   StructureTexts structure_;
   Leftovers leftovers_;
   RedactionFilter filter_;
@@ -212,7 +213,7 @@ class Redaction {
 void Redaction::Find() {
   packet_ = PacketWithoutPages(document_.Store().Catalog());
   FindPages();
-  filter_.Redact(pages_);
+  filter_.Redact(pages_, unseen_);
   words_.Add(filter_.LostText());
   FindAnnotations();
   FindUses();
@@ -224,6 +225,15 @@ void Redaction::FindPages() {
   for (MarksOnPage const& page : found_) {
     pages_.push_back(Read(page));
     objects_.push_back(page.page);
+  }
+  std::vector<UnseenParts::MarkedArea> areas;
+  for (RedactionFilter::MarkedPage const& page : pages_) areas.push_back({page.page, &page.area});
+  unseen_ = UnseenParts(document_, areas);
+  for (QorObj const page : unseen_.Pages()) {
+    if (std::find(objects_.begin(), objects_.end(), page) != objects_.end()) continue;
+    found_.push_back({page, {}});
+    pages_.push_back(Read(found_.back()));
+    objects_.push_back(page);
   }
 }
 

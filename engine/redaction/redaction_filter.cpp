@@ -9,6 +9,7 @@
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
@@ -73,8 +74,9 @@ std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix 
 
 // ---- Pages ----------------------------------------------------------------------------------------------------------
 
-void RedactionFilter::Redact(std::vector<MarkedPage> const& pages) {
+void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts const& unseen) {
   pages_ = &pages;
+  unseen_ = &unseen;
   std::vector<QorObj> objects;
   for (MarkedPage const& page : pages) objects.push_back(page.page);
   WorkLimit limit(WorkScope::kMostForPage * int64_t(pages.size()));
@@ -85,12 +87,33 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages) {
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  area_ = &page.area;
   hiddenEnds_ = HiddenEndsOfWords(document_, page.page, page.area);
-  areaNumber_ = ++areas_;
-  ofPage_.emplace(PatternsIn(page.area));
-  patterns_ = &*ofPage_;
+  SetArea(page.area);
   contents_ = {{page.page}};
+}
+
+void RedactionFilter::SetArea(RedactedArea const& area) {
+  area_ = &area;
+  areaNumber_ = ++areas_;
+  inArea_.emplace(PatternsIn(area));
+  patterns_ = &*inArea_;
+}
+
+bool RedactionFilter::EnterPart(QorObj stream, GraphicState const& state) {
+  if (contents_.size() != 1) return false;
+  std::vector<Polygon> parts = unseen_->In(stream, state.matrix);
+  if (parts.empty()) return false;
+  for (ConvexPart const& part : area_->Parts()) parts.push_back(part.Corners());
+  ofPart_.emplace(parts, area_->Inch72());
+  seen_ = VisibleBox(document_, (*pages_)[pageNumber_ - 1].page);
+  if (state.clip) seen_ = seen_.Intersection(state.clip->box);
+  SetArea(*ofPart_);
+  return true;
+}
+
+void RedactionFilter::LeavePart() {
+  SetArea((*pages_)[pageNumber_ - 1].area);
+  ofPart_.reset();
 }
 
 void RedactionFilter::EndContent() {
@@ -163,12 +186,14 @@ bool RedactionFilter::BeginForm(PlacedForm const& form) {
     Drop(form.range);
     return false;
   }
+  bool const isPart = EnterPart(form.stream, form.state);
   if (OperatorFilter::BeginForm(form)) {
     if (HasEntry(form.stream, Names::StructParents)) contents_.back().owner = form.stream;
     return true;
   }
   auto const known = uses_.find(std::to_string(form.stream.value) + ' ' + UseOf(form.state));
   NoteRestOfForm(form, known == uses_.end() ? Rest::All : known->second);
+  if (isPart) LeavePart();
   return false;
 }
 
@@ -176,6 +201,7 @@ void RedactionFilter::EndForm(PlacedForm const& form) {
   OperatorFilter::EndForm(form);
   Rest const rest = !hasLost_ ? Rest::All : hasRest_ ? Rest::Some : Rest::Nothing;
   uses_[std::to_string(form.stream.value) + ' ' + UseOf(form.state)] = rest;
+  if (ofPart_ && contents_.size() == 1) LeavePart();
   NoteRestOfForm(form, rest);
   if (rest == Rest::All) return leftovers_.NoteDrawn(form.stream);
   leftovers_.NoteLoss(form.stream);
@@ -277,13 +303,22 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 
 // ---- Text -----------------------------------------------------------------------------------------------------------
 
+bool RedactionFilter::IsMarked(Font const& font, FontCode code, Matrix const& glyph) {
+  RedactedArea const& ofPage = (*pages_)[pageNumber_ - 1].area;
+  bool const isOfPart = ofPart_ && area_ == &*ofPart_;
+  if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
+  if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
+  if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
+  Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees
+  Box const around = BoundsOf(PolygonAround({0, measures.descent, font.WidthOf(code), measures.ascent}, glyph));
+  return around.Intersection(seen_).IsEmpty();
+}
+
 void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
-  RedactedArea const* const pageArea = &(*pages_)[pageNumber_ - 1].area;
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
-    bool const isLost = letters_.AreIn(*area_, font, code, glyph) ||
-                        (area_ == pageArea && letters_.AreIn(*hiddenEnds_, font, code, glyph));
+    bool const isLost = IsMarked(font, code, glyph);
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
@@ -327,6 +362,12 @@ void RedactionFilter::EndText(Operator const& op) {
 // ---- Pictures and shadings ------------------------------------------------------------------------------------------
 
 void RedactionFilter::TakeImage(ShownImage const& shown) {
+  bool const isPart = EnterPart(shown.stream, shown.state);
+  CutImage(shown);
+  if (isPart) LeavePart();
+}
+
+void RedactionFilter::CutImage(ShownImage const& shown) {
   Touched const touched = TouchedOf(shown.state.matrix, *area_);
   QorObj const entries = shown.stream ? shown.stream : shown.inlineImage->dictionary;
   bool const isStencil = GetBoolean(GetEntry(entries, Names::ImageMask)) || GetBoolean(GetEntry(entries, Names::IM));

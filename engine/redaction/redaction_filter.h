@@ -1,7 +1,7 @@
 // Removes from pages what they draw in some areas, and what tells of it.
 //
 //   RedactionFilter filter(document, structure, leftovers);
-//   filter.Redact({{page, RedactedArea(mark.quads), {mark}}});
+//   filter.Redact({{page, RedactedArea(mark.quads), {mark}}}, {});
 //   filter.Apply();
 //
 // What lies there is gone, whether it can be seen or not. Raises for what cannot be removed faithfully.
@@ -24,6 +24,7 @@
 #include "engine/redaction/redacted_structure.h"
 #include "engine/redaction/redacted_words.h"
 #include "engine/redaction/setup_gap.h"
+#include "engine/redaction/unseen_parts.h"
 
 class RedactionFilter : public OperatorFilter {
  public:
@@ -35,7 +36,8 @@ class RedactionFilter : public OperatorFilter {
     RedactedArea area;
     std::vector<RedactionMark> marks;  // what they want in its place is drawn above the rest
   };
-  void Redact(std::vector<MarkedPage> const& pages);
+  // Where a page has more than it shows, this also goes without the parts that nobody sees.
+  void Redact(std::vector<MarkedPage> const& pages, UnseenParts const& unseen);
 
   // What it has removed, as far as fonts tell what their letters mean.
   std::u16string const& LostText() const { return lostText_.All(); }
@@ -116,6 +118,11 @@ class RedactionFilter : public OperatorFilter {
   void NoteLines(GraphicState const& state, bool isCut, bool isLeft);
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
 
+  void CutImage(ShownImage const& shown);
+  void SetArea(RedactedArea const& area);
+  bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
+  void LeavePart();
+  bool IsMarked(Font const& font, FontCode code, Matrix const& glyph);
   PatternCutter PatternsIn(RedactedArea const& area);
   QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
   std::string Spelled(Color const& color, bool isStroke);
@@ -124,11 +131,14 @@ class RedactionFilter : public OperatorFilter {
   StructureTexts& structure_;
   Leftovers& leftovers_;
   std::vector<MarkedPage> const* pages_ = nullptr;
+  UnseenParts const* unseen_ = nullptr;
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
   std::optional<RedactedArea> hiddenEnds_;  // of words that lose letters in that of the page
+  std::optional<RedactedArea> ofPart_;      // with what nobody sees of a form or picture
+  Box seen_;                                // of the page, where it shows that
   int areas_ = 0, areaNumber_ = 0;          // of all that there were
-  std::optional<PatternCutter> ofPage_;
+  std::optional<PatternCutter> inArea_;
   PatternCutter* patterns_ = nullptr;  // in that area
 
   std::vector<Content> contents_;

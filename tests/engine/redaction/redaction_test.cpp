@@ -637,17 +637,31 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
 
 // Such as the halves of a scanned spread, and tiles that show different parts of themselves.
 TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
-  std::string const half = "<</Type/Page/Parent 2 0 R/Contents ";
-  std::string const tile = Stream("BT /F 10 Tf 20 26 Td (SECRET) Tj 40 0 Td (SEEN) Tj ET",
-                                  "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50");
-  for (char const* const content :
-       {"BT /F 10 Tf 20 26 Td (SECRET) Tj 40 0 Td (SEEN) Tj ET", "/Pattern cs /P scn 0 0 100 73 re f"}) {
+  std::string const page = "<</Type/Page/Parent 2 0 R/Contents ";
+  std::string const text = "BT /F 10 Tf 20 26 Td (SECRET) Tj 40 0 Td (SEEN) Tj ET",
+                    tiles = "/Pattern cs /P scn 0 0 100 73 re f", picture = "50 0 0 20 20 20 cm /Picture Do";
+  constexpr char kHalf[] = "55 0 100 100", kAll[] = "0 0 100 100";
+  struct {
+    std::string first, second;
+    char const* seen;  // of the second page
+  } const kCases[] = {
+      {text, text, kHalf},
+      {tiles, tiles, kHalf},
+      {"/Form Do", "1 0 0 1 -55 0 cm /Form Do 0 0 9 9 re f", kAll},
+      {"/Form Do", "q 55 0 45 100 re W n /Form Do Q 0 0 9 9 re f", kAll},
+      {picture, "BT /F 10 Tf 60 70 Td (SEEN) Tj ET 55 0 45 100 re W n " + picture, kHalf},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.second);
     TestDocument const document(MakePdf(
         {"<</Type/Catalog/Pages 2 0 R>>",
          "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</Font<</F 6 0 R>>/Pattern<</P 8 0 "
-         "R>>>>>>",
-         half + "5 0 R/CropBox[0 0 55 100]/Annots[7 0 R]>>", half + "9 0 R/CropBox[55 0 100 100]>>", Stream(content),
-         "<</Type/Font/Subtype/Type1/BaseFont/Courier>>", kMark, tile, Stream(content)}));
+         "R>>/XObject<</Form 10 0 R/Picture 11 0 R>>>>>>",
+         page + "5 0 R/CropBox[0 0 55 100]/Annots[7 0 R]>>", page + "9 0 R/CropBox[" + test.seen + "]>>",
+         Stream(test.first), "<</Type/Font/Subtype/Type1/BaseFont/Courier>>", kMark,
+         Stream(text, "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50"),
+         Stream(test.second), Stream(text, "/Subtype/Form/BBox[0 0 100 100]"),
+         Stream("SECRETSEEN", "/Subtype/Image/Width 10/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")}));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::string const all = Saved(document);

@@ -1,0 +1,37 @@
+// Parts of forms and pictures that marks cover on one page, and that others draw, too, although they do not show them.
+// The halves of a scanned spread are such, and all else of which each page has a part behind a clip or off its edge.
+//
+//   UnseenParts const parts(document, marked);
+//   for (Polygon const& part : parts.In(form.stream, form.state.matrix)) …  // goes as well
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "engine/document/document.h"
+#include "engine/redaction/redacted_area.h"
+
+class UnseenParts {
+ public:
+  UnseenParts() = default;
+  struct MarkedArea {
+    QorObj page;
+    RedactedArea const* area;
+  };
+  UnseenParts(Document& document, std::vector<MarkedArea> const& marked);
+
+  // Those that draw some.
+  std::vector<QorObj> const& Pages() const { return pages_; }
+
+  // As they lie on a page whose content draws the stream with this matrix.
+  std::vector<Polygon> In(QorObj stream, Matrix const& place) const;
+
+ private:
+  struct Parts {
+    std::vector<Polygon> polygons;
+    Matrix toStream;  // from the page on which they were marked first
+    double inch72;    // there
+  };
+  std::unordered_map<uint64_t, Parts> parts_;  // by the stream
+  std::vector<QorObj> pages_;
+};

@@ -169,7 +169,13 @@ std::vector<Polygon> UnseenOf(std::vector<Polygon> polygons, ConvexPart const& w
     for (ConvexPart const& part : covers) {
       std::vector<Polygon> beside;
       for (Polygon& piece : shown) {
-        if (Polygon covered = part.Inside(piece); !covered.empty()) hidden.push_back(std::move(covered));
+        bool const isNear = !BoundsOf(piece).Intersection(part.Bounds()).IsEmpty();
+        Polygon covered = isNear ? part.Inside(piece) : Polygon();
+        if (covered.empty()) {
+          beside.push_back(std::move(piece));
+          continue;
+        }
+        hidden.push_back(std::move(covered));
         part.AddOutside(std::move(piece), beside);
       }
       shown = std::move(beside);

@@ -101,7 +101,7 @@ void RedactionFilter::SetArea(RedactedArea const& area) {
 
 bool RedactionFilter::EnterPart(QorObj stream, GraphicState const& state) {
   if (contents_.size() != 1) return false;
-  std::vector<Polygon> parts = unseen_->In(stream, state.matrix);
+  std::vector<Polygon> parts = unseen_->Beyond(*area_, stream, state.matrix);
   if (parts.empty()) return false;
   for (ConvexPart const& part : area_->Parts()) parts.push_back(part.Corners());
   ofPart_.emplace(parts, area_->Inch72());

@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr double kAll = 0.999;  // of a part, as far as numbers tell
+
 // Where the content of a page draws forms and pictures.
 struct Uses : Sink {
   explicit Uses(Box const& visible) : visible(visible) {}
@@ -53,6 +55,16 @@ Polygon Moved(Polygon polygon, Matrix const& matrix) {
   return polygon;
 }
 
+// Unless it is there: many pages have marks in the same places, such as those of headings.
+void AddPart(std::vector<Polygon>& parts, Polygon polygon) {
+  EndIfCancelled(static_cast<int64_t>(parts.size()));
+  Box const bounds = BoundsOf(polygon);
+  bool const isKnown = std::any_of(parts.begin(), parts.end(), [&](Polygon const& part) {
+    return !BoundsOf(part).Intersection(bounds).IsEmpty() && ConvexPart(part).ShareOf(polygon) > kAll;
+  });
+  if (!isKnown) parts.push_back(std::move(polygon));
+}
+
 }  // namespace
 
 UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& marked) {
@@ -65,7 +77,7 @@ UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& mark
       auto const [known, isNew] = parts_.try_emplace(use.stream.value, Parts{{}, *back, area->Inch72()});
       std::optional<Matrix> const toFirst = known->second.toStream.Inverse();
       for (ConvexPart const* const part : area->PartsIn(BoundsOf(use.around))) {
-        known->second.polygons.push_back(Moved(part->Corners(), *back * toFirst.value_or(Matrix())));
+        AddPart(known->second.polygons, Moved(part->Corners(), *back * toFirst.value_or(Matrix())));
       }
     }
   }
@@ -104,12 +116,13 @@ UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& mark
   }
 }
 
-std::vector<Polygon> UnseenParts::In(QorObj stream, Matrix const& place) const {
+std::vector<Polygon> UnseenParts::Beyond(RedactedArea const& area, QorObj stream, Matrix const& place) const {
   std::vector<Polygon> parts;
-  if (auto const found = parts_.find(stream.value); found != parts_.end()) {
-    for (Polygon const& polygon : found->second.polygons) {
-      parts.push_back(Moved(polygon, found->second.toStream * place));
-    }
+  auto const found = parts_.find(stream.value);
+  if (found == parts_.end()) return parts;
+  for (Polygon const& polygon : found->second.polygons) {
+    Polygon moved = Moved(polygon, found->second.toStream * place);
+    if (area.ShareOf(moved) < kAll) parts.push_back(std::move(moved));
   }
   return parts;
 }

@@ -2,7 +2,7 @@
 // The halves of a scanned spread are such, and all else of which each page has a part behind a clip or off its edge.
 //
 //   UnseenParts const parts(document, marked);
-//   for (Polygon const& part : parts.In(form.stream, form.state.matrix)) …  // goes as well
+//   for (Polygon const& part : parts.Beyond(area, form.stream, form.state.matrix)) …  // goes as well
 #pragma once
 
 #include <unordered_map>
@@ -23,8 +23,8 @@ class UnseenParts {
   // Those that draw some.
   std::vector<QorObj> const& Pages() const { return pages_; }
 
-  // As they lie on a page whose content draws the stream with this matrix.
-  std::vector<Polygon> In(QorObj stream, Matrix const& place) const;
+  // Those besides the area of a page whose content draws the stream with this matrix, as they lie there.
+  std::vector<Polygon> Beyond(RedactedArea const& area, QorObj stream, Matrix const& place) const;
 
  private:
   struct Parts {

@@ -12,8 +12,8 @@ enum class DrawFlags : uint32_t {      // What is drawn, and how.
   HideAnnotations = 0x00000002,        // annotations are left out
   ForPrinting = 0x00000004,            // the annotations and layers that are meant for paper are drawn
   RegenerateAppearances = 0x00000040,  // annotations without an appearance get one, which stays in the document
-  ApplyCalibration = 0x00000080,       // colors are calibrated as the settings of a page image say
-  CmykOutputProfile = 0x00000100,      // page images in CMYK are drawn with the profile that they get in the end
+  ApplyCalibration = 0x00000080,       // no effect: colors without a profile mean those of the working spaces
+  CmykOutputProfile = 0x00000100,      // no effect: page images in CMYK always have the library's own profile
   BlueGreenRed = 0x01000000,           // RGB pixels begin with blue
 };
 

@@ -83,7 +83,7 @@ class CPageImageParams {
   FIELD(bool, ThinLineHeuristics)
   /// Whether the page is drawn although its document forbids copying.
   FIELD(bool, BypassCopyPerm)
-  /// Whether colors without a profile count as calibrated ones, with `DrawFlags.ApplyCalibration`.
+  /// Has no effect: colors without a profile always mean those of the working spaces.
   FIELD(bool, CalibrateDeviceSpacesWhenPrinting)
 };
 

@@ -533,6 +533,17 @@ void FillClipSlots() {
   });
 }
 
+// Letters may reach beyond their lines.
+void AddLetters(ElementList const& content, Box& box, GlyphBoxes& glyphs) {
+  for (Ref<Element> const& element : content.elements) {
+    if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+      AddLetters(*container->content, box, glyphs);
+    } else if (auto const* const text = dynamic_cast<TextElement const*>(element.Get())) {
+      for (Ref<TextRun> const& run : text->runs) box.Add(run->Ink(glyphs));
+    }
+  }
+}
+
 }  // namespace
 
 void FillElementSlots() {
@@ -576,7 +587,10 @@ void FillElementSlots() {
   Fill(RARuziv::GetPageBounds, [](CorePage handle, FixedRect* bounds) {
     Need(bounds);
     Page const& page = Page::Of(handle);
-    Box const box = page.document.Part<LiveContent>().OfPage(page.object)->Bounds();
+    Ref<ElementList> const content = page.document.Part<LiveContent>().OfPage(page.object);
+    Box box = content->Bounds();
+    GlyphBoxes glyphs;
+    AddLetters(*content, box, glyphs);
     *bounds = box.IsEmpty() ? FixedRect() : ToFixed(box);
   });
 }

@@ -534,6 +534,17 @@ TEST(Elements, HaveBoxesThatHoldTheirStrokes) {
   }
 }
 
+TEST(Elements, OfPagesLieInABoxWithWholeLetters) {
+  TestDocument const document(WithContent("/X BMC BT /D 10 Tf 50 50 Td (A) Tj ET EMC"));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  FixedRect bounds;
+  RARuziv::GetPageBounds(page, &bounds);
+  Box const box = FromFixed(bounds), letter{48, 50, 57, 61};  // which is wider than its place on the line
+  EXPECT_EQ(box.Grown(.01).Intersection(letter), letter);
+  RARuziv::ReleasePage(page);
+}
+
 TEST(Elements, HaveOneBoxHoweverTheirPlaceIsSpelled) {
   char const* const kSame[] = {"BT /F 20 Tf 30 40 Td (A) Tj ET", "2 0 0 2 10 20 cm BT /F 10 Tf 10 10 Td (A) Tj ET",
                                "2 0 0 2 10 20 cm BT 5 0 0 5 10 10 Tm /F 2 Tf (A) Tj ET"};

@@ -21,6 +21,9 @@ struct FilterParameters {
   // How much will come out, as far as whoever wants all of it knows: then it is unpacked at once, which takes a half to
   // a seventh of the time. 0: nobody knows, or wants a part.
   size_t expectedSize = 0;
+
+  // Becomes true at the end of Flate data that break off, when somebody wants to know.
+  bool* isCut = nullptr;
 };
 
 // Both know full names and the abbreviations of inline images.

@@ -44,7 +44,8 @@ class Inflater {
     return size_t(stream_.next_out - Bytes(buffer));
   }
   bool Damaged() const { return status_ != Z_OK && status_ != Z_BUF_ERROR && status_ != Z_STREAM_END; }
-  bool Ended() const { return Damaged() || status_ == Z_STREAM_END; }
+  bool IsWhole() const { return status_ == Z_STREAM_END; }
+  bool Ended() const { return Damaged() || IsWhole(); }
 
  private:
   z_stream stream_{};
@@ -102,8 +103,8 @@ libdeflate_result InflateAtOnce(std::string_view data, char* buffer, size_t room
 
 class FlateReader : public Decoder {
  public:
-  explicit FlateReader(std::unique_ptr<Reader> source, size_t expectedSize = 0)
-      : Decoder(std::move(source)), expectedSize_(expectedSize <= kMostExpected ? expectedSize : 0) {}
+  explicit FlateReader(std::unique_ptr<Reader> source, size_t expectedSize = 0, bool* isCut = nullptr)
+      : Decoder(std::move(source)), expectedSize_(expectedSize <= kMostExpected ? expectedSize : 0), isCut_(isCut) {}
 
  private:
   size_t Produce(char* buffer, size_t room) override {
@@ -117,6 +118,7 @@ class FlateReader : public Decoder {
       if (size_t const made = inflater_->Run(input_, buffer, room)) return made;
       if (!inflater_->Ended() && !More()) break;
     }
+    if (isCut_ && Passed() && !inflater_->IsWhole()) *isCut_ = true;
     return 0;
   }
 
@@ -158,6 +160,7 @@ class FlateReader : public Decoder {
   }
 
   size_t const expectedSize_;
+  bool* const isCut_;
   std::unique_ptr<char[]> packed_;
   std::optional<Inflater> inflater_;
   std::unique_ptr<char[]> memory_;
@@ -241,7 +244,8 @@ class FlateWriter : public Encoder {
 }  // namespace
 
 std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source) {
-  return UndoPredictor(parameters, std::make_unique<FlateReader>(std::move(source), parameters.expectedSize));
+  return UndoPredictor(parameters,
+                       std::make_unique<FlateReader>(std::move(source), parameters.expectedSize, parameters.isCut));
 }
 
 std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::unique_ptr<Writer> target) {

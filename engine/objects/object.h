@@ -123,8 +123,9 @@ void ReplaceWithFlate(QorObj stream, std::string_view data);
 
 QorObj GetStreamDictionary(QorObj stream);
 
-// Goes on working after the document has closed.
-std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode);  // raises BadObject for anything but a stream
+// Goes on working after the document has closed. Raises BadObject for anything but a stream. Data that are damaged end
+// where they cannot be read any more; `isCut` becomes true then where Flate data break off.
+std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode, bool* isCut = nullptr);
 // What StreamMode::Decoded delivers, all at once. Nothing for data that are damaged, as far as they tell, or that are
 // more than `limit`.
 std::optional<std::string> ReadWhole(QorObj stream, size_t limit);

@@ -299,7 +299,7 @@ void StoreBody::Record(EngineError error, std::string text) {
 void StoreBody::MeetDamage(Damage needed, std::string text) {
   if (recorded_.insert(text).second) Record(EngineError::Damaged, text);
   if (Leniency() >= needed) return;
-  if (Leniency() == Damage::Repair) text += " With SuppressErrors it reads as null.";
+  if (Leniency() == Damage::Repair) text += " With SuppressErrors the rest can be read.";
   Fail(EngineError::Damaged, std::move(text));
 }
 

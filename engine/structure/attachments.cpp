@@ -13,6 +13,7 @@
 #include "engine/document/date.h"
 #include "engine/document/handles.h"
 #include "engine/document/tree.h"
+#include "engine/objects/damage.h"
 #include "engine/structure/file_specifications.h"
 
 namespace {
@@ -125,7 +126,9 @@ void UpdateAttachment(QorObj specification, CoreFile file) {
 }
 
 void WriteAttachment(QorObj specification, File& file) {
-  std::unique_ptr<Reader> const reader = OpenStream(DataOf(specification), StreamMode::Decoded);
+  QorObj const data = DataOf(specification), size = GetEntry(GetEntry(data, Names::Params), Names::Size);
+  bool isCut = false;
+  std::unique_ptr<Reader> const reader = OpenStream(data, StreamMode::Decoded, &isCut);
   std::vector<char> buffer(1 << 16);
   uint64_t position = 0;
   while (size_t const count = reader->Read(buffer.data(), buffer.size())) {
@@ -133,6 +136,9 @@ void WriteAttachment(QorObj specification, File& file) {
     position += count;
   }
   if (file.Size() > position) file.SetSize(position);
+  // Some programs leave out the mark at the end of packed data.
+  bool const isAll = TypeOf(size) == ObjectType::Integer && static_cast<uint64_t>(GetInteger(size)) == position;
+  if (isCut && !isAll) MeetDamage(data, Damage::Accept, "has lost the end of its data");
 }
 
 }  // namespace

@@ -94,7 +94,8 @@ class CFileAttachment {
   READ_ONLY(WString, FileName)
   /// The number of bytes; at most 0x7FFFFFFF.
   READ_ONLY(int32_t, FileSize)
-  /// Writes the content to a file. An existing one is replaced once everything has gone well.
+  /// Writes the content to a file. An existing one is replaced once everything has gone well. Throws when the end of the
+  /// content is lost; with `Document.SuppressErrors`, what is left of it is written.
   void SaveToFile(WString const& path);
   /// Replaces the content by that of a file. The name stays.
   void UpdateFromFile(WString const& path);

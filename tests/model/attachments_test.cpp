@@ -163,10 +163,12 @@ TEST_F(Attachments, WhatCannotBeAttachedLeavesNothing) {
 }
 
 TEST_F(Attachments, SavingReplacesOldFilesWholeOrNotAtAll) {
-  Object const document =
-      Open("/Names<</EmbeddedFiles<</Names[(a)2 0 R(b)3 0 R]>>>>",
-           {"<</F(a)/EF<</F 4 0 R>>>>", "<</F(b)/EF<</F 5 0 R>>>>", "<</Length 3>> stream\nnew\nendstream",
-            "<</Length 3/Filter/Unknown>> stream\nabc\nendstream"});
+  Object const document = Open(
+      "/Names<</EmbeddedFiles<</Names[(a)2 0 R(b)3 0 R(c)6 0 R(d)7 0 R]>>>>",
+      {"<</F(a)/EF<</F 4 0 R>>>>", "<</F(b)/EF<</F 5 0 R>>>>", "<</Length 3>> stream\nnew\nendstream",
+       "<</Length 3/Filter/Unknown>> stream\nabc\nendstream", "<</F(c)/EF<</F 8 0 R>>>>", "<</F(d)/EF<</F 9 0 R>>>>",
+       "<</Length 14/Filter[/ASCIIHexDecode/FlateDecode]>> stream\n789C4B4C4A06>\nendstream",
+       "<</Length 14/Filter[/ASCIIHexDecode/FlateDecode]/Params<</Size 3>>>> stream\n789C4B4C4A06>\nendstream"});
   List const list(CSharp_Document_Attachments_get(document));
   Object const good = CSharp_FileAttachmentPtrVector_getitem(list, 0);
   Object const bad = CSharp_FileAttachmentPtrVector_getitem(list, 1);
@@ -187,6 +189,19 @@ TEST_F(Attachments, SavingReplacesOldFilesWholeOrNotAtAll) {
   EXPECT_NE(TakeFailure(), "");
   EXPECT_EQ(Read("old"), "new");
   EXPECT_EQ(CountFiles(), 5u);
+
+  // Packed data that break off, and others that only lack the mark at their end.
+  Object const cut = CSharp_FileAttachmentPtrVector_getitem(list, 2);
+  CSharp_FileAttachment_SaveToFile(cut, Text(Path("old")));
+  EXPECT_NE(TakeFailure().find("Object 8 has lost the end of its data."), std::string::npos);
+  EXPECT_EQ(Read("old"), "new");
+  CSharp_Document_SuppressErrors_set(document, 1);
+  CSharp_FileAttachment_SaveToFile(cut, Text(Path("old")));
+  EXPECT_EQ(Read("old"), "abc");
+  CSharp_Document_SuppressErrors_set(document, 0);
+  CSharp_FileAttachment_SaveToFile(Object(CSharp_FileAttachmentPtrVector_getitem(list, 3)), Text(Path("old")));
+  EXPECT_EQ(Read("old"), "abc");
+
   CSharp_FileAttachment_SaveToFile(good, Text(Path("old") + std::string("\0x", 2)));
   EXPECT_EQ(TakeFailure(), "ApplicationException: A file name cannot have a null character");
   for (char const* const path : {"in", "missing/a"}) {

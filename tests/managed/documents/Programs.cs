@@ -223,7 +223,7 @@ static class Programs {
           Errors(() => new Document(damaged, "", PermOperation.Open, false)));
     using (var document = new Document(damaged)) {
       Equal("BadArgument: a value is not accepted here (The text is not XML.)", Errors(() => document.XMPMetadata = "R&D"));
-      Equal("Damaged: the file is damaged (Object 4 is malformed. With SuppressErrors it reads as null.)",
+      Equal("Damaged: the file is damaged (Object 4 is malformed. With SuppressErrors the rest can be read.)",
             Errors(() => document.FindPDFObjectByID(4)));
       Equal("FontMissing: Nowhere Sans: The specified font could not be found.", Errors(() => new Font("Nowhere Sans")));
       File.WriteAllText(In("no.png"), "no picture at all");

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <set>
+#include <utility>
 
 #include "engine/base/names.h"
 #include "engine/color/profile_space.h"
 #include "engine/color/sampled_function.h"
+#include "engine/document/containers.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 
@@ -95,18 +98,46 @@ bool Matches(CoreColorRuleRecord const& rule, ColorSpace const& space, ColorRule
          (anyIntent || rule.intentToMatch == IntentOf(use.state.intent)) && hasSize;
 }
 
-// The array of a Separation or DeviceN space with another name for an ink.
-QorObj WithInk(QorDoc store, QorObj space, Atom ink, Atom alias) {
-  QorObj const renamed = Copy(space, store, Indirect::Yes);
-  if (GetName(GetItem(renamed, 1)) == ink) {
-    PutItem(renamed, 1, NewName({}, alias));
-  } else {
-    QorObj const inks = Copy(GetItem(renamed, 1), store, Indirect::No);
-    for (int32_t i = 0; i < CountItems(inks); i++) {
-      if (GetName(GetItem(inks, i)) == ink) PutItem(inks, i, NewName({}, alias));
-    }
-    PutItem(renamed, 1, inks);
+// Puts others in place of the spaces in which a DeviceN space describes each of its inks alone. `change` gets the name
+// and the space, and answers both.
+template <class Procedure>
+void ChangeColorants(QorDoc store, QorObj space, Procedure change) {
+  QorObj const attributes = GetItem(space, 4), colorants = GetEntry(attributes, Names::Colorants);
+  if (!IsDictionary(colorants)) return;
+  QorObj const newAttributes = Copy(attributes, store, Indirect::No), all = NewDictionary({});
+  EnumerateEntries(colorants, [&](QorObj ink, QorObj object) {
+    auto const [name, changed] = change(GetName(ink), object);
+    PutEntry(all, name, changed);
+    return true;
+  });
+  PutEntry(newAttributes, Names::Colorants, all);
+  PutItem(space, 4, newAttributes);
+}
+
+using InkNames = std::map<Atom, Atom>;  // new ones by old ones
+
+// The array of a Separation or DeviceN space with other names for its inks.
+QorObj Renamed(QorDoc store, QorObj space, InkNames const& names) {
+  auto const rename = [&](Atom ink) {
+    auto const found = names.find(ink);
+    return found == names.end() ? ink : found->second;
+  };
+  QorObj const renamed = Copy(space, store, Indirect::Yes), old = GetItem(renamed, 1);
+  if (!IsArray(old)) {
+    PutItem(renamed, 1, NewName({}, rename(GetName(old))));
+    return renamed;
   }
+  QorObj const inks = NewArray({});
+  std::set<Atom> seen;
+  for (int32_t i = 0; i < CountItems(old); i++) {
+    Atom const ink = rename(GetName(GetItem(old, i)));
+    if (ink != Names::None && !seen.insert(ink).second) Refuse("Giving the same name to inks that are mixed");
+    Append(inks, NewName({}, ink));
+  }
+  PutItem(renamed, 1, inks);
+  ChangeColorants(store, renamed, [&](Atom ink, QorObj alone) {
+    return std::pair(rename(ink), IsArray(alone) ? Renamed(store, alone, names) : alone);
+  });
   return renamed;
 }
 
@@ -137,10 +168,14 @@ ColorRules::ColorRules(Document& document, CoreColorConvertRecord const& record)
   read(rules_, record.colorRules, record.colorRuleCount);
   QorDoc const store = TemporaryStore().Handle();
   CoreProfile const profiles[] = {record.grayProfile, record.rgbProfile, record.cmykProfile};
+  ColorFormat const formats[] = {ColorFormat::Gray, ColorFormat::Rgb, ColorFormat::Cmyk};
   Ref<ColorSpace>* const spaces[] = {&meanings_.gray, &meanings_.rgb, &meanings_.cmyk};
   for (int i = 0; i < 3; i++) {
     if (!profiles[i]) continue;
     profiles_[i] = ProfileOf(profiles[i]);
+    if (FormatOf(profiles_[i]->ColorSpace()) != formats[i]) {
+      Fail(EngineError::BadArgument, "A default profile is one for other colors.");
+    }
     *spaces[i] = SpaceOfProfile(store, profiles_[i]);
   }
   intents_[0] = record.grayIntent;
@@ -276,18 +311,11 @@ Ref<ColorSpace> ColorRules::WithAlternate(Ref<ColorSpace> const& space, Use cons
   QorObj const changed = Copy(inks->Object(), store, Indirect::Yes);
   PutItem(changed, 2, change.space->Object());
   if (tint) PutItem(changed, 3, tint);
-  QorObj const attributes = GetItem(changed, 4), colorants = GetEntry(attributes, Names::Colorants);
-  if (inks->Family() == Names::DeviceN && IsDictionary(colorants)) {
-    QorObj const newAttributes = Copy(attributes, store, Indirect::No), all = Copy(colorants, store, Indirect::No);
-    EnumerateEntries(colorants, [&](QorObj ink, QorObj object) {
-      Ref<ColorSpace> alone;
-      if (!Attempt([&] { alone = ColorSpace::From(object); }) || alone->Family() != Names::Separation) return true;
-      PutEntry(all, GetName(ink), WithAlternate(alone, use)->Object());
-      return true;
-    });
-    PutEntry(newAttributes, Names::Colorants, all);
-    PutItem(changed, 4, newAttributes);
-  }
+  ChangeColorants(store, changed, [&](Atom ink, QorObj object) {
+    Ref<ColorSpace> alone;
+    bool const isInk = Attempt([&] { alone = ColorSpace::From(object); }) && alone->Family() == Names::Separation;
+    return std::pair(ink, isInk ? WithAlternate(alone, use)->Object() : object);
+  });
   return remade.changed = WithInks(space, changed);
 }
 
@@ -299,25 +327,37 @@ Ref<ColorSpace> ColorRules::WithInks(Ref<ColorSpace> const& space, QorObj inks) 
   return ColorSpace::From(indexed);
 }
 
-// A null space when no rule is for one of its inks.
+// A null space when no rule is for one of its inks. The first one for an ink decides, but what is mixed with an ink
+// that becomes process colors does so, too.
 ColorRules::Change ColorRules::ByInk(Ref<ColorSpace> const& space, Use const& use) const {
   std::vector<Atom> const inks = space->Inks();
+  InkNames names;
+  bool isKept = false, isRenamed = false;
   for (Rule const& rule : inkRules_) {
     Atom const ink = rule.record.colorant, alias = rule.record.alias;
-    if (std::find(inks.begin(), inks.end(), ink) == inks.end()) continue;
-    if (rule.record.action == ConvertAction::Keep) return {space, nullptr};
-    if (rule.record.action == ConvertAction::Convert) {
+    if (std::find(inks.begin(), inks.end(), ink) == inks.end() || names.count(ink)) continue;
+    if (rule.record.action == ConvertAction::Convert && !isKept) {
       return {ColorSpace::Device(4), space->To(OutputFor(WorkingProfile(WorkingSpace::Cmyk), use))};
     }
-    if (alias == Atom::Empty || alias == Atom::None) Fail(EngineError::BadArgument);
-    Remade& remade = remade_[{space.Get(), ink, nullptr}];
-    if (!remade.changed) {
-      Ref<ColorSpace> const& old = space->IsIndexed() ? space->Base() : space;
-      remade = {space, {}, WithInks(space, WithInk(document_.Store().Handle(), old->Object(), ink, alias))};
+    if (rule.record.action != ConvertAction::Decalibrate) {
+      names[ink] = ink;
+      isKept = true;
+      continue;
     }
-    return {remade.changed, nullptr};
+    // The last two would print on all plates or on none.
+    for (Atom const none : {Atom::Empty, Atom::None, Names::All, Names::None}) {
+      if (alias == none) Fail(EngineError::BadArgument, "An ink needs a name of its own.");
+    }
+    names[ink] = alias;
+    isRenamed = true;
   }
-  return {};
+  if (!isRenamed) return {names.empty() ? Ref<ColorSpace>() : space, nullptr};
+  Remade& remade = remade_[{space.Get(), Atom::Empty, nullptr}];
+  if (!remade.changed) {
+    Ref<ColorSpace> const& old = space->IsIndexed() ? space->Base() : space;
+    remade = {space, {}, WithInks(space, Renamed(document_.Store().Handle(), old->Object(), names))};
+  }
+  return {remade.changed, nullptr};
 }
 
 Color ColorRules::Convert(Color const& color, Use const& use) const {

@@ -131,7 +131,8 @@ class CColorConvertActions {
   FIELD(bool, UseBlackPointCompensation)
   /// The ink that a rule for inks is for.
   FIELD(std::string, ColorantName)
-  /// The new name of that ink, where the action is `Decalibrate`.
+  /// The new name of that ink, where the action is `Decalibrate`. Inks that are mixed with each other cannot get the same
+  /// name: the conversion throws.
   FIELD(std::string, InkAlias)
   /// Has no effect: an ink named Cyan is always printed as cyan.
   FIELD(bool, IsProcessColor)

@@ -522,4 +522,63 @@ TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {
   EXPECT_EQ(ContentOf(document).find("scn"), std::string::npos);
 }
 
+TEST(Recoloring, RenamesAllInksThatAreMixed) {
+  constexpr char kAlone[] = "/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]";
+  std::string const mixture = "[/DeviceN[/Gold/Silver]/DeviceGray 5 0 R<</Colorants<</Gold[/Separation/Gold" +
+                              std::string(kAlone) + "/Silver[/Separation/Silver" + kAlone + ">>>>]";
+  struct {
+    std::vector<std::array<char const*, 2>> names;  // old and new ones; without a new one the ink is converted
+    char const* inks;                               // by the mixture and by its "Colorants"; empty when it is refused
+  } const cases[] = {
+      {{{"Gold", "Copper"}}, "[/Copper/Silver] /Copper /Silver"},
+      {{{"Gold", "Copper"}, {"Silver", "Lead"}, {"Gold", "Tin"}}, "[/Copper/Lead] /Copper /Lead"},
+      {{{"Gold", "Silver"}, {"Silver", "Gold"}}, "[/Silver/Gold] /Gold /Silver"},
+      {{{"Gold", "Copper"}, {"Silver", nullptr}}, "none"},
+      {{{"Gold", "Silver"}}, ""},
+      {{{"Gold", "None"}}, ""},
+  };
+  for (auto const& [names, expected] : cases) {
+    ThrowErrors const throws;
+    SCOPED_TRACE(expected);
+    TestDocument const opened(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<</N " + mixture + ">>>>>>",
+         Stream("/N cs 1 .5 scn 0 0 1 1 re f"), Stream("{add 2 div}", "/FunctionType 4/Domain[0 1 0 1]/Range[0 1]")}));
+    std::vector<CoreColorRuleRecord> rules(names.size());
+    for (size_t i = 0; i < names.size(); i++) {
+      rules[i].colorant = Name(names[i][0]);
+      if (names[i][1]) rules[i].alias = Name(names[i][1]);
+      rules[i].action = names[i][1] ? ConvertAction::Decalibrate : ConvertAction::Convert;
+    }
+    CoreColorConvertRecord record;
+    record.inkRuleCount = static_cast<uint32_t>(rules.size());
+    record.inkRules = rules.data();
+    EngineError const error =
+        StatusOf([&] { BrioColorHFT::ConvertPage(opened, &record, 0, nullptr, nullptr, nullptr, nullptr, nullptr); });
+    EXPECT_EQ(error != EngineError::None, !*expected);
+    if (!*expected) continue;
+    Document& document = Document::Of(opened);
+    QorObj const resources = document.Part<Pages>().Attribute(document.Part<Pages>().At(0), Names::Resources);
+    std::string found = "none";
+    EnumerateEntries(GetEntry(resources, Names::ColorSpace), [&](QorObj, QorObj space) {
+      found = TextOf(GetItem(space, 1));
+      EnumerateEntries(GetEntry(GetItem(space, 4), Names::Colorants), [&](QorObj ink, QorObj alone) {
+        found += " " + TextOf(GetItem(alone, 1));
+        EXPECT_EQ(GetName(ink), GetName(GetItem(alone, 1)));
+        return true;
+      });
+      return true;
+    });
+    EXPECT_EQ(expected, found);
+  }
+}
+
+TEST(Recoloring, RefusesDefaultProfilesOfOtherColors) {
+  ThrowErrors const throws;
+  TestDocument const document(Colorful("1 g 0 0 1 1 re f"));
+  Rules rules("zqv9"), other("LD50");
+  rules.record.rgbProfile = other.profile;
+  EXPECT_FAILS(BadArgument, rules.Apply(document));
+}
+
 }  // namespace

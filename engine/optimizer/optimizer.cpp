@@ -129,7 +129,8 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
   bool const isOldStandard = FollowsOldStandard(*copy);
   OptimizerSettings const settings = isOldStandard ? ForOldStandards(wanted) : wanted;
   progress(0.1);
-  bool mayGrow = settings.Has(OptimizerOption::Linearize);
+  bool mayGrow = settings.Has(OptimizerOption::Linearize) ||
+                 (!settings.Has(OptimizerOption::ObjectStreams) && document.Store().Facts().hasObjectStreams);
   if (settings.Has(OptimizerOption::DropThumbnails)) mayGrow |= DropThumbnails(*copy);
   if (settings.Has(OptimizerOption::DropMetadata)) mayGrow |= DropMetadata(*copy);
   if (settings.Has(OptimizerOption::DropUnusedObjects)) DropUnusedResources(*copy);

@@ -262,6 +262,14 @@ TEST(Optimizer, KeepsToOldStandards) {
   }
 }
 
+TEST(Optimizer, UnpacksObjectsWhenToldSoAlthoughTheCopyGrows) {
+  std::string const packed = Optimized(MakePdf(PageWith("", "", "0 0 1 1 re f" + std::string(400, ' '))));
+  ASSERT_NE(std::string::npos, packed.find("/ObjStm"));
+  OptimizerSettings settings;
+  settings.Set(OptimizerOption::ObjectStreams, false);
+  EXPECT_EQ(std::string::npos, Optimized(packed, settings).find("/ObjStm"));
+}
+
 TEST(Optimizer, LeavesTheTargetAsItWasUntilTheCopyIsComplete) {
   ThrowErrors const errors;
   Folder const folder;

@@ -7,12 +7,10 @@
 
 namespace {
 
-bool IsRelative(WString const& path) { return path[0] != '/' && path[1] != ':' && path.compare(0, 2, u"\\\\") != 0; }
-
 CoreFileSpecification Create(CDocument const& document, WString const& path) {
   CorePathName const file(path);
   std::optional<CorePathName> base;
-  if (IsRelative(path)) base.emplace(u"./");
+  if (path[0] != '/') base.emplace(u"./");  // the engine knows drives and servers
   return RARuziv::CreateFileSpecification(document.GetCoreDocument(), nullptr, file.Get(), nullptr,
                                           base ? base->Get() : nullptr);
 }

@@ -294,7 +294,7 @@ TEST_F(Navigation, ActionsOfOtherDocumentsAreCopied) {
   CSharp_GoToAction_Destination_set(own, nullptr);
   EXPECT_EQ(stored(), "<</S /GoTo >>");
 
-  Object const file = CSharp_new_FileSpecification(other, Text("dir/ä.pdf"));
+  Object const file = CSharp_new_FileSpecification(other, Text("a:dir/ä.pdf"));  // no drive
   Object const launch = CSharp_new_LaunchAction(file);
   Object const remote = CSharp_new_RemoteDestination(document, 5, Text("Fit"), rect, 0);
   Object const remoteGoTo = CSharp_new_RemoteGoToAction(file, remote);
@@ -306,7 +306,7 @@ TEST_F(Navigation, ActionsOfOtherDocumentsAreCopied) {
   EXPECT_EQ(CSharp_RemoteGoToAction_NewWindow_get(again), 1u);
   CSharp_Document_Close(other);
   Object const fileHere = CSharp_RemoteGoToAction_FileSpecification_get(again);
-  EXPECT_EQ(TakeText(CSharp_FileSpecification_Path_get(fileHere)), "dir/ä.pdf");
+  EXPECT_EQ(TakeText(CSharp_FileSpecification_Path_get(fileHere)), "a:dir/ä.pdf");
   CSharp_FileSpecification_Path_get(file);
   EXPECT_EQ(TakeFailure(), kGone);
   CSharp_Action_Subtype_get(launch);

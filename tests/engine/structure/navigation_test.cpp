@@ -160,6 +160,7 @@ TEST_F(Navigation, FilesAreNamedAsPdfNamesThem) {
       {"dir/../sub/ä b.pdf", "./", "sub/ä b.pdf"},
       {"../a.pdf", "./", "../a.pdf"},
       {"dir\\..\\sub\\a.pdf", "./", "sub/a.pdf"},
+      {"https://example.org/a.pdf", "./", "https://example.org/a.pdf"},
       {"/x\\y", nullptr, "/x\\y"},
       {"/data/in/a.pdf", "/data/out/", "../in/a.pdf"},
       {"/data/./a.pdf", nullptr, "/data/a.pdf"},

@@ -9,6 +9,7 @@
 #include "engine/editing/layer_flattening.h"
 #include "engine/standards/conforming.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/layers.h"
 #include "engine/structure/tag_removal.h"
 
 namespace {
@@ -158,7 +159,7 @@ void ConformLayers(Document& document, Standard standard) {
   std::unordered_set<std::u16string> names;
   for (QorObj const one : configurations) {
     if (!IsDictionary(one)) continue;
-    RemoveEntry(one, KeyIn(one, "AS"));
+    StopAutomaticStates(document, one);
     std::u16string name = GetText(one, Names::Name);
     for (int i = 1; name.empty() || !names.insert(name).second; i++) name = Utf8ToUtf16("Layers " + std::to_string(i));
     PutText(one, Names::Name, name);

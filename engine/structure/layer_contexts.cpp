@@ -71,6 +71,13 @@ void LayerContexts::Refresh() {
   for (QorObj const group : GroupsIn(GetEntry(configuration, isOnAtFirst_ ? Names::OFF : Names::ON))) {
     exceptions_.insert(group.value);
   }
+  for (auto const& [group, isOn] : AutomaticStates(configuration, Names::View, &watch_)) {
+    if (isOn == isOnAtFirst_) {
+      exceptions_.erase(group.value);
+    } else {
+      exceptions_.insert(group.value);
+    }
+  }
   watch_.Accept();
 }
 
@@ -95,17 +102,8 @@ void CheckContext(Document const& document, CoreOCContext context) {
 PrintingContext::PrintingContext(Document& document, CoreOCContext context) : document_(document.Handle()) {
   LayerContexts& layers = document.Part<LayerContexts>();
   LayerContext copy(layers.Find(context ? context : layers.Own()));
-  // "AS" names the groups whose usage counts when something happens.
-  QorObj const automatic = GetEntry(GetEntry(LayerProperties(document), Names::D), Names::AS);
-  for (int32_t i = 0; i < CountItems(automatic); i++) {
-    QorObj const usage = GetItem(automatic, i);
-    if (GetName(GetEntry(usage, Names::Event)) != Names::Print) continue;
-    for (QorObj const group : GroupsIn(GetEntry(usage, Names::OCGs))) {
-      QorObj const wanted = GetEntry(GetEntry(group, Names::Usage), Names::Print);
-      Atom const state = GetName(GetEntry(wanted, Names::PrintState));
-      if (state == Names::ON || state == Names::OFF) copy.states[group.value] = state == Names::ON;
-    }
-  }
+  QorObj const configuration = GetEntry(LayerProperties(document), Names::D);
+  for (auto const& [group, isOn] : AutomaticStates(configuration, Names::Print)) copy.states[group.value] = isOn;
   context_ = layers.Add(std::move(copy));
 }
 

@@ -30,6 +30,14 @@ QorObj NewGroupArray(Document& document, CoreOCG const* list);  // as callers gi
 
 void RemoveFrom(QorObj array, QorObj group);  // each time that it is there
 
+// The groups that a configuration switches on or off by itself for "View" (when the file is opened) or "Print", in the
+// order in which it does so. `watch` gets all that this rests on, unless it is null.
+struct AutomaticState {
+  QorObj group;
+  bool isOn;
+};
+std::vector<AutomaticState> AutomaticStates(QorObj configuration, Atom event, ObjectWatch* watch = nullptr);
+
 void DestroyGroup(QorObj group);             // what it marked is always shown
 void ReplaceGroup(QorObj group, QorObj by);  // wherever the document names it
 

@@ -291,14 +291,50 @@ QorObj NewLayer(Document& document, std::u16string_view name) {
   return group;
 }
 
+namespace {
+
+void SetStateAtFirst(Document& document, QorObj configuration, QorObj group, bool isOn) {
+  Atom const keys[] = {Names::OFF, Names::ON};
+  RemoveFrom(GetEntry(configuration, keys[!isOn]), group);
+  QorObj const list = NeedArray(document.Store().Handle(), configuration, keys[isOn]);
+  if (!Contains(list, group)) Append(list, group);
+}
+
+}  // namespace
+
+std::vector<AutomaticState> AutomaticStates(QorObj configuration, Atom event, ObjectWatch* watch) {
+  Atom const key = event == Names::Print ? Names::PrintState : Names::ViewState;
+  auto const look = [watch](QorObj object) {
+    if (watch && object) watch->Add(object);
+    return object;
+  };
+  std::vector<AutomaticState> states;
+  QorObj const automatic = look(GetEntry(configuration, Names::AS));
+  for (int32_t i = 0; i < CountItems(automatic); i++) {
+    QorObj const usage = look(GetItem(automatic, i)), categories = look(GetEntry(usage, Names::Category));
+    bool isMeant = !CountItems(categories);
+    for (int32_t j = 0; j < CountItems(categories); j++) isMeant |= GetName(GetItem(categories, j)) == event;
+    if (GetName(GetEntry(usage, Names::Event)) != event || !isMeant) continue;
+    for (QorObj const group : GroupsIn(look(GetEntry(usage, Names::OCGs)))) {
+      Atom const state = GetName(GetEntry(look(GetEntry(look(GetEntry(look(group), Names::Usage)), event)), key));
+      if (state == Names::ON || state == Names::OFF) states.push_back({group, state == Names::ON});
+    }
+  }
+  return states;
+}
+
+void StopAutomaticStates(Document& document, QorObj configuration) {
+  for (auto const& [group, isOn] : AutomaticStates(configuration, Names::View)) {
+    SetStateAtFirst(document, configuration, group, isOn);
+  }
+  RemoveEntry(configuration, Names::AS);
+}
+
 QorObj NewHiddenLayer(Document& document, std::u16string_view name, bool isOnScreen, bool isInPrint) {
   QorObj const group = NewLayer(document, name);
   QorDoc const store = document.Store().Handle();
   QorObj const defaults = GetEntry(LayerProperties(document), Names::D);
-  if (!isOnScreen) {
-    RemoveFrom(GetEntry(defaults, Names::ON), group);
-    Append(NeedArray(store, defaults, Names::OFF), group);
-  }
+  if (!isOnScreen) SetStateAtFirst(document, defaults, group, false);
   struct {
     Atom event, state;
     bool isOn;

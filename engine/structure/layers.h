@@ -40,6 +40,9 @@ bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext context);
 QorObj NewLayer(Document& document, std::u16string_view name);
 QorObj NewHiddenLayer(Document& document, std::u16string_view name, bool isOnScreen, bool isInPrint);
 
+// Writes into the lists of a configuration what it switches by itself when the file is opened, and no longer does so.
+void StopAutomaticStates(Document& document, QorObj configuration);
+
 // Destroys those of the groups to which nothing leads any more but the document's lists of them.
 void DestroyUnusedGroups(Document& document, std::vector<QorObj> const& groups);
 

@@ -219,6 +219,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string const readable = Converted(eastern, {Standard::A1});
   EXPECT_NE(readable.find("/DescendantFonts"), std::string::npos);
   EXPECT_EQ(readable.find("/GBK-EUC-H"), std::string::npos);
+  std::string const layers = "/OCProperties<</OCGs[7 0 R]/D<</AS[<</Event/View/Category[/View]/OCGs[7 0 R]>>]>>>>",
+                    paper = "<</Type/OCG/Name(only on paper)/Usage<</View<</ViewState/OFF>>>>>>";
+  EXPECT_NE(Converted(PdfWith("", layers, "", paper), kArchive).find("/OFF["), std::string::npos);
   std::string private_ = PdfWith("", "", "", "<</Filter/Oink/Length 3>>stream\nodd\nendstream");
   private_.replace(private_.find("/Root"), 0, "/Mine 7 0 R");
   EXPECT_EQ(Converted(private_, kArchive).find("Oink"), std::string::npos);

@@ -8,13 +8,15 @@ struct Layers : testing::Test {
 };
 
 // Groups A (on), B (off) and C (on, for designers only) are objects 4, 5 and 6; `more` begins with 7.
-std::string WithLayers(std::vector<std::string> const& more = {}, std::string const& defaults = "/OFF[5 0 R]") {
-  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R/OCProperties 3 0 R>>",
-                                      "<</Type/Pages/Count 0/Kids[]>>",
-                                      "<</OCGs[4 0 R 5 0 R 6 0 R 99 0 R 4 0 R]/D<<" + defaults + ">>>>",
-                                      "<</Type/OCG/Name(A)>>",
-                                      "<</Type/OCG/Name(B)>>",
-                                      "<</Type/OCG/Name(C)/Intent/Design>>"};
+std::string WithLayers(std::vector<std::string> const& more = {}, std::string const& defaults = "/OFF[5 0 R]",
+                       std::string const& moreGroups = {}) {
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R/OCProperties 3 0 R>>",
+      "<</Type/Pages/Count 0/Kids[]>>",
+      "<</OCGs[4 0 R 5 0 R 6 0 R 99 0 R 4 0 R" + moreGroups + "]/D<<" + defaults + ">>>>",
+      "<</Type/OCG/Name(A)>>",
+      "<</Type/OCG/Name(B)>>",
+      "<</Type/OCG/Name(C)/Intent/Design>>"};
   objects.insert(objects.end(), more.begin(), more.end());
   return MakePdf(objects);
 }
@@ -36,13 +38,21 @@ TEST_F(Layers, StartAsTheFileSays) {
   struct {
     char const *defaults, *states;
   } const cases[] = {
-      {"", "A+ B+ C+"},
-      {"/OFF[5 0 R 6 0 R]", "A+ B- C-"},
-      {"/BaseState/OFF/ON[5 0 R]/OFF[4 0 R]", "A- B+ C-"},
-      {"/BaseState/Unchanged/OFF[4 0 R]/ON[5 0 R]", "A- B+ C+"},
+      {"", "A+ B+ C+ paper+ screen+"},
+      {"/OFF[5 0 R 6 0 R]", "A+ B- C- paper+ screen+"},
+      {"/BaseState/OFF/ON[5 0 R]/OFF[4 0 R]", "A- B+ C- paper- screen-"},
+      {"/BaseState/Unchanged/OFF[4 0 R]/ON[5 0 R]", "A- B+ C+ paper+ screen+"},
+      // What is only seen on paper, and what is only seen on screens, whatever the lists say.
+      {"/OFF[8 0 R]/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", "A+ B+ C+ paper- screen+"},
+      {"/BaseState/OFF/ON[7 0 R]/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", "A- B- C- paper- screen+"},
+      {"/AS[<</Event/Print/Category[/Print]/OCGs[7 0 R 8 0 R]>><</Event/View/Category[/Zoom]/OCGs[7 0 R]>>]",
+       "A+ B+ C+ paper+ screen+"},
   };
   for (auto const& [defaults, states] : cases) {
-    TestDocument const document(WithLayers({}, defaults));
+    TestDocument const document(
+        WithLayers({"<</Type/OCG/Name(paper)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/ON>>>>>>",
+                    "<</Type/OCG/Name(screen)/Usage 9 0 R>>", "<</View<</ViewState/ON>>/Print<</PrintState/OFF>>>>"},
+                   defaults, " 7 0 R 8 0 R"));
     EXPECT_EQ(states, StatesIn(RARuziv::GetDocumentContext(document)));
     EXPECT_EQ(states, StatesIn(RARuziv::CreateContext(document)));
     EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified));

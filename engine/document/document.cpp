@@ -433,9 +433,10 @@ void Document::MakeWayFor(File const& stream) {
   for (auto const& [handle, document] : ::Part<OpenDocuments>().byHandle) {
     DocumentFile const& source = document->source_;
     if (source.isCopied || !(source.callers || source.place)) continue;
-    // Two stream objects can stand for one stream. Those of others may not even be open any more.
+    // Two stream objects can stand for one stream. What others read may not even be open any more: then they say so.
     bool const isOwnStream = document.get() == this && source.file->FileSystem() != DiskFileSystem();
-    if (isOwnStream || source.stamp.size == size) document->LeaveFile();
+    bool const mayBeSame = source.stamp.size == size && source.file->StillHolds(source.stamp);
+    if (isOwnStream || mayBeSame) document->LeaveFile();
   }
 }
 

@@ -93,6 +93,15 @@ static class Saving {
       Equal("ArgumentNullException", ErrorOf(() => document.Save(SaveFlags.Full, (Stream)null)).Split(':')[0]);
     }
     using (var document = new Document(stream)) Equal(2, document.NumPages);
+
+    // Another document may have lost its stream by then, but does not take itself for an empty one.
+    var closed = new MemoryStream(stream.ToArray());
+    using (var other = new Document(closed))
+    using (var document = new Document(stream)) {
+      closed.Dispose();
+      document.Save(SaveFlags.Full, stream);
+      Equal(true, ErrorOf(() => other.Save(SaveFlags.Full, new MemoryStream())).Contains("no longer the one"));
+    }
   }
 
   static void StreamsNeedNotGoBack() {

@@ -451,6 +451,7 @@ void FillWriteSlots() {
     QorObj const stream = StreamToChange(ImageOf(image));
     if (mask && ImageOf(mask).stream == stream) Fail(EngineError::BadArgument);
     PutEntry(stream, Names::SMask, mask ? ToSoftMask(GetStore(stream), ImageOf(mask)) : QorObj());
+    RemoveEntry(stream, Names::SMaskInData);
   });
   Fill(ZURIdidWrite::SetMatte, [](CoreElement mask, Fixed const* matte, uint32_t count) {
     if (count) Need(matte);

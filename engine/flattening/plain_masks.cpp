@@ -26,7 +26,7 @@ class MaskedImages : public PaintedWalk {
 
 // Null where it says more than yes or no.
 QorObj PlainMask(QorDoc store, QorObj soft) {
-  Image const image = Image::Of(soft);
+  Image const image = Image::OfMask(soft);
   bool const hasBits = image.shape.components == 1 && image.shape.bits == 1 && image.filter != ImageFilter::Jpx;
   if (!hasBits || image.isStencil || image.space->IsIndexed() || HasEntry(soft, Names::Matte)) return {};
   auto const [low, high] = image.decode[0];

@@ -42,7 +42,7 @@ class Bytes : public RowReader {
     if (!HasMatte(image)) return;
     Attempt([&] {
       std::unique_ptr<RowReader> alpha = image.AlphaRows();
-      if (!alpha) alpha = std::make_unique<Bytes>(Image::Of(image.softMask));
+      if (!alpha) alpha = std::make_unique<Bytes>(Image::OfMask(image.softMask));
       PictureShape const& mask = alpha->Shape();
       if (mask.width != shape_.width || mask.height != shape_.height || mask.components != 1 || mask.bits != 8) return;
       alphaRow_.resize(shape_.width);

@@ -311,6 +311,14 @@ Image Image::Of(QorObj dictionary, std::string_view data, QorObj resources) {
   return Readable(ReadImage(dictionary, data, resources, OpenImageData(dictionary, data)));
 }
 
+Image Image::OfMask(QorObj stream) {
+  Image mask = Of(stream);
+  mask.softMask = mask.mask = {};
+  mask.softMaskInData = 0;
+  mask.key.clear();
+  return mask;
+}
+
 Image Image::Describe(QorObj stream, QorObj resources) {
   return ReadImage(stream, {}, resources, OpenImageData(stream));
 }

@@ -21,6 +21,8 @@ struct Image {
   static Image Of(QorObj dictionary, std::string_view data, QorObj resources);
   // The same for who asks for no samples: also of one that is too wide for them to be read.
   static Image Describe(QorObj stream, QorObj resources);
+  // A mask of another image, which has none itself, whatever it says.
+  static Image OfMask(QorObj stream);
 
   PictureShape shape;          // of the samples as they arrive, also where the dictionary is wrong about them
   bool isStencil = false;      // "ImageMask": samples say where to paint, not what

@@ -96,7 +96,7 @@ std::unique_ptr<RowReader> HiddenRows(Image const& image) {
   if (!image.key.empty()) return KeyRows(image);
   std::unique_ptr<RowReader> rows;
   Attempt([&] {
-    Image const mask = Image::Of(image.mask);
+    Image const mask = Image::OfMask(image.mask);
     if (mask.shape.components != 1) return;
     rows = mask.isStencil ? DecodedRows(mask) : std::make_unique<DarkRows>(ByteRows(mask));
   });
@@ -110,7 +110,7 @@ std::unique_ptr<RowReader> OpacityRows(Image const& image) {
   if (std::unique_ptr<RowReader> inData = image.AlphaRows()) return inData;
   if (!image.key.empty()) return std::make_unique<OpacityOfBits>(KeyRows(image), false);
   if (!image.softMask && !image.mask) return nullptr;
-  Image const mask = Image::Of(image.softMask ? image.softMask : image.mask);
+  Image const mask = Image::OfMask(image.softMask ? image.softMask : image.mask);
   if (mask.space) return ByteRows(mask);
   return std::make_unique<OpacityOfBits>(mask.Rows(), mask.decode[0].low > mask.decode[0].high);
 }

@@ -50,7 +50,9 @@ QorObj KeptEntries(QorDoc store, Image const& image, Remaking const& remaking) {
     Atom const key = isInline ? FullKey(GetName(name)) : GetName(name);
     ObjectType const type = TypeOf(value);
     bool const mayTell = type != ObjectType::Boolean && type != ObjectType::Integer && type != ObjectType::Real;
-    bool const isLeftOut = IsIn(kOfData, key) || (remaking.removesContent && mayTell && !IsIn(kOfDrawing, key)) ||
+    bool const isIdleMask = key == Names::SMask ? !image.softMask : key == Names::Mask && !image.mask;
+    bool const isOfDrawing = IsIn(kOfDrawing, key) && !(isIdleMask && type == ObjectType::Stream);
+    bool const isLeftOut = IsIn(kOfData, key) || (remaking.removesContent && mayTell && !isOfDrawing) ||
                            (remaking.space && IsIn(kOfSpace, key));
     if (!isLeftOut) PutEntry(entries, key, BringInto(store, value));
     return true;
@@ -315,8 +317,8 @@ QorObj ResizeImage(QorDoc store, Image const& image, PixelStep step, std::option
   QorObj const resized = RemakeImage(store, image, std::move(remaking));
   // A soft mask has a size of its own. It follows that of its image, but does not become coarser than that.
   QorObj const softMask = GetEntry(resized, Names::SMask);
-  if (TypeOf(softMask) != ObjectType::Stream) return resized;
-  Image const mask = Image::Of(softMask);
+  if (TypeOf(softMask) != ObjectType::Stream || !image.HasMask()) return resized;
+  Image const mask = Image::OfMask(softMask);
   step.x = std::min(step.x, std::max(1.0, double(mask.shape.width) / shape.width));
   step.y = std::min(step.y, std::max(1.0, double(mask.shape.height) / shape.height));
   if (step.x != 1 || step.y != 1) PutEntry(resized, Names::SMask, ResizeImage(store, mask, step));

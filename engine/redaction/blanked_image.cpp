@@ -217,7 +217,7 @@ QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, Redacte
   for (Atom const key : {Names::SMask, Names::Mask}) {
     QorObj const mask = GetEntry(blanked, key);
     if (TypeOf(mask) != ObjectType::Stream) continue;
-    PutEntry(blanked, key, Blank(store, Image::Of(mask), place, area, key == Names::SMask));
+    PutEntry(blanked, key, Blank(store, Image::OfMask(mask), place, area, key == Names::SMask));
   }
   return blanked;
 }

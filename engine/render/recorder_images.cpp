@@ -186,7 +186,7 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
   for (QorObj const object : masks) {
     if (IsNull(object)) continue;
     Attempt([&] {  // an image whose mask is damaged is seen without it
-      Image const mask = Image::Of(object);
+      Image const mask = Image::OfMask(object);
       alpha = PlacedBitmap(PixelsIn(mask, ImagePart::Samples, place, item.box, nullptr, around).colors, place,
                            std::max(smoothed, SmoothedIn(mask)));
       readMatte(mask.matte);

@@ -238,8 +238,10 @@ CImage CImage::ChangeResolution(int32_t resolution) const {
   Require(IsUpright(matrix) || IsTurned(matrix), "Resampling of images not aligned to axes not supported.");
   double const horizontal = GetHorizontalResolution(), vertical = GetVerticalResolution();
   constexpr double kSame = 0.1;
+  ImageOrigin origin = Own().origin;
+  origin.horizontalResolution = origin.verticalResolution = 0;
   if (std::abs(horizontal - resolution) < kSame || std::abs(vertical - resolution) < kSame) {
-    return CImage(AddCoreReference(GetPDEElement()));
+    return CImage(AddCoreReference(GetPDEElement()), origin);
   }
   WString const family = GetDeviceFamily(*GetColorSpace()).ToString();
   int32_t const bits = GetBitsPerComponent();
@@ -250,8 +252,6 @@ CImage CImage::ChangeResolution(int32_t resolution) const {
   double const width = std::floor(GetWidth() / stepX), height = std::floor(GetHeight() / stepY);
   bool const isTooLarge = (stepX < 1 || stepY < 1) && width * height * GetNumberComponents() > kMostEnlarged;
   Require(width >= 1 && height >= 1 && !isTooLarge, "Conversion of this image to this new resolution will fail.");
-  ImageOrigin origin;
-  origin.orientation = Own().origin.orientation;
   return CImage(CoreReference<CoreElement>(KXExtras::RemakeImage(GetPDEElement(), stepX, stepY, nullptr)), origin);
 }
 

@@ -61,11 +61,18 @@ class CImage : public ElementKind<CImage> {
   CImage(std::vector<uint8_t> const& samples, uint32_t width, uint32_t height,
          std::vector<boost::shared_ptr<CSeparationColorSpace>> const& inks);
 
-  // Both are turned in files as this one is.
-  std::unique_ptr<CImage> Clone(CloneFlags flags = CloneFlags::None) const { return Turned(ElementKind::Clone(flags)); }
+  // Files say of both what they say of this one.
+  std::unique_ptr<CImage> Clone(CloneFlags flags = CloneFlags::None) const {
+    std::unique_ptr<CImage> copy = ElementKind::Clone(flags);
+    copy->Own().origin = Own().origin;
+    return copy;
+  }
   std::unique_ptr<CImage> ColorConvert(CDocument const& document, ColorProfile profile, RenderIntent intent,
                                        bool blackPointCompensation) const {
-    return Turned(ElementKind::ColorConvert(document, profile, intent, blackPointCompensation));
+    std::unique_ptr<CImage> converted = ElementKind::ColorConvert(document, profile, intent, blackPointCompensation);
+    converted->Own().origin = Own().origin;
+    converted->Own().origin.separations.clear();
+    return converted;
   }
 
   // ---- What it is ---------------------------------------------------------------------------------------------------
@@ -134,10 +141,6 @@ class CImage : public ElementKind<CImage> {
 
  private:
   CImageImpl& Own() const { return static_cast<CImageImpl&>(*implementation_.operator->()); }
-  std::unique_ptr<CImage> Turned(std::unique_ptr<CImage> copy) const {
-    copy->Own().origin.orientation = Own().origin.orientation;
-    return copy;
-  }
   CoreImageRecord Info() const;
   CoreColorSpace Space() const { return ZURIdidRead::GetImageColorSpace(GetPDEElement()); }  // null for a stencil
   QorObj Dictionary() const;                                                                 // throws when inline

@@ -161,6 +161,25 @@ TEST_F(Images, KeepTheirMasksInAnotherResolution) {
   EXPECT_EQ("2x1x1x8 ab", TextOf(*coarse->ChangeResolution(36).GetSoftMask()));  // no coarser than its image
 }
 
+TEST_F(Images, LoseAllOpacityThatTheirDataBring) {
+  auto const image = Open({"/Width 1/Height 1/ColorSpace/DeviceGray/SMaskInData 1|a"});
+  image->SetSoftMask(nullptr);
+  EXPECT_FALSE(Qor::HasKey(image->GetStream()->GetDict().GetQorObj(), "SMaskInData"));
+}
+
+// A file may say that they have some.
+TEST_F(Images, AreReadWhereMasksHaveMasks) {
+  std::string const gray = "/Width 2/Height 2/ColorSpace/DeviceGray/Matte[0]";
+  PictureNeeds needs;
+  needs.takesAlpha = true;
+  for (char const* const maskOfMask : {"5", "6"}) {
+    auto const image = Open({gray + "/SMask 6 0 R|abcd", gray + "/SMask " + maskOfMask + " 0 R|efgh"});
+    image->SetMatrix({2, 0, 0, 2, 0, 0});
+    EXPECT_EQ("1x1x1x8 a", TextOf(image->ChangeResolution(36)));
+    EXPECT_EQ(4u, PictureOf(image->GetPDEElement(), needs).alpha.size());
+  }
+}
+
 TEST_F(Images, AreStoredWithAnyCompression) {
   std::string const gray = "/Width 4/Height 2/ColorSpace/DeviceGray|12345678";
   std::string const bits = "/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1|xy";

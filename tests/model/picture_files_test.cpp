@@ -377,6 +377,8 @@ TEST_F(PictureFiles, StandUprightInTheirSize) {
   for (auto const& test : cases) {
     CImage const image(StringToWString(CORPUS "/" + std::string(test.file)));
     EXPECT_EQ(image.GetMatrix().ToString(), test.matrix.ToString()) << test.file;
+    int const turned = image.ForSaving().orientation;
+    for (int const resolution : {72, 36}) EXPECT_EQ(image.ChangeResolution(resolution).ForSaving().orientation, turned);
   }
 
   std::string photo = BytesOf("png-rgb-8-bit.png");

@@ -2,6 +2,7 @@ using System;
 using System.Collections.Generic;
 using System.Runtime.ExceptionServices;
 using System.Runtime.InteropServices;
+using System.Text;
 using System.Threading;
 
 namespace Kestrion.Vxkl {
@@ -134,6 +135,22 @@ static class Native {
   public static IntPtr GivenText(string text) { return Marshal.StringToBSTR(text); }
   public static void FreeText(IntPtr text) {
     if (text != IntPtr.Zero) Marshal.ZeroFreeBSTR(text);
+  }
+
+  // In UTF-8, with a 0 at its end. Names in files may have other bytes, which wide texts have as U+DC80 to U+DCFF.
+  public static byte[] NarrowText(string text) {
+    var bytes = new List<byte>();
+    for (int i = 0; i < text.Length; i++) {
+      bool isPair = char.IsSurrogatePair(text, i);
+      if (!isPair && text[i] >= '\uDC80' && text[i] <= '\uDCFF') {
+        bytes.Add((byte)text[i]);
+      } else {
+        bytes.AddRange(Encoding.UTF8.GetBytes(text.Substring(i, isPair ? 2 : 1)));
+        if (isPair) i++;
+      }
+    }
+    bytes.Add(0);
+    return bytes.ToArray();
   }
 
   // ---- Results ---------------------------------------------------------------------------------------------------

@@ -76,8 +76,8 @@ typedef std::u16string WString;
 %typemap(csdirectorin, pre="    var text_$iminput = Native.TakeText($iminput);") std::u16string const & "text_$iminput"
 
 %typemap(ctype) std::string, std::string const & "char *"
-%typemap(imtype) std::string, std::string const & "string"
-%typemap(csin) std::string, std::string const & "Native.Required($csinput, nameof($csinput))"
+%typemap(imtype, out="string") std::string, std::string const & "byte[]"
+%typemap(csin) std::string, std::string const & "Native.NarrowText(Native.Required($csinput, nameof($csinput)))"
 %typemap(csout) std::string, std::string const & { return Native.Result($imcall); }
 %typemap(in) std::string "if (!$input) RefuseNullText(); $1 = $input;"
 %typemap(in) std::string const & (std::string text) "if (!$input) RefuseNullText(); text = $input; $1 = &text;"

@@ -291,6 +291,21 @@ static class Changes {
     }
   }
 
+  static void InksAreConvertedByAnyName() {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9));
+      var tint = new ExponentialFunction(new[] { 0.0, 1 }, 1, new[] { 1.0 }, new[] { 0.0 }, 1);
+      var green = new SeparationColorSpace("Gr\uDCFCn", NamedColorSpace.MakeDeviceGray(), tint);  // no UTF-8
+      page.Content.AddElement(Square(new Color(green, new[] { 1.0 })));
+      page.UpdateContent();
+      var spot = page.ListInks().Single(ink => !ink.IsProcessColor);
+      var rule = new ColorConvertActions { IsInkAction = true, Action = ConvertAction.Convert,
+                                           ColorantName = spot.ColorantName };
+      page.ColorConvertContent(new ColorConvertParams(new[] { rule }));
+      Equal(true, page.ListInks().All(ink => ink.IsProcessColor));
+    }
+  }
+
   // Gray without a profile becomes black ink, whatever the rule says.
   static void GrayBecomesBlackInkOnRequest() {
     foreach (bool isPromoted in new[] { false, true }) {
@@ -508,6 +523,7 @@ static class Changes {
     PicturesGetSmaller(corpus);
     ColorsAreConverted();
     GrayBecomesBlackInkOnRequest();
+    InksAreConvertedByAnyName();
     DrawingsAreClippedMovedAndCopied();
     LayersComeAndGo();
     ListsKnowWhatHasChanged();

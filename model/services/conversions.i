@@ -138,7 +138,8 @@ class CColorConvertActions {
   FIELD(bool, IsProcessColor)
   /// Whether pure cyan, magenta, yellow and black stay pure when CMYK becomes other CMYK.
   FIELD(bool, PreserveCMYKPrimaries)
-  /// Whether this is a rule for the ink named by `ColorantName`.
+  /// Whether this is a rule for the ink named by `ColorantName`. Colors of several inks are converted together, as soon
+  /// as a rule converts one of them, unless an earlier one keeps another.
   FIELD(bool, IsInkAction)
 };
 VECTOR(ColorConvertActions, CColorConvertActions)

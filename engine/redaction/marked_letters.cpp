@@ -7,7 +7,6 @@
 #include "engine/document/visible_box.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
-#include "engine/words/words.h"
 
 namespace {
 
@@ -63,6 +62,28 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
   });
 }
 
+namespace {
+
+// Where every letter of a line has something, and those of the lines beside it have nothing.
+Polygon MiddleOf(Polygon const& quad) {
+  auto const inside = [&](int from, int to) { return quad[from] + (quad[to] - quad[from]) * 0.25; };
+  return {inside(0, 3), inside(1, 2), inside(2, 1), inside(3, 0)};
+}
+
+Polygon CornersOf(Quad const& quad) { return {quad.topLeft, quad.topRight, quad.bottomRight, quad.bottomLeft}; }
+
+}  // namespace
+
+std::u16string TextIn(PageWords const& page, RedactedArea const& area) {
+  std::u16string text;
+  for (Word const& word : page.words) {
+    for (uint32_t i = 0; i < word.end - word.begin; i++) {
+      if (area.Touches(MiddleOf(CornersOf(page.QuadOf(word, i))))) text += page.TextOf(word)[i];
+    }
+  }
+  return text;
+}
+
 RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea const& area) {
   if (area.Parts().empty()) return area;
   constexpr double kFar = 1e6;
@@ -76,8 +97,7 @@ RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea con
     for (; letter != end; ++letter) {
       Polygon const& quad = *letter;
       if (visible.Touches(quad)) {
-        auto const inside = [&](int from, int to) { return quad[from] + (quad[to] - quad[from]) * 0.25; };
-        goesOn = area.Touches({inside(0, 3), inside(1, 2), inside(2, 1), inside(3, 0)});
+        goesOn = area.Touches(MiddleOf(quad));
       } else if (goesOn) {
         ends.push_back(quad);
       }
@@ -87,8 +107,7 @@ RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea con
     std::vector<Polygon> letters;
     bool isCut = false;
     for (uint32_t i = 0; i < word.end - word.begin; i++) {
-      Quad const quad = found.QuadOf(word, i);
-      letters.push_back({quad.topLeft, quad.topRight, quad.bottomRight, quad.bottomLeft});
+      letters.push_back(CornersOf(found.QuadOf(word, i)));
       isCut = isCut || !visible.Touches(letters.back());
     }
     if (!isCut) continue;

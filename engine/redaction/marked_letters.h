@@ -8,6 +8,7 @@
 #include "engine/document/document.h"
 #include "engine/fonts/font.h"
 #include "engine/redaction/redacted_area.h"
+#include "engine/words/words.h"
 
 class MarkedLetters {
  public:
@@ -26,6 +27,9 @@ class MarkedLetters {
   Document& document_;
   std::map<std::pair<Font const*, uint32_t>, Box> inks_;  // around what each code draws, at size 1
 };
+
+// The letters that a page has in an area, without blanks.
+std::u16string TextIn(PageWords const& page, RedactedArea const& area);
 
 // Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words.
 RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea const& area);

@@ -167,7 +167,9 @@ namespace {
 
 std::optional<Polygon> RectangleOf(Path const& path, Matrix const& matrix) {
   double const* const n = path.numbers.data();
-  if (path.operators == std::vector{PathOperator::Rect}) {
+  auto const isClosing = [](PathOperator kind) { return kind == PathOperator::ClosePath; };
+  auto const onlyCloses = [&] { return std::all_of(path.operators.begin() + 1, path.operators.end(), isClosing); };
+  if (!path.operators.empty() && path.operators[0] == PathOperator::Rect && onlyCloses()) {
     return PolygonAround({n[0], n[1], n[0] + n[2], n[1] + n[3]}, matrix);
   }
   Polygon corners;
@@ -193,12 +195,17 @@ std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEve
   std::optional<Matrix> const fromPage = matrix.Inverse();
   if (!fromPage || (!corners && CutClip(path, matrix, isEvenOdd, area))) return {};
   Polygon const around = PolygonAround(painted.Grown(kBeyond * area.Inch72()));
+  if (corners) {
+    auto const isIn = [&area](Point corner) {
+      return std::any_of(area.Parts().begin(), area.Parts().end(),
+                         [corner](ConvexPart const& part) { return part.Contains(corner); });
+    };
+    if (std::count_if(corners->begin(), corners->end(), isIn) > 1) return {};
+  }
   std::vector<Path> clips;
   std::vector<std::vector<Box>> holes;  // of each, which must not meet
   for (ConvexPart const& part : area.Parts()) {
-    auto const isIn = [&part](Point corner) { return part.Contains(corner); };
     if (!part.Touches(corners ? *corners : around)) continue;
-    if (corners && std::any_of(corners->begin(), corners->end(), isIn)) return {};
     size_t i = 0;
     auto const meets = [&](Box const& hole) { return !hole.Intersection(part.Bounds()).IsEmpty(); };
     while (i < clips.size() && std::any_of(holes[i].begin(), holes[i].end(), meets)) i++;

@@ -14,9 +14,9 @@
 
 std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);
 
-// Readers put the edges of a rectangle on whole pixels, but not those of its rest. One without a corner in the area
-// says nothing there that the rest does not, and can stay behind these clips, by the even-odd rule. So can any path
-// whose outline lies elsewhere. None for others. `painted` is what it paints, on the page.
+// Readers put the edges of a rectangle on whole pixels, but not those of its rest. One with a single corner in the
+// area, or none, says nothing there that the rest does not, and can stay behind these clips, by the even-odd rule. So
+// can any path whose outline lies elsewhere. None for others. `painted` is what it paints, on the page.
 std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEvenOdd, Box const& painted,
                               RedactedArea const& area);
 

@@ -20,6 +20,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
+#include "engine/redaction/marked_letters.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
 #include "engine/redaction/tag_names.h"
@@ -27,6 +28,7 @@
 #include "engine/redaction/unseen_values.h"
 #include "engine/redaction/unused_parts.h"
 #include "engine/structure/signatures.h"
+#include "engine/words/words.h"
 
 namespace {
 
@@ -238,7 +240,8 @@ void Redaction::FindPages() {
 }
 
 // Pages may show different parts of the same content, as the halves of a scanned spread do, or of a copy of it. Hidden
-// ones, of which a program makes new pages, show nothing of it yet.
+// ones, of which a program makes new pages, show nothing of it yet, and may say the same in that place although the
+// pages have got more since.
 void Redaction::FindUnseenPlaces() {
   std::vector<MarksOnPage> const marked = found_;
   std::vector<Box> boxes;
@@ -277,12 +280,28 @@ void Redaction::FindUnseenPlaces() {
     auto const known = std::find_if(found_.begin(), found_.end(), isPage);
     known == found_.end() ? found_.push_back({page, {}, unseen}) : void(known->unseen = unseen);
   }
-  for (QorObj const hidden : TemplatesOf(document_)) {
+  std::unordered_map<uint64_t, std::u16string> texts;  // by the mark
+  for (QorObj const hidden : HiddenPages(document_)) {
+    PageWords const words = FindWords(document_, hidden, {});
+    std::vector<QorObj> unseen;
     for (MarksOnPage const& page : marked) {
-      if (!SharesContent(page.page, hidden)) continue;
-      found_.push_back({hidden, {}, page.marks});
-      break;
+      bool const isSame = SharesContent(page.page, hidden);
+      std::optional<PageWords> ofPage;
+      for (QorObj const mark : page.marks) {
+        RedactedArea const area(ReadRedactionMark(mark).quads);
+        if (isSame) {
+          unseen.push_back(mark);
+          continue;
+        }
+        auto const [text, isNew] = texts.try_emplace(mark.value);
+        if (isNew) {
+          if (!ofPage) ofPage = FindWords(document_, page.page, {});
+          text->second = TextIn(*ofPage, area);
+        }
+        if (!text->second.empty() && text->second == TextIn(words, area)) unseen.push_back(mark);
+      }
     }
+    if (!unseen.empty()) found_.push_back({hidden, {}, unseen});
   }
 }
 
@@ -307,7 +326,9 @@ void Redaction::FindAnnotations() {
 
 void Redaction::FindUses() {
   for (QorObj const form : filter_.LossyForms()) AddResourcesOf(form, resources_);
-  for (RedactionFilter::MarkedPage const& page : pages_) structure_.AddUnmarked(page.page, page.area, words_);
+  for (RedactionFilter::MarkedPage const& page : pages_) {
+    if (!page.area.Parts().empty()) structure_.AddUnmarked(page.page, page.area, words_);
+  }
   std::vector<DocumentParts::Part> losing;
   for (QorObj const element : structure_.Elements()) losing.push_back({GetEntry(element, Names::AF), PartKind::File});
   for (QorObj const page : objects_) {
@@ -330,7 +351,7 @@ void Redaction::Rewrite() {
   }
   for (size_t i = 0; i < found_.size(); i++) {
     RemoveAnnotations(found_[i].page, annotations_[i]);
-    RemoveDescriptionsOf(pages_[i]);
+    if (!pages_[i].area.Parts().empty()) RemoveDescriptionsOf(pages_[i]);
   }
 }
 

@@ -9,7 +9,6 @@
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
-#include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
@@ -105,14 +104,14 @@ bool RedactionFilter::EnterPart(QorObj stream, GraphicState const& state) {
   if (parts.empty()) return false;
   for (ConvexPart const& part : area_->Parts()) parts.push_back(part.Corners());
   ofPart_.emplace(parts, area_->Inch72());
-  seen_ = VisibleBox(document_, (*pages_)[pageNumber_ - 1].page);
+  seen_ = SeenBox(document_, Marked().page);
   if (state.clip) seen_ = seen_.Intersection(state.clip->box);
   SetArea(*ofPart_);
   return true;
 }
 
 void RedactionFilter::LeavePart() {
-  SetArea((*pages_)[pageNumber_ - 1].area);
+  SetArea(Marked().area);
   ofPart_.reset();
 }
 
@@ -132,7 +131,7 @@ void RedactionFilter::EndContent() {
     Replace(range, std::move(text));
   }
   if (contents_.size() == 1) AddOverlay();
-  if (hasLost_) {
+  if (hasLost_ && !IsUnmarked()) {
     QorObj const content = ContentObject();
     PartKind const kind = IsDictionary(content) ? PartKind::Page : PartKind::Content;
     for (Atom const key : TellingEntries(content, kind)) DropEntry(key);
@@ -146,7 +145,7 @@ void RedactionFilter::EndContent() {
 std::string RedactionFilter::Finished(std::string text) { return hasLost_ ? WithoutRemarks(std::move(text)) : text; }
 
 void RedactionFilter::AddOverlay() {
-  QorObj const overlay = NewRedactionOverlay(document_, (*pages_)[pageNumber_ - 1].marks);
+  QorObj const overlay = NewRedactionOverlay(document_, Marked().marks);
   if (!overlay) return;
   Drop({contents_.back().end, SIZE_MAX});  // what no operator has taken
   PutOnTop("/Artifact BMC\n" + NameOf(ResourceKind::XObject, overlay) + " Do\nEMC\n");
@@ -155,7 +154,7 @@ void RedactionFilter::AddOverlay() {
 void RedactionFilter::NoteLoss() {
   Content& content = contents_.back();
   content.hasLost = true;
-  if (!content.marks.empty()) content.marks.back().hasLost = true;
+  if (!content.marks.empty()) (IsUnmarked() ? content.marks.back().hasLostUnseen : content.marks.back().hasLost) = true;
 }
 
 void RedactionFilter::NoteLostThing() {
@@ -201,8 +200,8 @@ void RedactionFilter::EndForm(PlacedForm const& form) {
   OperatorFilter::EndForm(form);
   Rest const rest = !hasLost_ ? Rest::All : hasRest_ ? Rest::Some : Rest::Nothing;
   uses_[std::to_string(form.stream.value) + ' ' + UseOf(form.state)] = rest;
-  if (ofPart_ && contents_.size() == 1) LeavePart();
   NoteRestOfForm(form, rest);
+  if (ofPart_ && contents_.size() == 1) LeavePart();
   if (rest == Rest::All) return leftovers_.NoteDrawn(form.stream);
   leftovers_.NoteLoss(form.stream);
   structure_.AddObject(form.stream);
@@ -236,11 +235,12 @@ void RedactionFilter::EndMarkedContent(Range) {
   content.marks.pop_back();
   if (!content.marks.empty()) {
     content.marks.back().hasLost |= mark.hasLost;
+    content.marks.back().hasLostUnseen |= mark.hasLostUnseen;
     content.marks.back().hasRest |= mark.hasRest;
   }
   if (mark.hasLost) {
     DropDescriptions(mark);
-  } else if (!mark.hasRest) {
+  } else if (!mark.hasRest || mark.hasLostUnseen) {
     content.emptyMarks.push_back(mark);
   } else if (mark.properties) {
     leftovers_.NoteDrawn(mark.properties);
@@ -304,7 +304,7 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 // ---- Text -----------------------------------------------------------------------------------------------------------
 
 bool RedactionFilter::IsMarked(Font const& font, FontCode code, Matrix const& glyph) {
-  RedactedArea const& ofPage = (*pages_)[pageNumber_ - 1].area;
+  RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
@@ -368,11 +368,19 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
 }
 
 void RedactionFilter::CutImage(ShownImage const& shown) {
-  Touched const touched = TouchedOf(shown.state.matrix, *area_);
+  Matrix const& place = shown.state.matrix;
+  Touched touched = TouchedOf(place, *area_);
+  QorObj blanked;
+  if (touched == Touched::Some &&
+      !Attempt([&] { blanked = BlankImage(document_.Store().Handle(), ImageOf(shown), place, *area_); })) {
+    bool const isMarked = !ofPart_ || TouchedOf(place, Marked().area) != Touched::Nothing;
+    if (isMarked) Refuse("Removing a part of an image that cannot be written again");
+    touched = Touched::Nothing;
+  }
   QorObj const entries = shown.stream ? shown.stream : shown.inlineImage->dictionary;
   bool const isStencil = GetBoolean(GetEntry(entries, Names::ImageMask)) || GetBoolean(GetEntry(entries, Names::IM));
   if (isStencil && touched != Touched::All) {
-    TakeColors(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), Box::Empty());
+    TakeColors(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(place), Box::Empty());
   }
   if (touched != Touched::All) NoteRest();
   if (touched == Touched::Nothing) {
@@ -388,10 +396,6 @@ void RedactionFilter::CutImage(ShownImage const& shown) {
     NoteLostThing();
     return Drop(shown.range);
   }
-  QorObj blanked;
-  bool const isRead =
-      Attempt([&] { blanked = BlankImage(document_.Store().Handle(), ImageOf(shown), shown.state.matrix, *area_); });
-  if (!isRead) Refuse("Removing a part of an image that cannot be written again");
   Replace(shown.range, NameOf(ResourceKind::XObject, blanked) + " Do");
 }
 
@@ -493,7 +497,7 @@ std::string RedactionFilter::Outlines(Path const& path, GraphicState const& stat
 // ---- Colors ---------------------------------------------------------------------------------------------------------
 
 PatternCutter RedactionFilter::PatternsIn(RedactedArea const& area) {
-  return PatternCutter(document_, (*pages_)[pageNumber_ - 1].page, area, leftovers_,
+  return PatternCutter(document_, Marked().page, area, leftovers_,
                        [this](InnerContent const& tile, RedactedArea const& lost) { return RewriteTile(tile, lost); });
 }
 

@@ -56,7 +56,7 @@ class RedactionFilter : public OperatorFilter {
     Atom tag;
     QorObj properties;
     std::string inlineEntries;
-    bool hasLost = false, hasRest = false;
+    bool hasLost = false, hasLostUnseen = false, hasRest = false;
   };
   static constexpr size_t kNoPath = SIZE_MAX;
   struct PathUnderWay {
@@ -103,6 +103,9 @@ class RedactionFilter : public OperatorFilter {
   using OperatorFilter::Replace;
 
   enum class Rest : uint8_t { All, Some, Nothing };
+  MarkedPage const& Marked() const { return (*pages_)[pageNumber_ - 1]; }
+  // Whether it is the content of a page that has no marks, and loses only what nobody sees of it.
+  bool IsUnmarked() const { return contents_.size() == 1 && Marked().area.Parts().empty(); }
   void NoteRestOfForm(PlacedForm const& form, Rest rest);
   void NoteLoss();
   void NoteLostThing();  // that is all gone

@@ -5,6 +5,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/resource_walk.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
@@ -45,7 +46,7 @@ struct Uses : Sink {
 std::vector<Uses::Use> UsesIn(Document& document, QorObj page) {
   Tolerance const tolerance(page, Damage::Accept);
   WorkScope const scope;
-  Uses uses(VisibleBox(document, page));
+  Uses uses(SeenBox(document, page));
   Interpreter(document, uses).RunPage(page);
   return std::move(uses.all);
 }
@@ -67,6 +68,17 @@ void AddPart(std::vector<Polygon>& parts, Polygon polygon) {
 
 }  // namespace
 
+std::vector<QorObj> HiddenPages(Document& document) {
+  std::vector<QorObj> pages = TemplatesOf(document);
+  auto const isShown = [&](QorObj page) { return document.Part<Pages>().IndexOf(page) >= 0; };
+  pages.erase(std::remove_if(pages.begin(), pages.end(), isShown), pages.end());
+  return pages;
+}
+
+Box SeenBox(Document& document, QorObj page) {
+  return document.Part<Pages>().IndexOf(page) < 0 ? Box::Empty() : VisibleBox(document, page);
+}
+
 UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& marked) {
   std::unordered_map<uint64_t, RedactedArea const*> areas;
   for (auto const& [page, area] : marked) {
@@ -82,7 +94,10 @@ UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& mark
     }
   }
   std::unordered_map<uint64_t, std::vector<QorObj>> users;
-  for (QorObj const page : document.Part<::Pages>().All()) {
+  std::vector<QorObj> pages = document.Part<::Pages>().All();
+  std::vector<QorObj> const hidden = HiddenPages(document);
+  pages.insert(pages.end(), hidden.begin(), hidden.end());
+  for (QorObj const page : pages) {
     if (parts_.empty()) return;
     QorObj const names = GetEntry(document.Part<::Pages>().Attribute(page, Names::Resources), Names::XObject);
     bool hasSome = false;
@@ -111,8 +126,8 @@ UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& mark
     }
   }
   for (auto const& [stream, parts] : parts_) {
-    std::vector<QorObj> const& pages = users[stream];
-    pages_.insert(pages_.end(), pages.begin(), pages.end());
+    std::vector<QorObj> const& drawing = users[stream];
+    pages_.insert(pages_.end(), drawing.begin(), drawing.end());
   }
 }
 

@@ -11,6 +11,12 @@
 #include "engine/document/document.h"
 #include "engine/redaction/redacted_area.h"
 
+// Pages that no reader shows: programs make new ones of them.
+std::vector<QorObj> HiddenPages(Document& document);
+
+// What readers show of a page; empty for those.
+Box SeenBox(Document& document, QorObj page);
+
 class UnseenParts {
  public:
   UnseenParts() = default;

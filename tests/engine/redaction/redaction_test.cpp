@@ -120,6 +120,8 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       // What lies above its fill hides this, although it is translucent.
       "/Half gs 4 w 1 0 0 RG 10 10 70 70 re B",
       "/Half gs 4 w 1 0 0 RG 10 15 m 10 70 l 40 80 80 70 80 15 c b*",
+      "/Half gs 4 w 1 0 0 RG 30 30 60 60 re b",
+      "25 39.3 60 1.44 re f*",  // a line, half of which is beside the mark
       "q 20 20 5 9 re W n 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET Q 0 0 9 9 re f",
       "1 0 0 1 9 9 cm 0 0 9 9 re f q 1 0 0 1 11 17 cm BT /F 10 Tf (S) Tj ET 1 0 0 1 5 0 cm BT (E) Tj ET "
       "1 0 0 1 5 30 cm BT (KEPT) Tj ET Q 20 0 9 9 re f",
@@ -654,14 +656,16 @@ TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.second);
     TestDocument const document(MakePdf(
-        {"<</Type/Catalog/Pages 2 0 R>>",
+        {"<</Type/Catalog/Pages 2 0 R/Names<</Templates<</Names[(T)12 0 R]>>>>>>",
          "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</Font<</F 6 0 R>>/Pattern<</P 8 0 "
          "R>>/XObject<</Form 10 0 R/Picture 11 0 R>>>>>>",
          page + "5 0 R/CropBox[0 0 55 100]/Annots[7 0 R]>>", page + "9 0 R/CropBox[" + test.seen + "]>>",
          Stream(test.first), "<</Type/Font/Subtype/Type1/BaseFont/Courier>>", kMark,
          Stream(text, "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50"),
          Stream(test.second), Stream(text, "/Subtype/Form/BBox[0 0 100 100]"),
-         Stream("SECRETSEEN", "/Subtype/Image/Width 10/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")}));
+         Stream("SECRETSEEN", "/Subtype/Image/Width 10/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"),
+         "<</Type/Template/Parent 2 0 R/Contents 13 0 R>>",  // of the first page, which may have less by now
+         Stream(test.first + (test.first == tiles ? "" : " 0 0 9 9 re f"))}));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::string const all = Saved(document);

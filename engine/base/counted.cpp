@@ -1,5 +1,6 @@
 #include "engine/base/counted.h"
 
+#include <utility>
 #include <vector>
 
 #include "engine/base/thread.h"
@@ -74,6 +75,16 @@ Counted* Counted::Find(uint64_t handle) {
 }
 
 bool Counted::IsHeldByCallers() const { return place_ && current && current->places[place_].callers; }
+
+void Counted::PassCallersTo(Counted& other) {
+  if (!IsHeldByCallers() || other.place_ || other.kind_ != kind_) return;
+  Place& place = current->places[place_];
+  if (references_ != place.callers + 1) return;
+  other.place_ = std::exchange(place_, 0);
+  other.references_ += place.callers;
+  references_ -= place.callers;
+  place.object = &other;
+}
 
 void Counted::AddCallersReference(uint64_t handle) {
   if (Place* const place = ::Find(handle)) {

@@ -1,6 +1,9 @@
 #include "engine/editing/element.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
 #include <optional>
 
 #include "engine/base/names.h"
@@ -576,7 +579,10 @@ uint64_t ContainerElement::LastEdit() const {
   return std::max({Element::LastEdit(), content->LastEdit(), propertiesEdit_});
 }
 
-bool ContainerElement::IsInUse() const { return Element::IsInUse() || content->IsInUse(); }
+bool ContainerElement::IsInUse() const {
+  bool const isEdited = !inlineEntries.empty() && HoldersOf(properties) > 1;
+  return isEdited || Element::IsInUse() || content->IsInUse();
+}
 
 QorObj ContainerElement::Properties() {
   if (!inlineEntries.empty() && IsNull(properties)) {
@@ -665,6 +671,60 @@ int ElementList::Levels() const {
   }
   return levels;
 }
+
+// ---- Lists that were read again ------------------------------------------------------------------------------------
+
+namespace {
+
+using Look = std::array<int64_t, 5>;  // kind and place, without the last digits
+
+Look LookOf(Element const& element) {
+  Box const box = element.Bounds();
+  Look look{static_cast<int64_t>(element.Type())};
+  double const sides[] = {box.left, box.bottom, box.right, box.top};
+  for (size_t i = 0; i < 4; i++) look[i + 1] = std::llround(std::clamp(sides[i] * 16, -1e15, 1e15));
+  return look;
+}
+
+bool AreAlike(Path const& a, Path const& b) {
+  auto const isNear = [](double x, double y) { return std::abs(x - y) < 0.01; };
+  return a.operators == b.operators &&
+         std::equal(a.numbers.begin(), a.numbers.end(), b.numbers.begin(), b.numbers.end(), isNear);
+}
+
+void PassOnCallers(Element& old, Element& now);
+
+template <class List>
+void PassOnCallersOfEach(List const& old, List const& now) {
+  if (!IsAnyInUse(old)) return;
+  struct Same {
+    std::vector<Element*> old, now;
+  };
+  std::map<Look, Same> places;
+  for (auto const& element : old) places[LookOf(*element)].old.push_back(element.Get());
+  for (auto const& element : now) places[LookOf(*element)].now.push_back(element.Get());
+  for (auto const& [look, same] : places) {
+    if (same.old.size() != same.now.size()) continue;  // nobody knows which one has gone
+    for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i]);
+  }
+}
+
+void PassOnCallers(Element& old, Element& now) {
+  if (auto* const text = dynamic_cast<TextElement*>(&old)) {
+    PassOnCallersOfEach(text->runs, static_cast<TextElement&>(now).runs);
+  } else if (auto* const container = dynamic_cast<ContainerElement*>(&old)) {
+    ElementList &inner = *container->content, &newInner = *static_cast<ContainerElement&>(now).content;
+    PassOnCallers(inner, newInner);
+    inner.PassCallersTo(newInner);
+  } else if (auto* const path = dynamic_cast<PathElement*>(&old)) {
+    if (!AreAlike(path->path, static_cast<PathElement&>(now).path)) return;  // callers may remember its old parts
+  }
+  old.PassCallersTo(now);
+}
+
+}  // namespace
+
+void PassOnCallers(ElementList& old, ElementList& now) { PassOnCallersOfEach(old.elements, now.elements); }
 
 // ---- Strokes --------------------------------------------------------------------------------------------------------
 

@@ -426,7 +426,9 @@ void FillFormSlots() {
         NewFormOfPage(target, page.document, page.object, box ? std::optional<Box>(FromFixed(*box)) : std::nullopt);
     for (; names && *names != Atom::None; names++) {
       QorObj const entry = GetEntry(page.object, *names);
-      if (!IsNull(entry)) PutEntry(form->stream, *names, Copy(entry, store, Indirect::No));
+      if (!IsNull(entry) && !HasEntry(form->stream, *names)) {
+        PutEntry(form->stream, *names, Copy(entry, store, Indirect::No));
+      }
     }
     form->matrix = ReadMatrix(GetEntry(form->stream, Names::Matrix));
     form->state =

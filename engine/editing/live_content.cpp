@@ -86,7 +86,9 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
   std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
   if (!old) return {};
   auto const shows = [&](Box const& box) { return box.IsEmpty() || old->Intersection(box) == box; };
-  Box grown = *old;
+  bool const isNone = old->Width() == 0 && old->Height() == 0;  // it was made without content
+  Box const start = isNone ? Box::Empty() : *old;
+  Box grown = start;
   Ref<ElementList> before;
   std::vector<Ref<Element>> others;
   for (Ref<Element> const& element : content.elements) {
@@ -109,7 +111,7 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
     }
     grown.Add(box);
   }
-  if (grown == *old) return {};
+  if (grown == start) return {};
   for (Ref<Element> const& element : others) CropTo(*old, *element);
   return WithInk(content, grown);
 }
@@ -207,8 +209,9 @@ void LiveContent::ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj o
   if (found == owners.end()) return;
   Ref<ElementList> const content = found->second.content;
   owners.erase(found);
-  if (content->References() == 1) return;
+  if (content->References() == 1 && !content->IsInUse()) return;
   ElementList& now = *read(*content);
+  PassOnCallers(*content, now);
   content->elements = std::move(now.elements);
   content->resources = now.resources;
   content->source = now.source;

@@ -225,6 +225,11 @@ bool HoldObject(QorObj object) {
   return true;
 }
 
+uint32_t HoldersOf(QorObj object) {
+  Place const place(object);
+  return place.body && place.IsDirect() ? place.body->direct.OwnersOf(place.Id()) : 0;
+}
+
 void LetGoOfObject(QorObj object) {
   Place const place(object);
   if (!place.body) return;

@@ -68,6 +68,9 @@ class LastingObject {
   uint32_t store_ = 0;  // that knows of this; 0: none
 };
 
+// How many hold a direct object: HeldObjects, LastingObjects and callers.
+uint32_t HoldersOf(QorObj object);
+
 // The same for callers, who say when they let go. False when there is nothing to let go of: no count was needed.
 bool HoldObject(QorObj object);
 void LetGoOfObject(QorObj object);

@@ -35,6 +35,7 @@ void CText::AddGlyphs(uint8_t const* glyphIDs, int32_t idBytes, uint8_t const* u
   Require(glyphIDs && idBytes > 0, "glyphIDs can not be an empty list");
   Require(uniText && textBytes > 0, "uniText can not be an empty list");
   Require(idBytes == textBytes, "glyphIDs and uniText lists must be the same size");
+  Require(index >= 0, "Index must be positive number");
   CoreFont const unicodeFont = font.GetPDEFontForUnicode();
   CoreFontRecord info;
   ZURIdidRead::GetFontInfo(unicodeFont, &info, sizeof(info));

@@ -37,7 +37,7 @@ void RespectPermissions(Document& document, PageProgramOptions& options) {
 PrintedPages::PrintedPages(Document& document, PrintedPagesSettings settings)
     : document_(document), settings_(std::move(settings)) {
   CheckContext(document, settings_.layers);
-  if (settings_.appliesPrintStates) printing_.emplace(document, settings_.layers);
+  printing_.emplace(document, settings_.layers, settings_.appliesPrintStates);
 }
 
 std::vector<Appearance> PrintedPages::AppearancesIn(Document& document, QorObj page, CoreOCContext layers) const {

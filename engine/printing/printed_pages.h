@@ -46,7 +46,7 @@ class PrintedPages {
   PrintedPage At(int32_t index, Box const& visible, Sheet const& sheet);
 
  private:
-  CoreOCContext Layers() const { return printing_ ? printing_->Get() : settings_.layers; }
+  CoreOCContext Layers() const { return printing_->Get(); }
   std::vector<Appearance> AppearancesIn(Document& document, QorObj page, CoreOCContext layers) const;
 
   Document& document_;

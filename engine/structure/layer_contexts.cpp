@@ -99,11 +99,19 @@ void CheckContext(Document const& document, CoreOCContext context) {
   if (context) ContextOf(context).NeedSame(document);
 }
 
-PrintingContext::PrintingContext(Document& document, CoreOCContext context) : document_(document.Handle()) {
+PrintingContext::PrintingContext(Document& document, CoreOCContext context, bool appliesPrintStates)
+    : document_(document.Handle()) {
   LayerContexts& layers = document.Part<LayerContexts>();
-  LayerContext copy(layers.Find(context ? context : layers.Own()));
+  if (!context) context = layers.Own();
+  LayerContext copy(layers.Find(context));
   QorObj const configuration = GetEntry(LayerProperties(document), Names::D);
-  for (auto const& [group, isOn] : AutomaticStates(configuration, Names::Print)) copy.states[group.value] = isOn;
+  if (appliesPrintStates) {
+    for (auto const& [group, isOn] : AutomaticStates(configuration, Names::Print)) copy.states[group.value] = isOn;
+  } else if (context == layers.Own()) {
+    for (AutomaticState const& onScreen : AutomaticStates(configuration, Names::View)) {
+      copy.states.emplace(onScreen.group.value, IsListedOn(configuration, onScreen.group));
+    }
+  }
   context_ = layers.Add(std::move(copy));
 }
 

@@ -30,6 +30,9 @@ QorObj NewGroupArray(Document& document, CoreOCG const* list);  // as callers gi
 
 void RemoveFrom(QorObj array, QorObj group);  // each time that it is there
 
+// Whether a group is on by what the lists of a configuration say.
+bool IsListedOn(QorObj configuration, QorObj group);
+
 // The groups that a configuration switches on or off by itself for "View" (when the file is opened) or "Print", in the
 // order in which it does so. `watch` gets all that this rests on, unless it is null.
 struct AutomaticState {

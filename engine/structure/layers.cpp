@@ -302,20 +302,31 @@ void SetStateAtFirst(Document& document, QorObj configuration, QorObj group, boo
 
 }  // namespace
 
+bool IsListedOn(QorObj configuration, QorObj group) {
+  if (GetName(GetEntry(configuration, Names::BaseState)) != Names::OFF) {
+    return !Contains(GetEntry(configuration, Names::OFF), group);
+  }
+  return Contains(GetEntry(configuration, Names::ON), group);
+}
+
 std::vector<AutomaticState> AutomaticStates(QorObj configuration, Atom event, ObjectWatch* watch) {
   Atom const key = event == Names::Print ? Names::PrintState : Names::ViewState;
   auto const look = [watch](QorObj object) {
     if (watch && object) watch->Add(object);
     return object;
   };
+  constexpr int32_t kMostCategories = 8;  // as there are
   std::vector<AutomaticState> states;
+  std::unordered_set<uint64_t> seen;  // lists may be shared in a hostile way
   QorObj const automatic = look(GetEntry(configuration, Names::AS));
   for (int32_t i = 0; i < CountItems(automatic); i++) {
     QorObj const usage = look(GetItem(automatic, i)), categories = look(GetEntry(usage, Names::Category));
-    bool isMeant = !CountItems(categories);
-    for (int32_t j = 0; j < CountItems(categories); j++) isMeant |= GetName(GetItem(categories, j)) == event;
-    if (GetName(GetEntry(usage, Names::Event)) != event || !isMeant) continue;
-    for (QorObj const group : GroupsIn(look(GetEntry(usage, Names::OCGs)))) {
+    int32_t const count = std::min(CountItems(categories), kMostCategories);
+    bool isMeant = !count;
+    for (int32_t j = 0; j < count; j++) isMeant |= GetName(GetItem(categories, j)) == event;
+    QorObj const groups = look(GetEntry(usage, Names::OCGs));
+    if (GetName(GetEntry(usage, Names::Event)) != event || !isMeant || !seen.insert(groups.value).second) continue;
+    for (QorObj const group : GroupsIn(groups)) {
       Atom const state = GetName(GetEntry(look(GetEntry(look(GetEntry(look(group), Names::Usage)), event)), key));
       if (state == Names::ON || state == Names::OFF) states.push_back({group, state == Names::ON});
     }
@@ -414,9 +425,7 @@ void AddCopiedLayers(Document& source, Document& target) {
   for (auto const& [group, copy] : copied) {
     Append(newGroups, copy);
     if (QorObj const order = GetEntry(newDefaults, Names::Order); IsArray(order)) Append(order, copy);
-    bool const isOn = GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF
-                          ? Contains(GetEntry(defaults, Names::ON), group)
-                          : !Contains(GetEntry(defaults, Names::OFF), group);
+    bool const isOn = IsListedOn(defaults, group);
     if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), copy);
   }
   QorObj const automatic = GetEntry(defaults, Names::AS);

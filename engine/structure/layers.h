@@ -14,10 +14,10 @@ bool IsShown(QorObj mark, CoreOCContext context);
 void CheckContext(Document const& document, CoreOCContext context);
 
 // A context like the given one, while it lives, in which groups are as they are to be printed where the document says
-// so.
+// so; or else as the document has them, whatever it does to them for screens.
 class PrintingContext {
  public:
-  PrintingContext(Document& document, CoreOCContext context);
+  PrintingContext(Document& document, CoreOCContext context, bool appliesPrintStates = true);
   ~PrintingContext();
   PrintingContext(PrintingContext const&) = delete;
   PrintingContext& operator=(PrintingContext const&) = delete;

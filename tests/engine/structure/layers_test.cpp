@@ -36,25 +36,28 @@ std::string StatesIn(CoreOCContext context) {
 
 TEST_F(Layers, StartAsTheFileSays) {
   struct {
-    char const *defaults, *states;
+    char const *defaults, *states, *onPaper;  // null: the same
   } const cases[] = {
-      {"", "A+ B+ C+ paper+ screen+"},
-      {"/OFF[5 0 R 6 0 R]", "A+ B- C- paper+ screen+"},
-      {"/BaseState/OFF/ON[5 0 R]/OFF[4 0 R]", "A- B+ C- paper- screen-"},
-      {"/BaseState/Unchanged/OFF[4 0 R]/ON[5 0 R]", "A- B+ C+ paper+ screen+"},
-      // What is only seen on paper, and what is only seen on screens, whatever the lists say.
-      {"/OFF[8 0 R]/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", "A+ B+ C+ paper- screen+"},
-      {"/BaseState/OFF/ON[7 0 R]/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", "A- B- C- paper- screen+"},
+      {"", "A+ B+ C+ paper+ screen+", nullptr},
+      {"/OFF[5 0 R 6 0 R]", "A+ B- C- paper+ screen+", nullptr},
+      {"/BaseState/OFF/ON[5 0 R]/OFF[4 0 R]", "A- B+ C- paper- screen-", nullptr},
+      {"/BaseState/Unchanged/OFF[4 0 R]/ON[5 0 R]", "A- B+ C+ paper+ screen+", nullptr},
+      // What is not seen on screens is not lost on paper.
+      {"/OFF[8 0 R]/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", "A+ B+ C+ paper- screen+",
+       "A+ B+ C+ paper+ screen-"},
+      {"/BaseState/OFF/ON[7 0 R]/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", "A- B- C- paper- screen+",
+       "A- B- C- paper+ screen-"},
       {"/AS[<</Event/Print/Category[/Print]/OCGs[7 0 R 8 0 R]>><</Event/View/Category[/Zoom]/OCGs[7 0 R]>>]",
-       "A+ B+ C+ paper+ screen+"},
+       "A+ B+ C+ paper+ screen+", nullptr},
   };
-  for (auto const& [defaults, states] : cases) {
+  for (auto const& [defaults, states, onPaper] : cases) {
     TestDocument const document(
         WithLayers({"<</Type/OCG/Name(paper)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/ON>>>>>>",
                     "<</Type/OCG/Name(screen)/Usage 9 0 R>>", "<</View<</ViewState/ON>>/Print<</PrintState/OFF>>>>"},
                    defaults, " 7 0 R 8 0 R"));
     EXPECT_EQ(states, StatesIn(RARuziv::GetDocumentContext(document)));
     EXPECT_EQ(states, StatesIn(RARuziv::CreateContext(document)));
+    EXPECT_EQ(onPaper ? onPaper : states, StatesIn(PrintingContext(Document::Of(document), {}, false).Get()));
     EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified));
   }
 }
@@ -114,6 +117,12 @@ TEST_F(Layers, ShowWhatTheyMark) {
     TestDocument const document(WithLayers({mark}));
     EXPECT_EQ(isShown, IsShown(document.Object(7), {})) << mark;
   }
+  // Many lists that are one, of which somebody may want to look at each.
+  std::string uses, groups;
+  for (int i = 0; i < 30000; i++) uses += "7 0 R ", groups += "4 0 R ";
+  TestDocument const repeated(WithLayers({"<</Event/View/OCGs 8 0 R>>", "[" + groups + "]"}, "/AS[" + uses + "]"));
+  EXPECT_TRUE(IsShown(repeated.Object(4), {}));
+
   // Expressions that lead back, or share their parts so that there would be 2^60 to look at.
   std::vector<std::string> shared = {"<</Type/OCMD/VE 8 0 R>>"};
   for (int i = 9; i < 69; i++) shared.push_back("[/And " + std::to_string(i) + " 0 R " + std::to_string(i) + " 0 R]");

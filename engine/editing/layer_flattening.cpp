@@ -46,9 +46,16 @@ class LayerFilter : public OperatorFilter {
   std::vector<QorObj> const& HiddenAnnotations() const { return hiddenAnnotations_; }
 
  private:
+  // Marks in content without a way back of its own are those of what shows it.
+  void BeginContent(ContentKind, GraphicState const&) override {
+    bool const isOwner = owners_.empty() || HasEntry(ContentObject(), Names::StructParents);
+    owners_.push_back(isOwner ? ContentObject() : owners_.back());
+  }
+  void EndContent() override { owners_.pop_back(); }
+
   void BeginMarkedContent(MarkedContent const& marked) override {
     bool const isLayer = marked.tag == Names::OC;
-    marks_.push_back({isLayer, ContentObject(), marked.Number()});
+    marks_.push_back({isLayer, owners_.back(), marked.Number()});
     if (hidden_) marks_.back().hasLost = true;
     if (!isLayer || hidden_) return;
     Drop(marked.range);
@@ -170,6 +177,7 @@ class LayerFilter : public OperatorFilter {
     int32_t number;
     bool hasLost = false, hasRest = false;
   };
+  std::vector<QorObj> owners_;  // of marks, from the page on
   std::vector<Mark> marks_;
   std::vector<std::pair<QorObj, int32_t>> lostMarks_;
   std::vector<QorObj> hiddenObjects_;

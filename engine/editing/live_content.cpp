@@ -12,6 +12,7 @@
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
+#include "engine/editing/edited_pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
@@ -194,6 +195,7 @@ void LiveContent::WritePage(QorObj page) {
     document_.Store().TakeBack(before);
     throw;
   }
+  document_.Part<EditedPages>().Add(page);
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
   RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there

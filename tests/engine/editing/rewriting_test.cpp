@@ -109,6 +109,24 @@ TEST(Flattening, TakesWhatIsHiddenOutOfTheFile) {
   EXPECT_NE(ContentOf(document, 1), "/X Do");  // it has a copy without what was hidden
 }
 
+// What callers take out of a page is not described any more.
+TEST(Tags, GoWithTheirContent) {
+  TestDocument const document(
+      WithLayers("/P <</MCID 0>> BDC 0 0 1 1 re f EMC /P <</MCID 2>> BDC 1 1 1 1 re f EMC /X Do /Y Do"));
+  ThrowErrors const throws;
+  OpenPage const page(document, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  for (int32_t const index : {3, 0}) ZURIdidWrite::RemoveElement(content, index);
+  PagePDEContent::WriteContent(page, 0);
+  PagePDEContent::ReleaseContent(page, content);
+  Folder const folder;
+  std::string const path = folder / "less.pdf";
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, path));
+  std::string const text = ReadFile(path);
+  for (char const* const gone : {"SECRET 0", "Alt(SECRET Y"}) EXPECT_EQ(text.find(gone), std::string::npos) << gone;
+  for (char const* const kept : {"KEPT 2", "KEPT X"}) EXPECT_NE(text.find(kept), std::string::npos) << kept;
+}
+
 TEST(Flattening, ChangesNothingElse) {
   TestDocument const document(WithLayers("/X Do"));
   ThrowErrors const throws;

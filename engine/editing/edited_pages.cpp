@@ -1,0 +1,68 @@
+#include "engine/editing/edited_pages.h"
+
+#include <utility>
+#include <vector>
+
+#include "engine/api/flags.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/content/interpreter.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+#include "engine/structure/page_tags.h"
+#include "engine/structure/tag_children.h"
+#include "engine/structure/tag_removal.h"
+
+namespace {
+
+// What tags can name on a page, layers that are hidden included.
+struct MarkedThings : Sink {
+  unsigned Wishes() const override { return kImages | kHidden | kInner | kWhole; }
+
+  void BeginMarkedContent(MarkedContent const& marked) override { marks.insert(marked.Number()); }
+  void TakeImage(ShownImage const& image) override { objects.insert(image.stream.value); }
+  bool BeginForm(PlacedForm const& form) override {
+    objects.insert(form.stream.value);
+    return true;
+  }
+  void SkipForm(PlacedForm const&, Nested nested) override { isWhole = isWhole && nested != Nested::TooDeep; }
+
+  std::unordered_set<int32_t> marks;
+  std::unordered_set<uint64_t> objects;
+  bool isWhole = true;
+};
+
+LostContent LostOn(Document& document, QorObj page) {
+  LostContent lost;
+  PageTags& tags = document.Part<PageTags>();
+  std::vector<PageTags::Tag> const all = tags.Of(page);
+  if (all.empty()) return lost;
+  MarkedThings there;
+  Interpreter(document, there).RunPage(page);
+  if (!there.isWhole) return lost;
+  for (auto const& [element, mark] : all) {
+    if (mark >= 0 && !there.marks.count(mark)) lost.marks.emplace_back(page, mark);
+    if (mark != PageTags::kElsewhere) continue;
+    ForEachInTag(element, [&, element = element](QorObj child) {
+      for (Atom const key : {Names::Stm, Names::Obj}) {
+        QorObj const object = IsDictionary(child) ? GetEntry(child, key) : QorObj();
+        bool const isContent = TypeOf(object) == ObjectType::Stream && tags.PageOf(child, element) == page;
+        if (isContent && !there.objects.count(object.value)) lost.objects.push_back(object);
+      }
+    });
+  }
+  return lost;
+}
+
+}  // namespace
+
+void EditedPages::Settle(Purpose purpose, SaveFlags flags) {
+  if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full)) return;
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
+  for (uint64_t const handle : std::exchange(pages_, {})) {
+    QorObj const page{{handle}};
+    Attempt([&] {  // where something cannot be read, all tags stay
+      if (IsDictionary(page)) RemoveTags(document_, {page}, LostOn(document_, page));
+    });
+  }
+}

@@ -418,8 +418,10 @@ void AddCopiedLayers(Document& source, Document& target) {
   QorObj const properties = NeedLayerProperties(target);
   QorObj const newGroups = GetEntry(properties, Names::OCGs), newDefaults = GetEntry(properties, Names::D);
   if (isNew) PutEntry(newDefaults, Names::Order, NewArray(store));
+  std::unordered_set<uint64_t> known;
+  for (QorObj const group : GroupsIn(newGroups)) known.insert(group.value);
   copied.erase(
-      std::remove_if(copied.begin(), copied.end(), [&](auto const& one) { return Contains(newGroups, one.second); }),
+      std::remove_if(copied.begin(), copied.end(), [&](auto const& one) { return known.count(one.second.value); }),
       copied.end());
   bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
   for (auto const& [group, copy] : copied) {

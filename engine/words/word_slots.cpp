@@ -25,6 +25,10 @@ struct Finder {
   WordOptions options;
   std::vector<std::unique_ptr<FoundPage>> pages;  // null once released
   std::deque<GlyphLook> styles;
+
+  // Of the word asked for last, since callers ask for one after the other.
+  CoreWord styled;
+  std::vector<PageWords::Style> stylesOfWord;
 };
 
 struct Finders : ThreadPart {
@@ -221,9 +225,11 @@ void FillStyleSlots() {
   });
   Fill(RARuziv::GetStyle, [](CoreWordFinder handle, CoreWord word, int32_t transition) {
     WordPlace const place = WordOf(word);
-    std::vector<PageWords::Style> const styles = place.page.StylesOf(place.word);
-    if (transition < 0 || static_cast<size_t>(transition) >= styles.size()) Fail(EngineError::BadIndex);
     Finder& finder = FinderOf(handle.value);
+    std::vector<PageWords::Style>& styles = finder.stylesOfWord;
+    if (finder.styled != word) styles = place.page.StylesOf(place.word);
+    finder.styled = word;
+    if (transition < 0 || static_cast<size_t>(transition) >= styles.size()) Fail(EngineError::BadIndex);
     if (finder.styles.size() >> kWordBits) Fail(EngineError::MemoryLimit);
     finder.styles.push_back(*styles[transition].look);
     return HandleFor<CoreStyle>(static_cast<uint32_t>(handle.value >> (kPageBits + kWordBits)), kStyles,

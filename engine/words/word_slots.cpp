@@ -20,15 +20,27 @@ struct FoundPage {
   std::vector<CoreWord> handles;  // for AcquireWords
 };
 
+// Parts of the word asked for last, since callers ask for one after the other.
+template <class Part>
+struct PartsOfWord {
+  CoreWord word;
+  std::vector<Part> parts;
+
+  template <class Find>
+  std::vector<Part> const& Get(CoreWord wanted, Find find) {
+    if (word != wanted) parts = find();
+    word = wanted;
+    return parts;
+  }
+};
+
 struct Finder {
   CoreDoc document;
   WordOptions options;
   std::vector<std::unique_ptr<FoundPage>> pages;  // null once released
   std::deque<GlyphLook> styles;
-
-  // Of the word asked for last, since callers ask for one after the other.
-  CoreWord styled;
-  std::vector<PageWords::Style> stylesOfWord;
+  PartsOfWord<PageWords::Style> stylesOfWord;
+  PartsOfWord<Quad> quadsOfWord;
 };
 
 struct Finders : ThreadPart {
@@ -200,7 +212,8 @@ void FillWordSlots() {
   Fill(RARuziv::GetWordQuad, [](CoreWord handle, uint16_t index, FixedQuad* quad) {
     WordPlace const place = WordOf(handle);
     if (!quad) Fail(EngineError::BadArgument);
-    std::vector<Quad> const quads = place.page.QuadsOf(place.word);
+    auto const& quads =
+        FinderOf(handle.value).quadsOfWord.Get(handle, [&place] { return place.page.QuadsOf(place.word); });
     if (index >= quads.size()) return Bool16{0};
     *quad = ToRecord(quads[index]);
     return Bool16{1};
@@ -226,9 +239,7 @@ void FillStyleSlots() {
   Fill(RARuziv::GetStyle, [](CoreWordFinder handle, CoreWord word, int32_t transition) {
     WordPlace const place = WordOf(word);
     Finder& finder = FinderOf(handle.value);
-    std::vector<PageWords::Style>& styles = finder.stylesOfWord;
-    if (finder.styled != word) styles = place.page.StylesOf(place.word);
-    finder.styled = word;
+    auto const& styles = finder.stylesOfWord.Get(word, [&place] { return place.page.StylesOf(place.word); });
     if (transition < 0 || static_cast<size_t>(transition) >= styles.size()) Fail(EngineError::BadIndex);
     if (finder.styles.size() >> kWordBits) Fail(EngineError::MemoryLimit);
     finder.styles.push_back(*styles[transition].look);

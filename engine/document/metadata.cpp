@@ -203,6 +203,22 @@ void ReplaceSubjects(XmpPacket& packet, std::string const& oldKeywords, std::str
 
 // ---- Changes --------------------------------------------------------------------------------------------------------
 
+// Entries may be called what nothing in XML can be. Programs that write them there spell a blank as "ↂ0020".
+std::string XmlNameOf(std::string_view key) {
+  std::string name;
+  for (char const c : key) {
+    bool const isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || (c & 0x80);
+    bool const isDigit = (c >= '0' && c <= '9') || c == '-' || c == '.';
+    if (isLetter || (isDigit && !name.empty())) {
+      name += c;
+    } else {
+      constexpr char kDigits[] = "0123456789ABCDEF";
+      name += std::string("ↂ00") + kDigits[c >> 4] + kDigits[c & 0xF];
+    }
+  }
+  return name;
+}
+
 // False when the packet has no such entry and needs none.
 bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16string const& value) {
   std::string text = Utf16ToUtf8(value);
@@ -215,8 +231,13 @@ bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16st
     isThere = true;
   }
   // Some programs write entries once more by their own names, such as the company.
-  std::string_view const name = AtomText(key);
-  for (XmpPath const& copy : {XmpPath{kPdfx, "pdfx", name}, XmpPath{kPdf, "pdf", name}, XmpPath{kXmp, "xmp", name}}) {
+  std::string const name = XmlNameOf(AtomText(key));
+  std::vector<XmpPath> copies = {{kPdfx, "pdfx", name}, {kPdf, "pdf", name}, {kXmp, "xmp", name}};
+  for (char const* const headline : {"headline", "Headline"}) {  // which many programs make of the subject
+    XmpPath const path{"http://ns.adobe.com/photoshop/1.0/", "photoshop", headline};
+    if (key == Names::Subject && packet.Get(path) == old) copies.push_back(path);
+  }
+  for (XmpPath const& copy : copies) {
     bool hasCopy = false;
     bool const isName = StatusOf([&] { hasCopy = !packet.Get(copy).empty(); }) == EngineError::None;
     if (!isName || !hasCopy) continue;

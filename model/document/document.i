@@ -304,10 +304,11 @@ class CDocument {
   READ_ONLY(std::unique_ptr<COptionalContentConfig>, DefaultOptionalContentConfig)
   /// Everything that the file says of the layers: the default configuration first, then others to choose from.
   READ_ONLY(std::vector<COptionalContentConfig>, OptionalContentConfigs)
-  /// Removes what is hidden, and makes the rest ordinary content, on all pages. Returns true when that is done.
+  /// Removes what is hidden, and makes the rest ordinary content, on all pages. The file is rid of it once it was saved
+  /// with `SaveFlags.Full`. Returns true when that is done.
   bool FlattenOptionalContent();
-  /// Removes what is hidden while the layers have these states, and makes the rest ordinary content. Returns true when
-  /// that is done.
+  /// Removes what is hidden while the layers have these states, and makes the rest ordinary content. The file is rid of
+  /// it once it was saved with `SaveFlags.Full`. Returns true when that is done.
   bool FlattenOptionalContent(COptionalContentContext context);
 
   /// Removes for good what a redaction covers: text, drawings, images, annotations and form fields, visible or not.

@@ -64,10 +64,11 @@ class CPage {
   void UpdateContent();
   /// Whether anything on the page is transparent.
   bool HasTransparency(bool withAnnotations);
-  /// Removes what is hidden, annotations included, and makes the rest ordinary content. Returns true when that is done.
+  /// Removes what is hidden, annotations included, and makes the rest ordinary content. The file is rid of it once it
+  /// was saved with `SaveFlags.Full`. Returns true when that is done.
   bool FlattenOptionalContent();
-  /// Removes what is hidden while the layers have these states, and makes the rest ordinary content. Returns true when
-  /// that is done.
+  /// Removes what is hidden while the layers have these states, and makes the rest ordinary content. The file is rid of
+  /// it once it was saved with `SaveFlags.Full`. Returns true when that is done.
   bool FlattenOptionalContent(COptionalContentContext context);
   /// Converts the colors of everything that the page draws, annotations included, by the first rule that fits. A
   /// failure leaves the page as it was. Returns true when that is done.

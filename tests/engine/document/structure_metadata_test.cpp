@@ -86,6 +86,12 @@ TEST_F(Metadata, EntriesOfOtherProgramsStayInStepWhereXmpHasThem) {
   SetProperty(document, kPdf, "Title", "old");
   for (char const* key : {"Company", "Title"}) SetInfo(document, key, "");
   for (char const* name : {"Company", "Title"}) EXPECT_EQ(std::string::npos, PacketOf(document).find(name));
+
+  SetInfo(document, "Subject", "secret");
+  SetProperty(document, "http://ns.adobe.com/photoshop/1.0/", "headline", "secret");
+  SetProperty(document, kPdfx, "Clientↂ0020Name", "secret");
+  for (char const* key : {"Subject", "Client Name"}) SetInfo(document, key, "");
+  EXPECT_EQ(std::string::npos, PacketOf(document).find("secret"));
 }
 
 TEST_F(Metadata, SeveralAuthorsAreOneEntry) {

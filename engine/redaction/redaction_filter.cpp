@@ -367,12 +367,23 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
   if (isPart) LeavePart();
 }
 
+// Null when it cannot be read. Some programs draw one in many strips, each behind a clip.
+QorObj RedactionFilter::RestOf(ShownImage const& shown) {
+  Matrix const& place = shown.state.matrix;
+  std::string const area = ofPart_ ? "part " + std::to_string(pageNumber_) : std::to_string(areaNumber_);
+  QorObj& rest = images_[std::to_string(shown.stream.value) + ' ' + area + ' ' + SpellMatrix(place)];
+  if (!shown.stream) rest = {};  // another one in the content itself
+  if (!rest) {
+    static_cast<void>(Attempt([&] { rest = BlankImage(document_.Store().Handle(), ImageOf(shown), place, *area_); }));
+  }
+  return rest;
+}
+
 void RedactionFilter::CutImage(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
   Touched touched = TouchedOf(place, *area_);
-  QorObj blanked;
-  if (touched == Touched::Some &&
-      !Attempt([&] { blanked = BlankImage(document_.Store().Handle(), ImageOf(shown), place, *area_); })) {
+  QorObj const rest = touched == Touched::Some ? RestOf(shown) : QorObj();
+  if (touched == Touched::Some && !rest) {
     bool const isMarked = !ofPart_ || TouchedOf(place, Marked().area) != Touched::Nothing;
     if (isMarked) Refuse("Removing a part of an image that cannot be written again");
     touched = Touched::Nothing;
@@ -396,7 +407,7 @@ void RedactionFilter::CutImage(ShownImage const& shown) {
     NoteLostThing();
     return Drop(shown.range);
   }
-  Replace(shown.range, NameOf(ResourceKind::XObject, blanked) + " Do");
+  Replace(shown.range, NameOf(ResourceKind::XObject, rest) + " Do");
 }
 
 void RedactionFilter::TakeShading(PaintedShading const& shading) {

@@ -122,6 +122,7 @@ class RedactionFilter : public OperatorFilter {
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
 
   void CutImage(ShownImage const& shown);
+  QorObj RestOf(ShownImage const& shown);
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
   void LeavePart();
@@ -147,6 +148,7 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Content> contents_;
   bool hasLost_ = false, hasRest_ = false;  // the content that ended last
   std::map<std::string, Rest> uses_;        // of forms: what is left of them
+  std::map<std::string, QorObj> images_;    // without what they lost, by what they were and their places
   std::vector<QorObj> lossyForms_;
   struct DashUse {
     std::shared_ptr<Dashes const> held;

@@ -81,8 +81,12 @@ Box SeenBox(Document& document, QorObj page) {
 
 UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& marked) {
   std::unordered_map<uint64_t, RedactedArea const*> areas;
+  auto const namesOf = [&](QorObj page) {
+    return GetEntry(document.Part<::Pages>().Attribute(page, Names::Resources), Names::XObject);
+  };
   for (auto const& [page, area] : marked) {
     areas[page.value] = area;
+    if (IsNull(namesOf(page))) continue;
     for (Uses::Use const& use : UsesIn(document, page)) {
       std::optional<Matrix> const back = use.place.Inverse();
       if (!back || !area->Touches(use.around)) continue;
@@ -99,9 +103,8 @@ UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& mark
   pages.insert(pages.end(), hidden.begin(), hidden.end());
   for (QorObj const page : pages) {
     if (parts_.empty()) return;
-    QorObj const names = GetEntry(document.Part<::Pages>().Attribute(page, Names::Resources), Names::XObject);
     bool hasSome = false;
-    EnumerateEntries(names, [&](QorObj, QorObj stream) { return !(hasSome = parts_.count(stream.value) > 0); });
+    EnumerateEntries(namesOf(page), [&](QorObj, QorObj stream) { return !(hasSome = parts_.count(stream.value) > 0); });
     if (!hasSome) continue;
     auto const area = areas.find(page.value);
     for (Uses::Use const& use : UsesIn(document, page)) {

@@ -43,8 +43,6 @@ void CopiedObjects::Add(QorObj original) {
 }
 
 bool CopiedObjects::AreOutdated() {
-  Document* const source = Document::Find(CoreDoc{{store_.value}});
-  if (source && !Attempt([source] { source->Settle(Purpose::Reading); })) return true;  // whoever copies them raises
   for (QorObj const changed : watch_.TakeChanges()) areOutdated_ = areOutdated_ || !IsNull(changed);
   return areOutdated_;
 }
@@ -105,7 +103,7 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object, DefaultSpaces
     PutEntry(own, Names::Subtype, NewName({}, Names::Form));
   }
   if ((isPainted || kind == ResourceKind::ColorSpace) && IsIndirect(object) && own != object) {
-    auto const isHere = [store = GetStore(object)](CopiedObjects const& copied) { return copied.AreFrom(store); };
+    auto const isHere = [store = GetStore(object)](CopiedObjects const& copied) { return copied.Source() == store; };
     auto copied = std::find_if(copied_.begin(), copied_.end(), isHere);
     if (copied == copied_.end()) copied = copied_.emplace(copied_.end(), object);
     copied->Add(object);

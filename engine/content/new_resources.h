@@ -18,9 +18,9 @@ class CopiedObjects {
  public:
   explicit CopiedObjects(QorObj first) : store_(GetStore(first)), watch_(first) {}
 
-  bool AreFrom(QorDoc store) const { return store == store_; }
+  QorDoc Source() const { return store_; }
   void Add(QorObj original);  // with all that it refers to
-  bool AreOutdated();
+  bool AreOutdated();         // as far as the source has written its changes
 
  private:
   QorDoc store_;

@@ -119,6 +119,19 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
 
 }  // namespace
 
+bool LiveContent::Held::IsPending() {
+  if (content->lastEdit > written || content->LastEdit() > written) return true;
+  // The documents of the originals write what callers have changed there. They may have copies from here, so that this
+  // content is written meanwhile, too.
+  std::vector<QorDoc> sources;
+  for (CopiedObjects const& one : copied) sources.push_back(one.Source());
+  for (QorDoc const store : sources) {
+    Document* const source = Document::Find(CoreDoc{{store.value}});
+    if (source && !Attempt([source] { source->Settle(Purpose::Reading); })) return true;  // whoever copies them raises
+  }
+  return std::any_of(copied.begin(), copied.end(), [](CopiedObjects& one) { return one.AreOutdated(); });
+}
+
 LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& contents, QorObj object) {
   if (contents.size() >= manyContents_) {
     // What nobody holds can be read again. What belongs to a form that is gone cannot be written.

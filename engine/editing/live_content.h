@@ -49,10 +49,7 @@ class LiveContent : public DocumentPart {
     std::vector<QorObj> streams;        // of a page, as they were read or written
     bool needsBox = false;              // the form has got this content in place of another
 
-    bool IsPending() {
-      if (content->lastEdit > written || content->LastEdit() > written) return true;
-      return std::any_of(copied.begin(), copied.end(), [](CopiedObjects& one) { return one.AreOutdated(); });
-    }
+    bool IsPending();
     // Else it can be read again. Callers may have let go of the list, but not of its elements.
     bool IsNeeded() { return content->References() > 1 || IsPending() || content->IsInUse(); }
   };

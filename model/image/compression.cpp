@@ -23,7 +23,7 @@ std::vector<uint8_t> CImage::internalGetColorSpaceTable() const {
   return table;
 }
 
-void CImage::InternalGetData(uint8_t* buffer, uint64_t size, uint32_t stride) const {
+void CImage::InternalGetData(uint8_t* buffer, uint64_t size, int32_t stride) const {
   FillBitmap(GetPDEElement(), buffer, size, stride);
 }
 

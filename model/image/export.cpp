@@ -291,18 +291,18 @@ void SaveImages(std::vector<ImageToSave> const& images, WString const& path, Ima
 
 // ---- Bitmaps --------------------------------------------------------------------------------------------------------
 
-void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, uint32_t stride) {
+void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, int32_t stride) {
   if (!bitmap) throw InternalError("Buffer must not be null");
   PictureNeeds needs;
   needs.takesProfiles = false;
   Picture picture = PictureOf(image, needs);
   if (picture.components == 3 || picture.bits == 2 || picture.bits == 16) ChangeBits(picture, 8);
   size_t const rowBytes = picture.RowBytes();
-  if (stride < rowBytes) {
+  if (stride < 0 || size_t(stride) < rowBytes) {
     throw std::runtime_error("Unsupported image (stride (" + std::to_string(stride) +
                              ") cannot be less than row bytes (" + std::to_string(rowBytes) + "))");
   }
-  if (size / stride < picture.height) throw InternalError("Attempt to write beyond reception buffer");
+  if (size / size_t(stride) < picture.height) throw InternalError("Attempt to write beyond reception buffer");
   for (size_t y = 0; y < picture.height; y++, bitmap += stride) {
     std::copy_n(picture.Row(y), rowBytes, bitmap);
     std::fill(bitmap + rowBytes, bitmap + stride, uint8_t{0});

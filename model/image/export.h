@@ -46,4 +46,4 @@ void SaveImages(std::vector<ImageToSave> const& images, WString const& path, Ima
 
 // Fills a bitmap as callers have them: rows from the top, `stride` bytes apart, colors as blue, green, red. Gray and
 // indexes have the bits of the image, which are 1, 4 or 8.
-void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, uint32_t stride);
+void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, int32_t stride);

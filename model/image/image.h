@@ -26,7 +26,7 @@ struct ImportedImage;
 struct LockedBitmap {
   RESERVED(0, 4);
   FIELD(4, uint32_t, rows);
-  FIELD(8, uint32_t, stride);  // bytes from one row to the next
+  FIELD(8, int32_t, stride);  // bytes from one row to the next
   RESERVED(12, 16);
   FIELD(16, uint8_t*, pixels);
 };
@@ -121,9 +121,9 @@ class CImage : public ElementKind<CImage> {
   std::vector<uint8_t> GetData() const;
 
   // Writes the samples into rows from the top, `stride` bytes apart: gray, indexes, or blue, green and red.
-  void InternalGetData(uint8_t* buffer, uint64_t size, uint32_t stride) const;
+  void InternalGetData(uint8_t* buffer, uint64_t size, int32_t stride) const;
   void InternalGetData(LockedBitmap const& bitmap) const {
-    InternalGetData(bitmap.pixels, uint64_t{bitmap.rows} * bitmap.stride, bitmap.stride);
+    InternalGetData(bitmap.pixels, uint64_t{bitmap.rows} * uint64_t(bitmap.stride), bitmap.stride);
   }
 
   // The palette of an indexed image; 0 and empty for others.

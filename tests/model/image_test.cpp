@@ -14,6 +14,7 @@
 #include "color/special_spaces.h"
 #include "content/clip.h"
 #include "content/content.h"
+#include "content/form.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
@@ -159,6 +160,23 @@ TEST_F(Images, KeepTheirMasksInAnotherResolution) {
       {"/Width 4/Height 2/ColorSpace/DeviceGray/SMask 6 0 R|12345678", "/Width 2/Height 2/ColorSpace/DeviceGray|abcd"});
   coarse->SetMatrix({4, 0, 0, 2, 0, 0});
   EXPECT_EQ("2x1x1x8 ab", TextOf(*coarse->ChangeResolution(36).GetSoftMask()));  // no coarser than its image
+}
+
+// Each of the forms is written as soon as the other one looks for changes in what it has copied.
+TEST_F(Images, ChangeInFormsThatHaveCopiesOfEachOther) {
+  auto const image = Open({"/Width 1/Height 1/ColorSpace/DeviceGray|a"});
+  CDocument other;
+  CContent first;
+  first.AddElement(*image);
+  CForm const kept(first, &other), loose(first);
+  auto const keptContent = kept.GetContent(), looseContent = loose.GetContent();
+  auto const own = As<CImage>(keptContent->GetElement(0));
+  keptContent->AddElement(loose);
+  keptContent->AddElement(*image);
+  looseContent->AddElement(*own);
+  other.Save(SaveFlags::Full, StringToWString(testing::TempDir() + "forms.pdf"));
+  looseContent->AddElement(*own);
+  EXPECT_TRUE(other.Is(DocumentFlags::NeedsSave));
 }
 
 TEST_F(Images, LoseAllOpacityThatTheirDataBring) {

@@ -26,6 +26,8 @@ static class Images {
       var image = (Image)document.Pages[0].Content.Elements.Single();
       Equal("255 0 0 0 255 0 0 0 255 255 255 255", string.Join(" ", image.Data));
       Equal("0 0 255 0 255 0 0 0 255 0 0 255 255 255 0 0", string.Join(" ", Pixels(image, 8)));
+      Equal("LibraryException: Unsupported image (stride (-8) cannot be less than row bytes (6))",
+            ErrorOf(() => image.CopyPixels(new IntPtr(1), -8)));
 
       var pages = new ImageCollection(image);
       pages.Append(new Image(new MemoryStream(bitmap)));

@@ -107,14 +107,27 @@ Path ParsePathData(Word const* words, size_t count) {
   return path;
 }
 
+// Readers draw no line that begins nowhere. Where callers don't say it, the path begins at its first point.
+void NeedStart(Path& path) {
+  PathOperator const first = path.IsEmpty() ? PathOperator::MoveTo : path.operators[0];
+  if (first == PathOperator::MoveTo || first == PathOperator::Rect || first == PathOperator::ClosePath) return;
+  double const start[] = {path.numbers[0], path.numbers[1]};
+  path.operators.insert(path.operators.begin(), PathOperator::MoveTo);
+  path.numbers.insert(path.numbers.begin(), std::begin(start), std::end(start));
+}
+
+void SetPath(PathElement& element, Path path) {
+  NeedStart(path);
+  element.path = std::move(path);
+  element.NoteEdit();
+}
+
 void AddSegment(PathElement& element, Path const& segment) {
   if (segment.operators.size() != 1) Fail(EngineError::BadArgument);
-  PathOperator const kind = segment.operators[0];
   Path& path = element.path;
-  bool const hasStart = kind == PathOperator::MoveTo || kind == PathOperator::Rect || kind == PathOperator::ClosePath;
-  if (path.IsEmpty() && !hasStart) path.MoveTo({segment.numbers[0], segment.numbers[1]});
-  path.operators.push_back(kind);
+  path.operators.push_back(segment.operators[0]);
   path.numbers.insert(path.numbers.end(), segment.numbers.begin(), segment.numbers.end());
+  NeedStart(path);
   element.NoteEdit();
 }
 
@@ -477,8 +490,7 @@ void FillPathSlots() {
   Fill(ZURIdidWrite::SetPathData, [](CoreElement handle, int32_t const* words, uint32_t size) {
     PathElement& path = As<PathElement>(handle);
     if (size % sizeof *words || (size && !words)) Fail(EngineError::BadArgument);
-    path.path = ParsePathData(words, size / sizeof *words);
-    path.NoteEdit();
+    SetPath(path, ParsePathData(words, size / sizeof *words));
   });
   Fill(ZURIdidWrite::AddSegment,
        [](CoreElement handle, PathOperator kind, Fixed a, Fixed b, Fixed c, Fixed d, Fixed e, Fixed f) {
@@ -490,8 +502,7 @@ void FillPathSlots() {
   Fill(ZURIdidWrite::SetPathNumbers, [](CoreElement handle, double const* numbers, uint32_t count) {
     PathElement& path = As<PathElement>(handle);
     if (count) Need(numbers);
-    path.path = ParsePathData(numbers, count);
-    path.NoteEdit();
+    SetPath(path, ParsePathData(numbers, count));
   });
   Fill(ZURIdidWrite::AddPathNumbers, [](CoreElement handle, double const* numbers, uint32_t count) {
     PathElement& path = As<PathElement>(handle);

@@ -184,6 +184,13 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
          SetGraphicState(GetElement(c, 0), &state, sizeof state);
        },
        "3 w q 5 w 0 0 m 9 9 l S Q"},
+      // A line that begins nowhere would not be drawn.
+      {"0 0 m 9 9 l S",
+       [](CoreContent c) {
+         double const lines[] = {1, 5, 5, 1, 9, 5};
+         SetPathNumbers(GetElement(c, 0), lines, std::size(lines));
+       },
+       "q 5 5 m 5 5 l 9 5 l S Q"},
       // A new element knows nothing of the state that it comes into.
       {"1 g 0 0 1 1 re f 2 2 1 1 re f",
        [](CoreContent c) {

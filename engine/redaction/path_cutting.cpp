@@ -153,18 +153,6 @@ std::optional<Path> CutShape(Path const& path, Matrix const& matrix, bool isEven
   return rest;
 }
 
-}  // namespace
-
-std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area) {
-  return CutShape(path, matrix, isEvenOdd, area, false);
-}
-
-std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area) {
-  return CutShape(path, matrix, isEvenOdd, area, true);
-}
-
-namespace {
-
 std::optional<Polygon> RectangleOf(Path const& path, Matrix const& matrix) {
   double const* const n = path.numbers.data();
   auto const isClosing = [](PathOperator kind) { return kind == PathOperator::ClosePath; };
@@ -186,7 +174,26 @@ std::optional<Polygon> RectangleOf(Path const& path, Matrix const& matrix) {
   return corners;
 }
 
+// Whether the corners beside the area tell where all are.
+bool TellsAllCorners(Polygon const& rectangle, RedactedArea const& area) {
+  auto const isIn = [&area](Point corner) {
+    return std::any_of(area.Parts().begin(), area.Parts().end(),
+                       [corner](ConvexPart const& part) { return part.Contains(corner); });
+  };
+  return std::count_if(rectangle.begin(), rectangle.end(), isIn) <= 1;
+}
+
 }  // namespace
+
+std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area) {
+  return CutShape(path, matrix, isEvenOdd, area, false);
+}
+
+std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area) {
+  std::optional<Polygon> const corners = RectangleOf(path, matrix);
+  if (corners && TellsAllCorners(*corners, area)) return {};
+  return CutShape(path, matrix, isEvenOdd, area, true);
+}
 
 std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEvenOdd, Box const& painted,
                               RedactedArea const& area) {
@@ -195,13 +202,7 @@ std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEve
   std::optional<Matrix> const fromPage = matrix.Inverse();
   if (!fromPage || (!corners && CutClip(path, matrix, isEvenOdd, area))) return {};
   Polygon const around = PolygonAround(painted.Grown(kBeyond * area.Inch72()));
-  if (corners) {
-    auto const isIn = [&area](Point corner) {
-      return std::any_of(area.Parts().begin(), area.Parts().end(),
-                         [corner](ConvexPart const& part) { return part.Contains(corner); });
-    };
-    if (std::count_if(corners->begin(), corners->end(), isIn) > 1) return {};
-  }
+  if (corners && !TellsAllCorners(*corners, area)) return {};
   std::vector<Path> clips;
   std::vector<std::vector<Box>> holes;  // of each, which must not meet
   for (ConvexPart const& part : area.Parts()) {

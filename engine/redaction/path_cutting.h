@@ -28,5 +28,5 @@ struct CutLines {
 std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineStyle const& line,
                                   RedactedArea const& area);
 
-// Cuts what clips: nothing, too, when no part of its outline lies in the area.
+// Cuts what clips: nothing, too, when no part of its outline lies in the area, or its corners elsewhere tell all of it.
 std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);

@@ -31,7 +31,7 @@ void Repeat(std::string& text, std::string_view line, size_t count) {
 Enclosure EnclosureOf(std::string_view content) {
   Enclosure result;
   size_t saved = 0, copied = 0, marked = 0;
-  bool isInText = false, isInPath = false;
+  bool isInText = false, isInPath = false, isStateSet = false;  // the last outside of all "q"
   std::string ends;  // of operands that no operator has taken, in the order in which they close
   syntax::Lexer lexer(content);
   auto const drop = [&](Token const& what) {
@@ -60,6 +60,7 @@ Enclosure EnclosureOf(std::string_view content) {
         OperatorInfo const& info = OperatorNamed(token.text);
         if (!info.IsKnown()) break;
         ends.clear();
+        isStateSet |= !saved && info.Does(OperatorInfo::kSetsState | OperatorInfo::kClips);
         if (info.Does(OperatorInfo::kSaves)) saved++;
         if (info.Does(OperatorInfo::kRestores)) saved ? void(saved--) : drop(token);
         if (info.Does(OperatorInfo::kBeginsText)) isInText = true;
@@ -79,8 +80,10 @@ Enclosure EnclosureOf(std::string_view content) {
     }
   }
   if (result.mended) *result.mended += content.substr(copied);
-  result.before = "q\n";
   result.after = "\n" + ends;  // a comment may be open, too
+  bool const isOpen = isStateSet || saved || marked || isInText || isInPath || !ends.empty();
+  if (!isOpen && !result.mended) return result;
+  result.before = "q\n";
   if (!ends.empty()) result.after += '\n';
   if (isInPath) result.after += "n\n";
   if (isInText) result.after += "ET\n";

@@ -8,7 +8,8 @@
 #include <string>
 #include <string_view>
 
-// What has to stand around content so that the state in which it began returns.
+// What has to stand around content so that the state in which it began returns. That is next to nothing for content
+// that has been enclosed: viewers need not follow more than 28 states within each other.
 struct Enclosure {
   std::string before, after;
   // The content without a "Q" that closes nothing, if it has one: alone that has no effect, but it would end `before`.

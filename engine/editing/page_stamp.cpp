@@ -45,7 +45,7 @@ QorObj PageStamps::ContentsOf(QorObj page, Change const& change) {
   std::string below;
   for (size_t i = change.below.size(); i-- > 0;) below += change.below[i];
   if (!below.empty()) Append(contents, StreamOf(below));
-  if (change.enclosure) Append(contents, StreamOf(change.enclosure->before));
+  if (change.enclosure && !change.enclosure->before.empty()) Append(contents, StreamOf(change.enclosure->before));
   bool const isMended = change.enclosure && change.enclosure->mended;
   if (isMended) {
     Append(contents, StreamOf(*change.enclosure->mended));

@@ -1,10 +1,12 @@
 // Forms put on pages, and whole documents as copies.
 #include "engine/editing/page_stamp.h"
 
+#include <algorithm>
 #include <set>
 
 #include "engine/api/raruziv_documents.h"
 #include "engine/base/atom.h"
+#include "engine/content/content_source.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
@@ -81,7 +83,21 @@ TEST(PageStamps, OfManyPagesShareWhatDrawsThem) {
     });
     EXPECT_EQ(1, forms);
   }
-  EXPECT_EQ(3u, streams.size());  // what stands before all of them, and behind by either name
+  EXPECT_EQ(2u, streams.size());  // by either name
+}
+
+TEST(PageStamps, DoNotLieWithinEachOther) {
+  TestDocument const opened(PageWith("5 0 0 5 0 0 cm 0 0 1 1 re f"));
+  Document& document = Document::Of(opened.doc);
+  QorObj const page = document.Part<Pages>().At(0);
+  for (int i = 0; i < 40; i++) {
+    PageStamps stamps(document);
+    stamps.Put(page, opened.Object(5), Matrix::Move(i, 0), PageStamps::Side::Above);
+    stamps.Apply();
+  }
+  std::string const text = ContentSource::OfPage(document, page).text;
+  EXPECT_EQ(text.rfind('q', text.find("5 0 0 5")), 0u);
+  EXPECT_EQ(std::count(text.begin(), text.end(), 'q'), 41);
 }
 
 TEST(DocumentCopies, AreDocumentsOfTheirOwn) {

@@ -117,7 +117,15 @@ bool Element::IsInUse() const {
   return (effects && effects->Object()->IsHeldByCallers()) || ::IsInUse(state->fill) || ::IsInUse(state->stroke);
 }
 
-bool ClipList::IsInUse() const { return IsHeldByCallers() || IsAnyInUse(elements); }
+bool ClipList::IsInUse() const {
+  auto const isHeld = [](auto const& part) { return part->IsHeldByCallers(); };
+  if (IsHeldByCallers() || std::any_of(elements.begin(), elements.end(), isHeld)) return true;
+  return std::any_of(elements.begin(), elements.end(), [&isHeld](Ref<Element> const& element) {
+    if (element->Type() != ElementType::Text) return false;
+    auto const& runs = static_cast<TextElement const&>(*element).runs;
+    return std::any_of(runs.begin(), runs.end(), isHeld);
+  });
+}
 
 uint64_t ClipList::LastEdit() const {
   uint64_t last = lastEdit;

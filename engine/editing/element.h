@@ -78,7 +78,8 @@ class Element : public Counted {
     ClipList() : Counted(kKind) {}
     TwoEndedVector<Ref<Element>> elements;  // paths and texts
     uint64_t lastEdit = 0;
-    uint64_t LastEdit() const;  // not of clips that the elements have: these count for nothing here
+    // Neither looks at clips that the elements have: these count for nothing here, and may lead back.
+    uint64_t LastEdit() const;
     bool IsInUse() const;
     Ref<ClipList> Clone() const;  // with copies of the elements
   };

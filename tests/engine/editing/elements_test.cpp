@@ -920,6 +920,11 @@ TEST(Elements, LieInEachOtherAsFarAsCanBe) {
   EXPECT_EQ(Edited("", [&](CoreContent list) { InsertElement(list, ContentPosition::Last, paths[0]); }), "q W n n Q");
   SetClip(paths[0], {});
   for (int i : {0, 1}) Release(paths[i]), Release(clips[i]);
+  Ref<PathElement> const unknown[] = {MakeRef<PathElement>(), MakeRef<PathElement>()};
+  for (int i : {0, 1}) unknown[i]->SetClip(MakeRef<ClipList>());
+  for (int i : {0, 1}) unknown[i]->clip->elements.push_back(unknown[1 - i]);
+  EXPECT_FALSE(unknown[0]->IsInUse());
+  unknown[0]->SetClip({});
 }
 
 // Whatever happens to its runs, in any order, and whoever asks meanwhile.

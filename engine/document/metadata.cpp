@@ -233,8 +233,10 @@ bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16st
   // Some programs write entries once more by their own names, such as the company.
   std::string const name = XmlNameOf(AtomText(key));
   std::vector<XmpPath> copies = {{kPdfx, "pdfx", name}, {kPdf, "pdf", name}, {kXmp, "xmp", name}};
-  for (char const* const headline : {"headline", "Headline"}) {  // which many programs make of the subject
-    XmpPath const path{"http://ns.adobe.com/photoshop/1.0/", "photoshop", headline};
+  // Many programs write the subject again as a headline, old ones as a description.
+  constexpr char const* kPhotoshop = "http://ns.adobe.com/photoshop/1.0/";
+  for (XmpPath const& path : {XmpPath{kPhotoshop, "photoshop", "headline"},
+                              XmpPath{kPhotoshop, "photoshop", "Headline"}, XmpPath{kXmp, "xmp", "Description"}}) {
     if (key == Names::Subject && packet.Get(path) == old) copies.push_back(path);
   }
   for (XmpPath const& copy : copies) {

@@ -89,6 +89,7 @@ TEST_F(Metadata, EntriesOfOtherProgramsStayInStepWhereXmpHasThem) {
 
   SetInfo(document, "Subject", "secret");
   SetProperty(document, "http://ns.adobe.com/photoshop/1.0/", "headline", "secret");
+  SetProperty(document, kXmp, "Description", "secret");
   SetProperty(document, kPdfx, "Clientↂ0020Name", "secret");
   for (char const* key : {"Subject", "Client Name"}) SetInfo(document, key, "");
   EXPECT_EQ(std::string::npos, PacketOf(document).find("secret"));

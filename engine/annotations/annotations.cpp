@@ -6,19 +6,10 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/shared_annotations.h"
 #include "engine/structure/tag_removal.h"
 
 namespace {
-
-// A list that no other page has, too.
-QorObj OwnList(QorObj page) {
-  QorObj const list = GetEntry(page, Names::Annots);
-  if (IsArray(list) && !IsIndirect(list)) return list;
-  QorObj const own = NewArray({}, Indirect::No, CountItems(list) + 1);
-  for (int32_t i = 0; i < CountItems(list); i++) Append(own, GetItem(list, i));
-  PutEntry(page, Names::Annots, own);
-  return GetEntry(page, Names::Annots);
-}
 
 // Damaged files list anything, and no page shall go as an annotation.
 bool IsAnnotation(QorObj object) {
@@ -48,7 +39,7 @@ void ListAnnotation(QorObj page, int32_t index, QorObj annotation) {
   if (GetStore(annotation) != GetStore(page)) {
     Fail(EngineError::BadArgument, "The annotation belongs to another document.");
   }
-  QorObj const list = OwnList(page);
+  QorObj const list = OwnAnnotations(page);
   int32_t const count = CountItems(list);
   InsertItem(list, index < 0 || index > count ? count : index, annotation);
   PutEntry(annotation, Names::P, page);
@@ -61,17 +52,19 @@ bool IsListed(QorObj page, QorObj annotation) {
 
 void RemoveAnnotation(QorObj page, int32_t index) {
   if (index < 0 || index >= CountItems(GetEntry(page, Names::Annots))) return;
-  QorObj const list = OwnList(page), annotation = GetItem(list, index);
+  QorObj const list = OwnAnnotations(page), annotation = GetItem(list, index);
+  Document& document = Document::Of(page);
+  QorObj const other = document.Part<SharedAnnotations>().OtherPage(annotation, {page});
   RemoveItem(list, index);
   if (!IsAnnotation(annotation) || Contains(list, annotation)) return;
   QorObj const popup = GetEntry(annotation, Names::Popup);
-  Document& document = Document::Of(page);
-  if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
   std::vector<QorObj> gone{annotation};
   if (IsAnnotation(popup) && IsIndirect(popup) && GetName(GetEntry(popup, Names::Subtype)) == Names::Popup) {
     Unlist(list, popup);
     gone.push_back(popup);
   }
+  if (other) return PutEntry(annotation, Names::P, other);
+  if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
   RemoveAnnotationTags(document, gone);
   for (QorObj const one : gone) Destroy(one);
 }

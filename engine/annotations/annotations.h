@@ -16,5 +16,6 @@ void ListAnnotation(QorObj page, int32_t index, QorObj annotation);
 // Whether the page does, or the one that it names as its own.
 bool IsListed(QorObj page, QorObj annotation);
 
-// Removes an annotation for good, with its pop-up and form field. Does nothing when the page has none there.
+// Removes an annotation for good, with its pop-up and form field, unless other pages list it, too. Does nothing when
+// the page has none there.
 void RemoveAnnotation(QorObj page, int32_t index);

@@ -14,6 +14,7 @@
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/shared_annotations.h"
 #include "engine/structure/tag_reader.h"
 #include "engine/structure/tag_removal.h"
 
@@ -189,24 +190,26 @@ class LayerFilter : public OperatorFilter {
 
 void RemoveAnnotations(Document& document, std::vector<QorObj> const& pages, std::vector<QorObj> const& annotations) {
   if (annotations.empty()) return;
-  std::unordered_set<uint64_t> gone;
-  std::vector<QorObj> widgets;
+  SharedAnnotations& shared = document.Part<SharedAnnotations>();
+  std::unordered_set<uint64_t> hidden;
+  std::vector<QorObj> gone, widgets;
   for (QorObj const annotation : annotations) {
-    gone.insert(annotation.value);
-    if (QorObj const popup = GetEntry(annotation, Names::Popup); IsDictionary(popup)) gone.insert(popup.value);
-    if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) widgets.push_back(annotation);
+    for (QorObj const one : {annotation, GetEntry(annotation, Names::Popup)}) {
+      if (!IsDictionary(one) || !hidden.insert(one.value).second || shared.OtherPage(one, pages)) continue;
+      gone.push_back(one);
+      if (GetName(GetEntry(one, Names::Subtype)) == Names::Widget) widgets.push_back(one);
+    }
   }
   RemoveWidgets(document, widgets);
   for (QorObj const page : pages) {
-    QorObj const list = GetEntry(page, Names::Annots);
+    if (!CountItems(GetEntry(page, Names::Annots))) continue;
+    QorObj const list = OwnAnnotations(page);
     for (int32_t i = CountItems(list); i-- > 0;) {
-      if (gone.count(GetItem(list, i).value)) RemoveItem(list, i);
+      if (hidden.count(GetItem(list, i).value)) RemoveItem(list, i);
     }
   }
-  std::vector<QorObj> all;
-  for (uint64_t const annotation : gone) all.push_back({{annotation}});
-  RemoveAnnotationTags(document, all);
-  for (QorObj const annotation : all) Destroy(annotation);
+  RemoveAnnotationTags(document, gone);
+  for (QorObj const annotation : gone) Destroy(annotation);
 }
 
 // Small pictures of the pages, and what programs keep of them for themselves.

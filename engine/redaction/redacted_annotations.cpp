@@ -20,6 +20,7 @@
 #include "engine/redaction/path_cutting.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
+#include "engine/structure/shared_annotations.h"
 
 namespace {
 
@@ -295,11 +296,14 @@ void ReadSurroundings(QorObj annotation) {
 
 void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations) {
   Tolerance const tolerance(page, Damage::Accept);
+  SharedAnnotations& shared = Document::Of(page).Part<SharedAnnotations>();
   for (QorObj const annotation : annotations) {
     RemoveState(annotation);
-    // Damaged files may list it more than once.
-    for (int32_t index; (index = FindItem(GetEntry(page, Names::Annots), annotation)) >= 0;) {
-      RemoveAnnotation(page, index);
+    // Damaged files may list it more than once, and on other pages, too.
+    for (QorObj place = page; place; place = shared.OtherPage(annotation, {page})) {
+      for (int32_t index; (index = FindItem(GetEntry(place, Names::Annots), annotation)) >= 0;) {
+        RemoveAnnotation(place, index);
+      }
     }
   }
 }

@@ -112,6 +112,39 @@ TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {
   EXPECT_EQ(page.GetNumAnnotations(), 1);
 }
 
+// Although none should be.
+TEST_F(Annotations, StayOnOtherPagesThatListThem) {
+  std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots ";
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[9 0 R]/D<</OFF[9 0 R]>>>>>> endobj\n"
+      "2 0 obj <</Type/Pages/Count 4/Kids[3 0 R 4 0 R 5 0 R 6 0 R]>> endobj\n3 0 obj " +
+      page + "[7 0 R 8 0 R]>> endobj\n4 0 obj " + page + "[8 0 R 7 0 R]>> endobj\n5 0 obj " + page +
+      "10 0 R>> endobj\n6 0 obj " + page +
+      "10 0 R>> endobj\n7 0 obj <</Subtype/Link/Popup 8 0 R/P 3 0 R>> endobj\n"
+      "8 0 obj <</Subtype/Popup>> endobj\n9 0 obj <</Type/OCG/Name(a)>> endobj\n10 0 obj [11 0 R] endobj\n"
+      "11 0 obj <</Subtype/Square/OC 9 0 R>> endobj\ntrailer <</Root 1 0 R>>");
+  CDocument const document(&file);
+  auto const kinds = [&] {
+    std::string text;
+    for (int32_t i = 0; i < document.GetNumPages(); i++) {
+      CPage const listing = document.GetPage(i);
+      for (int32_t k = 0; k < listing.GetNumAnnotations(); k++) {
+        auto const annotation = listing.GetAnnotation(k);
+        text += annotation ? WStringToString(annotation->GetSubtype()).substr(0, 1) : "-";
+      }
+      text += '|';
+    }
+    return text;
+  };
+  EXPECT_EQ(kinds(), "LP|PL|S|S|");
+  document.GetPage(0).RemoveAnnotation(0);
+  document.GetPage(2).FlattenOptionalContent();
+  EXPECT_EQ(kinds(), "|PL||S|");
+  document.GetPage(1).RemoveAnnotation(1);
+  document.GetPage(3).FlattenOptionalContent();
+  EXPECT_EQ(kinds(), "||||");
+}
+
 TEST_F(Annotations, KeepWhatAVersionOfPdfKnows) {
   CPage page = Open({"<</Subtype/Line/L[0 0 9 9]/Measure<<>>/IT/x/LE[/Circle/ROpenArrow]/NM(a)/F 4>>"});
   auto const line = page.GetAnnotation(0);

@@ -85,6 +85,7 @@ struct Jpeg2000Options {
   int components = 0;       // that the colors of the image have, which counts where the data do not tell; 0: unknown
   bool areIndexes = false;  // into a palette of the image, whatever one the data have
 };
+inline constexpr std::string_view kJpeg2000Code = "\xFF\x4F\xFF\x51";  // begins the samples, behind all else
 Jpeg2000 ReadJpeg2000(std::string data, Jpeg2000Options const& options = {});
 // Gray, RGB or CMYK, 8 or 16 bits. Without loss for quality 100. The quality follows from the size where one is given,
 // in bytes.

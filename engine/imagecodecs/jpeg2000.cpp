@@ -58,15 +58,13 @@ struct CodeStream {
   }
 };
 
-constexpr std::string_view kCodeStart = "\xFF\x4F\xFF\x51";
-
 CodeStream ReadCodeStream(std::string_view data) {
   constexpr uint32_t kCoding = 0xFF52, kComponentCoding = 0xFF53, kTile = 0xFF90;
   constexpr size_t kMostComponents = 255, kSmallestTile = 14, kFewTiles = 64;
-  if (data.substr(0, kCodeStart.size()) != kCodeStart) Fail(EngineError::Damaged, "no JPEG 2000 image");
+  if (data.substr(0, kJpeg2000Code.size()) != kJpeg2000Code) Fail(EngineError::Damaged, "no JPEG 2000 image");
   CodeStream code;
   code.data = data;
-  Bytes bytes(data.substr(kCodeStart.size()));
+  Bytes bytes(data.substr(kJpeg2000Code.size()));
   bytes.Skip(4);  // its length, capabilities
   code.right = bytes.Next(4);
   code.bottom = bytes.Next(4);
@@ -284,7 +282,7 @@ class Picture {
  public:
   Picture(std::string data, int shrink, bool areIndexes) : data_(std::move(data)) {
     ReadBoxes(data_, boxes_);
-    size_t const start = data_.find(kCodeStart);  // also without boxes, or with damaged ones
+    size_t const start = data_.find(kJpeg2000Code);  // also without boxes, or with damaged ones
     if (boxes_.code.empty() && start != data_.npos) boxes_.code = std::string_view(data_).substr(start);
     code_ = ReadCodeStream(boxes_.code);
     areIndexes_ = areIndexes && code_.components.size() == 1;

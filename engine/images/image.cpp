@@ -102,6 +102,22 @@ Jpeg2000 OpenJpeg2000(Reader& data, ColorSpace const* space, int shrink = 0) {
                       {shrink, space ? space->Components() : 0, space && space->IsIndexed()});
 }
 
+// What the data say of themselves, which stands before the samples. Only these are long.
+Jpeg2000 DescribeJpeg2000(Reader& data, ColorSpace const* space) {
+  constexpr size_t kUsual = 1 << 16;
+  std::string start = ReadAll(data, kUsual);
+  Jpeg2000 picture;
+  auto const describe = [&] {
+    ViewReader reader(start);
+    picture = OpenJpeg2000(reader, space);
+  };
+  if (start.find(kJpeg2000Code) == start.npos || !Attempt(describe)) {
+    start += ReadUpTo(kMostEncoded, data);
+    describe();
+  }
+  return picture;
+}
+
 std::unique_ptr<RowReader> Fit(std::unique_ptr<RowReader> rows, PictureShape const& shape) {
   if (!shape.width || !shape.height) return rows;
   return std::make_unique<BitRows>(std::move(rows), shape.width, shape.height);
@@ -225,7 +241,7 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
       image.shape = OpenRows(std::move(data), {})->Shape();
       hasOwnShape = true;
     } else if (data.filter == ImageFilter::Jpx) {
-      Jpeg2000 const picture = OpenJpeg2000(*data.reader, image.space.Get());
+      Jpeg2000 const picture = DescribeJpeg2000(*data.reader, image.space.Get());
       image.shape = picture.rows->Shape();
       hasOwnShape = true;
       if (!image.isStencil && !image.space) ownSpace = SpaceOf(picture);

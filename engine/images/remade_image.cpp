@@ -152,7 +152,7 @@ std::shared_ptr<JpegStyle const> StyleFor(Image const& image, Remaking const& re
 bool IsLossless(Image const& jpeg2000) {
   constexpr size_t kStart = 1 << 16, kTransform = 13;  // of the segment that says how it is coded
   std::string const start = ReadAll(*DataOf(jpeg2000).reader, kStart);
-  size_t const coding = start.find("\xFF\x52", start.find("\xFF\x4F\xFF\x51"));
+  size_t const coding = start.find("\xFF\x52", start.find(kJpeg2000Code));
   return coding != std::string::npos && coding + kTransform < start.size() && start[coding + kTransform] == 1;
 }
 

@@ -236,6 +236,20 @@ struct Format {
     {ImageType::GIF, "Cannot write a GIF file with this ColorSpace", false, false},
 };
 
+// Indexes into nothing but grays become these.
+void TakeGrayPalette(Picture& picture) {
+  std::vector<uint8_t> const& palette = picture.palette;
+  for (size_t i = 0; i < palette.size(); i += 3) {
+    if (palette[i] != palette[i + 1] || palette[i] != palette[i + 2]) return;
+  }
+  if (palette.empty()) return;
+  ExpandPalette(picture);
+  std::vector<uint8_t>& samples = picture.samples;
+  for (size_t i = 0; i < samples.size() / 3; i++) samples[i] = samples[3 * i];
+  samples.resize(samples.size() / 3);
+  picture.components = 1;
+}
+
 // What TIFF files say of the opacity depends on the colors.
 void FitOpacity(Picture& picture, CImageSaveParams const& options) {
   bool const isCmyk = picture.components == 4, isColored = picture.components == 3 || !picture.palette.empty();
@@ -261,6 +275,9 @@ Picture PictureToSave(ImageToSave const& image, Format const& format, CImageSave
   if (format.takesProfileNames && !picture.profile.empty()) picture.profileName = NameOf(picture.profile);
   if (!image.separations.empty()) picture.inks.clear();
   for (CInk const& ink : image.separations) picture.inks.push_back(InkOf(ink, ink.ColorantName));
+  bool const isFax =
+      options.Compression == ImageCompression::CCITTG3 || options.Compression == ImageCompression::CCITTG4;
+  if (isTiff && (isFax || options.HalftoneGrayImages || options.TIFFBlackIsOne)) TakeGrayPalette(picture);
   if (isTiff) FitOpacity(picture, options);
   return picture;
 }

@@ -444,6 +444,17 @@ TEST_F(Images, AreOnlySavedWithFittingParameters) {
             save(ImageType::JPEG, [](auto& params) { params.Compression = ImageCompression::LZW; }));
 }
 
+TEST_F(Images, WithPalettesOfGrayBecomeBlackAndWhite) {
+  auto const image =
+      Open({"/Filter/ASCIIHexDecode/Width 4/Height 1/ColorSpace[/Indexed/DeviceGray 3<FF9040 00>]|00010203"});
+  WString const path = StringToWString(testing::TempDir() + "black_and_white.tif");
+  CImageSaveParams params;
+  params.Compression = ImageCompression::CCITTG4;
+  image->Save(path, ImageType::TIFF, params);
+  EXPECT_EQ("c", Hex(CImage(path).GetData()).substr(0, 1));
+  std::remove(WStringToString(path).c_str());
+}
+
 TEST_F(Images, AreNotSavedWithoutTheirData) {
   for (char const* const space : {"/DeviceGray", "/DeviceCMYK", "[/Indexed/DeviceCMYK 0<12345678>]"}) {
     auto const broken = Open({"/Width 4/Height 2/ColorSpace" + std::string(space) + "/Filter/FlateDecode|no data"});

@@ -116,15 +116,25 @@ void Disposable::Dispose() {
   EndDisposal();
 }
 
+// One after the other, not one within the other: each may be the child of the one before, for a hundred thousand of
+// them.
 void Disposable::DisposeOwned() noexcept {
   while (!children_.empty()) {
-    boost::intrusive_ptr<Disposable> const child(&children_.front());
+    Disposable& first = children_.front();
+    if (first.state_ == State::Live && !first.children_.empty()) {
+      first.state_ = State::AfterChildren;
+      children_.splice(children_.begin(), first.children_);
+      continue;
+    }
+    boost::intrusive_ptr<Disposable> const child(&first);
     children_.pop_front();
     child->DisposeForGood();
   }
 }
 
 void Disposable::DisposeForGood() noexcept {
+  State after = State::AfterChildren;
+  state_.compare_exchange_strong(after, State::Live);
   RunAndLog([this] { Dispose(); });
   if (state_ == State::Live) EndDisposal();  // releasing failed, and nobody will try again
 }
@@ -132,7 +142,15 @@ void Disposable::DisposeForGood() noexcept {
 void Disposable::EndDisposal() noexcept {
   state_ = State::Disposed;
   unlink();
-  owner_.reset();
+  // An owner may go with its last child, and its own owner with it.
+  boost::intrusive_ptr<Disposable> owner = std::move(owner_);
+  if (manager_ == DisposalManager::Global()) return;
+  DisposalManager& manager = *manager_;
+  if (manager.nextOwner_ && !*manager.nextOwner_) return manager.nextOwner_->swap(owner);
+  boost::intrusive_ptr<Disposable> next;
+  auto* const before = std::exchange(manager.nextOwner_, &next);
+  for (; owner; owner.swap(next)) owner.reset();
+  manager.nextOwner_ = before;
 }
 
 void Disposable::DisposeOnOwnerThread() {

@@ -44,10 +44,11 @@ class DisposalManager {
   bool Take(Disposable& object) noexcept;  // with one reference to it; false when the thread has ended
   void DisposeAll() noexcept;
 
-  bool disposing_ = false;            // of the owner thread: what is disposed may make objects
-  uint64_t const thread_;             // a number that is never used again; 0 is every thread
-  std::atomic<bool> pending_{false};  // whether there is a first
-  std::mutex mutex_;                  // guards the rest, and is never held while an object is disposed
+  bool disposing_ = false;                                 // of the owner thread: what is disposed may make objects
+  boost::intrusive_ptr<Disposable>* nextOwner_ = nullptr;  // the same: takes the owner of what ends now
+  uint64_t const thread_;                                  // a number that is never used again; 0 is every thread
+  std::atomic<bool> pending_{false};                       // whether there is a first
+  std::mutex mutex_;  // guards the rest, and is never held while an object is disposed
   Disposable* first_ = nullptr;
   Disposable* last_ = nullptr;
   bool closed_ = false;
@@ -124,7 +125,7 @@ class Disposable : public ChildHook {
   void DisposeOwned() noexcept;
   void EndDisposal() noexcept;
 
-  enum class State : uint8_t { Live, Disposing, Disposed };
+  enum class State : uint8_t { Live, AfterChildren, Disposing, Disposed };
 
   std::atomic<int32_t> references_{1};  // the first is that of whoever makes the object
   std::atomic<State> state_{State::Live};

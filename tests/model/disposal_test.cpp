@@ -106,6 +106,20 @@ TEST(Disposal, ChildrenGoBeforeTheirOwnerAndKeepIt) {
   EXPECT_EQ(ErrorOf([&] { CThing(element, diary, "late"); }), kDisposed);
 }
 
+TEST(Disposal, ChainsMayBeLong) {
+  constexpr int kLength = 300000;
+  for (bool const startsAbove : {true, false}) {
+    Diary diary;
+    auto const root = MakeRoot();
+    std::optional<CThing> last(std::in_place, *root, diary, "first");
+    for (int i = 1; i < kLength; i++) last.emplace(CThing(*last, diary, ""));
+    if (startsAbove) root->Dispose();
+    last.reset();
+    EXPECT_EQ(2u * kLength, diary.lines.size());
+    EXPECT_EQ(1, std::count(diary.lines.begin(), diary.lines.end(), "~first"));
+  }
+}
+
 TEST(Disposal, ObjectsRefuseToBeUsed) {
   Diary diary;
   auto const root = MakeRoot();

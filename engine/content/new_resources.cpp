@@ -58,7 +58,6 @@ NewResources::NewResources(Document& target, QorObj old)
   }
 }
 
-// The object itself, or a copy that can lie here.
 QorObj NewResources::Bring(QorObj object) {
   QorDoc const store = target_.Store().Handle();
   if (Document* const source = Document::Find(object); source && source != &target_) sources_.insert(source);
@@ -102,7 +101,9 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object, DefaultSpaces
   if (kind == ResourceKind::XObject && !HasEntry(own, Names::Subtype)) {
     PutEntry(own, Names::Subtype, NewName({}, Names::Form));
   }
-  if ((isPainted || kind == ResourceKind::ColorSpace) && IsIndirect(object) && own != object) {
+  bool const isColor =
+      kind == ResourceKind::ColorSpace || kind == ResourceKind::Pattern || kind == ResourceKind::Shading;
+  if (isColor && IsIndirect(object) && own != object) {
     auto const isHere = [store = GetStore(object)](CopiedObjects const& copied) { return copied.Source() == store; };
     auto copied = std::find_if(copied_.begin(), copied_.end(), isHere);
     if (copied == copied_.end()) copied = copied_.emplace(copied_.end(), object);

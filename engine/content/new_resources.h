@@ -13,7 +13,7 @@
 #include "engine/objects/object.h"
 #include "engine/objects/watch.h"
 
-// Forms, pictures and colors that were copied in from one document. Callers may go on changing the originals.
+// Colors, or something else, that were copied in from one document. Callers may go on changing the originals.
 class CopiedObjects {
  public:
   explicit CopiedObjects(QorObj first) : store_(GetStore(first)), watch_(first) {}
@@ -37,6 +37,9 @@ class NewResources {
   // device colors may have had a meaning that they would lose here.
   std::string NameOf(ResourceKind kind, QorObj object, DefaultSpaces const* meanings = nullptr);
 
+  // The object itself, or a copy that can lie here.
+  QorObj Bring(QorObj object);
+
   // "DefaultGray", "DefaultRGB" or "DefaultCMYK"; a null object removes it.
   void SetDefaultSpace(Atom key, QorObj space);
 
@@ -50,7 +53,6 @@ class NewResources {
   std::vector<CopiedObjects> TakeCopied() { return std::move(copied_); }
 
  private:
-  QorObj Bring(QorObj object);
   QorObj NeedCategory(ResourceKind kind);
 
   Document& target_;

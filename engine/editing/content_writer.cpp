@@ -50,6 +50,7 @@ class Composer {
   void Write(ElementList const& list) { WriteList(list, nullptr); }
   std::string Finish();
   NewResources& Resources() { return resources_; }
+  CopiesOfThings TakeCopies() { return std::move(copies_); }
   // What has not been copied of the text that was read. Its operators are whole.
   std::string LeftOf(std::string_view text) const;
 
@@ -59,6 +60,11 @@ class Composer {
     out_ += '\n';
   }
   std::string NameOf(ResourceKind kind, QorObj object) { return resources_.NameOf(kind, object, meanings_); }
+  // The operator that draws a form or picture.
+  std::string SpellThing(Element const& element, QorObj stream) {
+    return NameOf(ResourceKind::XObject, BringThing(element, stream)) + " Do";
+  }
+  QorObj BringThing(Element const& element, QorObj stream);
   // The operator that chooses the run's font.
   std::string SpellFont(TextRun const& run) {
     TextState const& text = run.state->text;
@@ -108,6 +114,7 @@ class Composer {
   NewResources resources_;
   QorObj const home_;
   NewContentPlace const place_;
+  CopiesOfThings copies_;
   MarkNumbers marks_;
   GraphicState const initial_ = Interpreter::InitialState(), unknown_ = UnknownState();
   GraphicState around_ = initial_;           // in which the content begins, as far as anybody knows
@@ -259,7 +266,7 @@ void Composer::WriteElement(Element const& element, Element const* next) {
       auto const& image = static_cast<ImageElement const&>(element);
       Frame const frame = Begin(image, image.GetMatrix(), next);
       if (image.stream) {
-        Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
+        Put(SpellThing(image, image.stream));
       } else if (QorObj const stream = meanings_ ? ExplicitStreamOf(image) : QorObj()) {
         Put(NameOf(ResourceKind::XObject, stream) + " Do");
       } else {
@@ -274,7 +281,7 @@ void Composer::WriteElement(Element const& element, Element const* next) {
     case ElementType::PostScript: {
       auto const& form = static_cast<FormElement const&>(element);
       Frame const frame = Begin(form, form.Element::GetMatrix(), next);
-      Put(NameOf(ResourceKind::XObject, form.stream) + " Do");
+      Put(SpellThing(form, form.stream));
       return End(frame);
     }
     case ElementType::Shading: {
@@ -289,6 +296,18 @@ void Composer::WriteElement(Element const& element, Element const* next) {
       GoTo(origin.content, origin.setup);
       Put(Translate(origin.content->TextOf(origin.range), origin.content->source.resources));
   }
+}
+
+QorObj Composer::BringThing(Element const& element, QorObj stream) {
+  if (IsNull(stream) || GetStore(stream) == store_) return stream;
+  HeldObject& copy = copies_[stream.value];
+  if (element.isInSeveral && place_.lastCopies) {
+    // Callers may have changed it for another place.
+    auto const last = place_.lastCopies->find(stream.value);
+    if (last != place_.lastCopies->end()) copy = last->second;
+  }
+  if (IsNull(copy)) copy = resources_.Bring(stream);
+  return copy;
 }
 
 // For device colors that have a meaning, which an inline image cannot say; null when it has none of these.
@@ -609,6 +628,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   result.resources = composer.Resources().Dictionary();
   result.sources = composer.Resources().Sources();
   result.copied = composer.Resources().TakeCopied();
+  result.copies = composer.TakeCopies();
   return result;
 }
 

@@ -4,16 +4,21 @@
 #include <functional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/content/new_resources.h"
 #include "engine/editing/element.h"
+
+// Of forms and pictures of other documents, by their streams.
+using CopiesOfThings = std::unordered_map<uint64_t, HeldObject>;
 
 struct NewContent {
   std::string text;
   QorObj resources;             // a new dictionary, attached to nothing
   std::set<Document*> sources;  // from which objects were copied in
   std::vector<CopiedObjects> copied;
+  CopiesOfThings copies;
 };
 
 // The state in which content begins: a form has that of the content around it.
@@ -21,7 +26,8 @@ enum class StartState : uint8_t { Default, Inherited };
 
 struct NewContentPlace {
   StartState start;
-  QorObj owner = {};  // the page or form; null: a new one
+  QorObj owner = {};                           // the page or form; null: a new one
+  CopiesOfThings const* lastCopies = nullptr;  // as it was written last
 };
 
 // Composes the content for a document. Elements that nobody has touched keep their operators and numbers. What the

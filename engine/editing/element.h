@@ -54,6 +54,14 @@ class Element : public Counted {
   virtual void NoteEdit() { lastEdit = NewEdit(); }
   uint64_t lastEdit = 0;
 
+  // Callers may put it into several lists, change it in between, and want each place to stay as it was.
+  void NotePlace(uint64_t list) {
+    isInSeveral = isInSeveral || (place && place != list);
+    place = list;
+  }
+  uint64_t place = 0;  // the handle of the list into which a caller has put it
+  bool isInSeveral = false;
+
   // Null for containers, groups and texts, whose parts have their own. The clip in it is that of the source.
   std::shared_ptr<GraphicState const> state;
   GraphicState& ChangeState();  // a copy of its own, to write into

@@ -185,6 +185,8 @@ void CreateFormObject(CoreContent content, Box const& box, Matrix const& matrix,
 
 // Copies have forms of their own, so that changes in them reach nobody else. The tags tell of the old ones.
 void CopyForms(Element& element) {
+  element.place = 0;
+  element.isInSeveral = false;
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
     for (Ref<Element> const& inner : container->content->elements) CopyForms(*inner);
   }
@@ -318,11 +320,15 @@ void FillPartSlots() {
       CheckForm(form, {}, &list);
     element.BringResources(list.resources);
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
+    element.NotePlace(list.Handle());
     list.lastEdit = NewEdit();
   });
   Fill(ZURIdidWrite::RemoveElement, [](CoreContent content, int32_t index) {
     ElementList& list = ListOf(content);
+    Ref<Element> const element = At(list.elements, index);
     RemoveRange(list.elements, index, 1);
+    bool const isGone = std::find(list.elements.begin(), list.elements.end(), element) == list.elements.end();
+    if (isGone && !element->isInSeveral) element->place = 0;
     list.lastEdit = NewEdit();
   });
   Fill(ZURIdidWrite::CloneElement, &Clone);

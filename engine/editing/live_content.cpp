@@ -119,17 +119,40 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
 
 }  // namespace
 
+void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed) {
+  for (Ref<Element> const& element : content.elements) {
+    QorObj stream;
+    if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+      FindPlaced(*container->content, store, placed);
+    } else if (auto const* const form = dynamic_cast<FormElement const*>(element.Get())) {
+      stream = form->stream;
+    } else if (auto const* const image = dynamic_cast<ImageElement const*>(element.Get())) {
+      stream = image->stream;
+    }
+    if (IsNull(stream) || GetStore(stream) == store || element->origin.content || element->isInSeveral) continue;
+    placed.push_back({Borrow<CoreElement>(element), CopiedObjects(stream)});
+    placed.back().original.Add(stream);
+  }
+}
+
 bool LiveContent::Held::IsPending() {
   if (content->lastEdit > written || content->LastEdit() > written) return true;
+  auto const isElsewhere = [](PlacedElement const& one) {
+    Element const* const element = FindCounted<Element>(one.handle);
+    return !element || element->isInSeveral;
+  };
+  placed.erase(std::remove_if(placed.begin(), placed.end(), isElsewhere), placed.end());
   // The documents of the originals write what callers have changed there. They may have copies from here, so that this
   // content is written meanwhile, too.
   std::vector<QorDoc> sources;
   for (CopiedObjects const& one : copied) sources.push_back(one.Source());
+  for (PlacedElement const& one : placed) sources.push_back(one.original.Source());
   for (QorDoc const store : sources) {
     Document* const source = Document::Find(CoreDoc{{store.value}});
     if (source && !Attempt([source] { source->Settle(Purpose::Reading); })) return true;  // whoever copies them raises
   }
-  return std::any_of(copied.begin(), copied.end(), [](CopiedObjects& one) { return one.AreOutdated(); });
+  return std::any_of(copied.begin(), copied.end(), [](CopiedObjects& one) { return one.AreOutdated(); }) ||
+         std::any_of(placed.begin(), placed.end(), [](PlacedElement& one) { return one.original.AreOutdated(); });
 }
 
 LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& contents, QorObj object) {
@@ -202,7 +225,7 @@ void LiveContent::WritePage(QorObj page) {
   QorObj stream;
   Tolerance const tolerance(page, Damage::Accept);
   try {
-    content = ComposeContent(document_, *held.content, held.text, {StartState::Default, page});
+    content = ComposeContent(document_, *held.content, held.text, {StartState::Default, page, &held.copies});
     stream = NewFlateStream(document_.Store().Handle(), content.text);
   } catch (...) {
     document_.Store().TakeBack(before);
@@ -214,6 +237,9 @@ void LiveContent::WritePage(QorObj page) {
   RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there
   held.written = edits;
   held.copied = std::move(content.copied);
+  held.copies = std::move(content.copies);
+  held.placed.clear();
+  FindPlaced(*held.content, document_.Store().Handle(), held.placed);
   held.streams = StreamsOf(page);
   AddLayersFrom(content.sources, document_);
 }
@@ -366,7 +392,8 @@ void LiveContent::Settle(Purpose, SaveFlags) {
     QorObj const stream{{handle}};
     std::optional<Box> const box = GrowBox(document_, stream, *held.content, held.text, held.written);
     changed.push_back(
-        {stream, ComposeContent(document_, *held.content, held.text, {StartState::Inherited, stream}), box, &held});
+        {stream, ComposeContent(document_, *held.content, held.text, {StartState::Inherited, stream, &held.copies}),
+         box, &held});
   }
   uint64_t const edits = EditCount();
   for (New& form : changed) {
@@ -375,6 +402,9 @@ void LiveContent::Settle(Purpose, SaveFlags) {
     if (form.box) PutEntry(form.stream, Names::BBox, NewBox({}, *form.box));
     form.held->written = edits;
     form.held->copied = std::move(form.content.copied);
+    form.held->copies = std::move(form.content.copies);
+    form.held->placed.clear();
+    FindPlaced(*form.held->content, document_.Store().Handle(), form.held->placed);
     AddLayersFrom(form.content.sources, document_);
   }
 }

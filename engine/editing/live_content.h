@@ -15,6 +15,7 @@
 
 #include "engine/content/new_resources.h"
 #include "engine/document/document.h"
+#include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
 #include "engine/objects/watch.h"
 
@@ -41,13 +42,23 @@ class LiveContent : public DocumentPart {
   Bequest Bequeath() override;  // the content of forms that callers hold
 
  private:
+  // A form or picture that a caller has made for any document, and put here. Later changes in it count here as long as
+  // it is nowhere else: there, callers may want it otherwise, and here as it was.
+  struct PlacedElement {
+    CoreElement handle;
+    CopiedObjects original;
+  };
+  static void FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed);
+
   struct Held {
     Ref<ElementList> content;
     std::string text;                   // it was read from
     uint64_t written = 0;               // the last edit that its objects know
-    std::vector<CopiedObjects> copied;  // as the content was written
-    std::vector<QorObj> streams;        // of a page, as they were read or written
-    bool needsBox = false;              // the form has got this content in place of another
+    std::vector<CopiedObjects> copied;  // colors, as the content was written
+    std::vector<PlacedElement> placed;
+    CopiesOfThings copies;
+    std::vector<QorObj> streams;  // of a page, as they were read or written
+    bool needsBox = false;        // the form has got this content in place of another
 
     bool IsPending();
     // Else it can be read again. Callers may have let go of the list, but not of its elements.

@@ -351,8 +351,9 @@ class CGroup : public CElement {
 EXPORT(Form)
 class CForm : public CElement {
  public:
-  /// Creates a form with a copy of the content as it is now. It can be used in any document. Pages show later changes
-  /// in it at once when it was made for their document, and else after their `UpdateContent`.
+  /// Creates a form with a copy of the content as it is now. It can be used in any document. Pages of
+  /// the document that it was made for show later changes in it at once. Another page shows them after its
+  /// `UpdateContent`; when the form has been put elsewhere since, the page keeps what it shows.
   CForm(CContent content);
   CForm(CContent content, CDocument *document);
   ~CForm();

@@ -195,6 +195,28 @@ TEST_F(Content, LaterEditsReachThePage) {
   EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 6))))), "Path Path");
 }
 
+// As letters do that are written to one person after the other.
+TEST_F(Content, FormsMayChangeFromPageToPage) {
+  Object const first = Open(), form = CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_0())),
+               path = CSharp_Content_GetElement(first, 0), box = CSharp_new_Rect__SWIG_1(0, 0, 9, 9);
+  Object const pages[] = {CSharp_Document_GetPage(document_, 0),
+                          CSharp_Document_CreatePage(document_, PagePosition::Last, box)};
+  for (Object const& page : pages) {
+    Object const copy = CSharp_Element_Clone__SWIG_0(path);
+    CSharp_Content_AddElement__SWIG_0(Object(CSharp_Form_Content_get(form)), copy);
+    CSharp_Content_AddElement__SWIG_1(Object(CSharp_Page_Content_get(page)), form, -1);
+    CSharp_Page_UpdateContent(page);
+  }
+  CSharp_Content_AddElement__SWIG_0(first, Object(CSharp_Element_Clone__SWIG_0(path)));
+  SaveAndReopen();
+  auto const formOf = [this](int page) {
+    Object const content = CSharp_Page_Content_get(Object(CSharp_Document_GetPage(document_, page)));
+    return Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 0)))));
+  };
+  EXPECT_EQ(formOf(0), "Path");
+  EXPECT_EQ(formOf(1), "Path Path");
+}
+
 TEST_F(Content, LayersStayWhatTheyAre) {
   {
     Object const content = Open(), container = CSharp_Content_GetElement(content, 2);

@@ -136,7 +136,8 @@ QorObj Renamed(QorDoc store, QorObj space, InkNames const& names) {
   }
   PutItem(renamed, 1, inks);
   ChangeColorants(store, renamed, [&](Atom ink, QorObj alone) {
-    return std::pair(rename(ink), IsArray(alone) ? Renamed(store, alone, names) : alone);
+    bool const isOneInk = TypeOf(GetItem(alone, 1)) == ObjectType::Name;  // and not a mixture that leads back here
+    return std::pair(rename(ink), isOneInk ? Renamed(store, alone, names) : alone);
   });
   return renamed;
 }

@@ -23,7 +23,8 @@ std::string ForeignPath(std::string const& path) {
 // With a base the path from there, else from the root.
 std::string StoredPath(std::string const& path, std::string const* base) {
   if (path.empty()) Fail(EngineError::BadArgument);
-  if (path.find("://") != path.npos) return path;  // on the net
+  size_t const scheme = path.find_first_of(":/\\");
+  if (scheme > 1 && path.compare(std::min(scheme, path.size()), 3, "://") == 0) return path;  // on the net
   if (std::string foreign = ForeignPath(path); !foreign.empty()) return foreign;
   std::string own = path;
   if (own[0] != '/') std::replace(own.begin(), own.end(), '\\', '/');

@@ -161,6 +161,8 @@ TEST_F(Navigation, FilesAreNamedAsPdfNamesThem) {
       {"../a.pdf", "./", "../a.pdf"},
       {"dir\\..\\sub\\a.pdf", "./", "sub/a.pdf"},
       {"https://example.org/a.pdf", "./", "https://example.org/a.pdf"},
+      {"C://dir/a.pdf", nullptr, "/C//dir/a.pdf"},
+      {"/x://y", nullptr, "/x:/y"},
       {"/x\\y", nullptr, "/x\\y"},
       {"/data/in/a.pdf", "/data/out/", "../in/a.pdf"},
       {"/data/./a.pdf", nullptr, "/data/a.pdf"},

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "engine/base/error.h"
-#include "engine/document/visible_box.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
 
@@ -80,17 +79,20 @@ std::u16string TextIn(PageWords const& page, RedactedArea const& area) {
     for (uint32_t i = 0; i < word.end - word.begin; i++) {
       if (area.Touches(MiddleOf(CornersOf(page.QuadOf(word, i))))) text += page.TextOf(word)[i];
     }
+    if (!text.empty() && text.back() != u' ') text += u' ';
   }
   return text;
 }
 
-RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea const& area) {
-  if (area.Parts().empty()) return area;
+PageWords AllWordsOf(Document& document, QorObj page) {
   constexpr double kFar = 1e6;
   WordOptions options;
   options.noAnnots = true;
-  PageWords const found = FindWords(document, page, options, {-kFar, -kFar, kFar, kFar});
-  RedactedArea const visible({PolygonAround(VisibleBox(document, page))}, area.Inch72());
+  return FindWords(document, page, options, {-kFar, -kFar, kFar, kFar});
+}
+
+RedactedArea HiddenEndsOfWords(PageWords const& found, Box const& seen, RedactedArea const& area) {
+  RedactedArea const visible({PolygonAround(seen)}, area.Inch72());
   std::vector<Polygon> ends;
   auto const addEnds = [&](auto letter, auto end) {
     bool goesOn = false;

@@ -28,17 +28,21 @@ class MarkedLetters {
   std::map<std::pair<Font const*, uint32_t>, Box> inks_;  // around what each code draws, at size 1
 };
 
-// The letters that a page has in an area, without blanks.
+// Those of the page itself, also off its edges.
+PageWords AllWordsOf(Document& document, QorObj page);
+
+// The letters that a page has in an area, as people read them: whole words, whatever the order in which they are drawn.
 std::u16string TextIn(PageWords const& page, RedactedArea const& area);
 
 // Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words.
-RedactedArea HiddenEndsOfWords(Document& document, QorObj page, RedactedArea const& area);
+RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedArea const& area);
 
 // What letters mean, as far as fonts tell it, with blanks where there is room for one.
 class LetterText {
  public:
   // Takes letters as ShownText::ForEachCharacter tells them.
   void Add(Font const& font, FontCode code, Matrix const& glyph, Point advance);
+  void Add(std::u16string_view text) { text_.append(u" ").append(text); }
 
   std::u16string const& All() const { return text_; }
 

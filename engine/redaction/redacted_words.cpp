@@ -1,14 +1,21 @@
 #include "engine/redaction/redacted_words.h"
 
+#include <utf8proc.h>
+
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
 
 #include "engine/base/text.h"
 #include "engine/redaction/script_text.h"
 
 std::vector<std::u16string_view> WordsOf(std::u16string_view text) {
   auto const isPart = [](char16_t unit) {
-    return unit >= 0xC0 || (unit >= '0' && unit <= '9') || (unit >= 'A' && unit <= 'Z') || (unit >= 'a' && unit <= 'z');
+    if (unit < 0xC0) {
+      return (unit >= '0' && unit <= '9') || (unit >= 'A' && unit <= 'Z') || (unit >= 'a' && unit <= 'z');
+    }
+    utf8proc_category_t const category = utf8proc_category(unit);
+    return category < UTF8PROC_CATEGORY_PC || category > UTF8PROC_CATEGORY_ZP;  // no sign or blank
   };
   std::vector<std::u16string_view> words;
   for (auto begin = text.begin(), end = begin; begin != text.end(); begin = end) {
@@ -23,22 +30,32 @@ namespace {
 
 constexpr size_t kPart = 4;
 
-// In small letters, as far as these lie beside the capital ones.
+// The same for large and small letters, and for all forms that a letter has: accents of their own, ligatures, those in
+// which old fonts list Arabic.
 std::u16string Fold(std::u16string_view text) {
-  std::u16string small(text);
-  for (char16_t& unit : small) {
-    bool const isCapital = (unit >= 'A' && unit <= 'Z') || (unit >= 0xC0 && unit <= 0xDE && unit != 0xD7) ||
-                           (unit >= 0x391 && unit <= 0x3A9) || (unit >= 0x410 && unit <= 0x42F);
-    if (isCapital) unit += 32;
+  if (std::all_of(text.begin(), text.end(), [](char16_t unit) { return unit < 0x80; })) {
+    std::u16string small(text);
+    for (char16_t& unit : small) unit += unit >= 'A' && unit <= 'Z' ? 32 : 0;
+    return small;
   }
-  return small;
+  constexpr auto kForms = static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE | UTF8PROC_COMPAT |
+                                                         UTF8PROC_CASEFOLD | UTF8PROC_IGNORE);
+  std::string const bytes = Utf16ToUtf8(text);
+  utf8proc_uint8_t* folded = nullptr;
+  utf8proc_ssize_t const size = utf8proc_map(reinterpret_cast<utf8proc_uint8_t const*>(bytes.data()),
+                                             static_cast<utf8proc_ssize_t>(bytes.size()), &folded, kForms);
+  std::unique_ptr<utf8proc_uint8_t, decltype(&free)> const owner(folded, free);
+  return size < 0 ? std::u16string(text) : Utf8ToUtf16({reinterpret_cast<char const*>(folded), size_t(size)});
 }
 
-uint64_t PartAt(std::u16string_view text, size_t begin) {
+uint64_t PartAt(std::u16string_view text, size_t begin, size_t size = kPart) {
   uint64_t part = 0;
-  for (size_t i = begin; i < begin + kPart; i++) part = part << 16 | text[i];
+  for (size_t i = begin; i < begin + size; i++) part = part << 16 | text[i];
   return part;
 }
+
+// Of Chinese, Japanese or Korean. Two make a name, and there are no blanks around it.
+bool IsSyllable(char16_t unit) { return (unit >= 0x3005 && unit <= 0xD7FF) || (unit >= 0xF900 && unit <= 0xFAFF); }
 
 }  // namespace
 
@@ -46,27 +63,50 @@ void RedactedWords::Add(std::u16string_view text) {
   std::u16string small = Fold(text);
   for (std::u16string_view const word : WordsOf(small)) words_.emplace(word);
   small.erase(std::remove(small.begin(), small.end(), u' '), small.end());
-  for (size_t i = 0; i + kPart <= small.size(); i++) parts_.insert(PartAt(small, i));
+  for (size_t i = 0; i < small.size(); i++) {
+    for (size_t size = IsSyllable(small[i]) ? 2 : kPart; size <= kPart && i + size <= small.size(); size++) {
+      parts_.insert(PartAt(small, i, size));
+    }
+  }
 }
 
 bool RedactedWords::Has(std::u16string_view word) const {
+  constexpr size_t kLong = 5;  // such as a name with an ending
   std::u16string const small = Fold(word);
   if (words_.count(small)) return true;
+  size_t const size = std::min(small.size(), kPart);
   size_t i = 0;
-  while (i + kPart <= small.size() && parts_.count(PartAt(small, i))) i++;
-  return i && i + kPart > small.size();
+  while (i + size <= small.size() && parts_.count(PartAt(small, i, size))) i++;
+  return (i && i + size > small.size()) || Contains(small, kLong) || HasPieceOf(word);
 }
 
-bool RedactedWords::AreWithin(std::u16string_view name) const {
-  std::u16string const small = Fold(name);
-  for (size_t begin = 0; begin + kPart <= small.size(); begin++) {
-    if (!parts_.count(PartAt(small, begin))) continue;
-    for (size_t size = kPart; begin + size <= small.size(); size++) {
-      if (words_.count(small.substr(begin, size))) return true;
+bool RedactedWords::HasPieceOf(std::u16string_view word) const {
+  constexpr size_t kShort = 3;
+  auto const isDigit = [](char16_t unit) { return unit >= '0' && unit <= '9'; };
+  for (size_t begin = 0, end = 1; end <= word.size(); end++) {
+    bool const goesOn = end < word.size() && isDigit(word[end]) == isDigit(word[end - 1]) &&
+                        (utf8proc_islower(word[end - 1]) == 0 || utf8proc_isupper(word[end]) == 0);
+    if (goesOn) continue;
+    bool const isName = end - begin >= kShort && end - begin < word.size() && !isDigit(word[begin]);
+    if (isName && words_.count(Fold(word.substr(begin, end - begin)))) return true;
+    begin = end;
+  }
+  return false;
+}
+
+bool RedactedWords::Contains(std::u16string_view small, size_t least) const {
+  for (size_t begin = 0; begin < small.size(); begin++) {
+    bool const isSyllable = IsSyllable(small[begin]);
+    for (size_t size = isSyllable ? 2 : kPart; begin + size <= small.size(); size++) {
+      size_t const part = std::min(size, kPart);
+      if (!parts_.count(PartAt(small, begin + size - part, part))) break;
+      if ((isSyllable || size >= least) && words_.count(std::u16string(small.substr(begin, size)))) return true;
     }
   }
-  return AreIn(name);
+  return false;
 }
+
+bool RedactedWords::AreWithin(std::u16string_view name) const { return Contains(Fold(name), kPart) || AreIn(name); }
 
 bool RedactedWords::AreIn(std::u16string_view value, std::u16string_view seen) const {
   std::vector<std::u16string_view> const words = WordsOf(value);

@@ -12,14 +12,15 @@
 // The words of a text: what lies between two signs or spaces, except single letters.
 std::vector<std::u16string_view> WordsOf(std::u16string_view text);
 
-// A set of words, in which large and small letters are the same.
+// A set of words, in which large and small letters are the same, however they are written.
 class RedactedWords {
  public:
   RedactedWords() = default;
   explicit RedactedWords(std::u16string_view text) { Add(text); }
   void Add(std::u16string_view text);
 
-  // Whether a word is here, or contains one of four letters or more: not all files tell where words end.
+  // Whether a word is here, or is a part of four letters or more, as not all files tell where words end. It may also
+  // contain one: a long one, such as a name with an ending, or one that it is written together of, as "smith2020" is.
   bool Has(std::u16string_view word) const;
 
   // Whether a name contains some, as when words are written together.
@@ -29,8 +30,11 @@ class RedactedWords {
   bool AreIn(std::u16string_view value, std::u16string_view seen = {}) const;
 
  private:
+  bool Contains(std::u16string_view small, size_t least) const;  // a word of so many letters
+  bool HasPieceOf(std::u16string_view word) const;
+
   std::unordered_set<std::u16string> words_;
-  std::unordered_set<uint64_t> parts_;  // of so many letters
+  std::unordered_set<uint64_t> parts_;  // of four letters, or two syllables
 };
 
 // Takes such words out of a file's strings, and leaves the rest of these byte for byte, whatever they are encoded in.

@@ -9,6 +9,7 @@
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
@@ -86,7 +87,12 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = HiddenEndsOfWords(document_, page.page, page.area);
+  hiddenEnds_ = page.area;
+  if (!page.area.Parts().empty()) {
+    PageWords const words = AllWordsOf(document_, page.page);
+    hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
+    lostText_.Add(TextIn(words, page.area));
+  }
   SetArea(page.area);
   contents_ = {{page.page}};
 }

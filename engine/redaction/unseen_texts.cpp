@@ -93,7 +93,9 @@ UnseenTexts::UnseenTexts(Document& document, DocumentParts const& parts, MarkedP
     AddAllIn(text);
     Add(GetEntry(text, Names::EF), Names::F);  // how words are spoken
   }
-  for (QorObj const tag : parts.Of(PartKind::Tag)) Add(tag, Names::T);
+  for (QorObj const tag : parts.Of(PartKind::Tag)) {  // also of pictures that stay
+    for (Atom const key : {Names::T, Names::Alt, Names::ActualText, MakeAtom("E")}) Add(tag, key);
+  }
   for (QorObj const annotation : parts.Of(PartKind::Annotation)) {
     AddSentValues(annotation);
     if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Link) Add(annotation, Names::Contents);
@@ -195,10 +197,9 @@ void UnseenTexts::Put(Place const& place, std::string_view bytes) {
                        : PutEntry(place.owner, GetName(place.key), value);
 }
 
-// What pages still show, and bookmarks.
-void SpareSeenWords(Document& document, DocumentParts const& parts, MarkedPages const& pages, WordRemover& remover) {
+// What pages still show.
+void SpareSeenWords(Document& document, MarkedPages const& pages, WordRemover& remover) {
   if (!remover.HasFound()) return;
-  for (QorObj const bookmark : parts.Of(PartKind::Bookmark)) remover.Spare(GetText(bookmark, Names::Title));
   std::vector<QorObj> shown;  // first those that are likely to say the same
   for (RedactionFilter::MarkedPage const& page : pages) shown.push_back(page.page);
   std::unordered_set<uint64_t> read;
@@ -241,7 +242,7 @@ void RemoveUnseenWords(Document& document, DocumentParts const& parts, MarkedPag
   UnseenTexts const texts(document, parts, pages);
   texts.Note(remover);
   DestinationNames destinations(document, parts, remover);
-  SpareSeenWords(document, parts, pages, remover);
+  SpareSeenWords(document, pages, remover);
   if (!remover.HasFound()) return;
   texts.Remove(document, remover);
   destinations.Rename(remover);

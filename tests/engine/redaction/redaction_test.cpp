@@ -567,6 +567,18 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/OpenAction<</S/JavaScript/JS(x = 'ZEBRA')>>",
        "/Annots[5 0 R 20 0 R]",
        {"x = 'redacted1'"}},
+      // Words in two lines, or drawn from their ends, and what pictures say that stay.
+      {"BT /F 5 Tf 24 33 Td (ZE-) Tj 0 -8 Td (bra) Tj ET " + rest,
+       {"<</Type/StructTreeRoot/K[<</S/Figure/Pg 4 0 R/K 0/Alt(SEEN with ZEBRAS)>>]>>",
+        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(cite.ZEBRA2020)>>"},
+       "/StructTreeRoot 20 0 R",
+       "/Annots[5 0 R 21 0 R]",
+       {"/Alt(SEEN with redacted1)", "(cite.redacted2)"}},
+      {"BT /F 5 Tf 35 26 Td (A) Tj -3 0 Td (R) Tj -3 0 Td (B) Tj -3 0 Td (E) Tj -3 0 Td (Z) Tj ET",
+       {"<</S/JavaScript/JS(x = 'ZEBRA')>>"},
+       "/OpenAction 20 0 R",
+       "",
+       {"x = 'redacted1'"}},
       // Files that tell of the page, or of a tag; but not those of other tags, even where a link leads to these.
       {"/P <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]>>",

@@ -49,6 +49,9 @@ bool LayerContexts::IsOn(LayerContext const& context, QorObj group) {
   auto const found = context.states.find(group.value);
   if (found != context.states.end()) return found->second;
   Refresh();
+  if (automatic_.count(group.value)) {
+    if (std::optional<bool> const isOn = AutomaticState(group, Names::View)) return *isOn;
+  }
   return isOnAtFirst_ != (exceptions_.count(group.value) != 0);
 }
 
@@ -71,13 +74,8 @@ void LayerContexts::Refresh() {
   for (QorObj const group : GroupsIn(GetEntry(configuration, isOnAtFirst_ ? Names::OFF : Names::ON))) {
     exceptions_.insert(group.value);
   }
-  for (auto const& [group, isOn] : AutomaticStates(configuration, Names::View, &watch_)) {
-    if (isOn == isOnAtFirst_) {
-      exceptions_.erase(group.value);
-    } else {
-      exceptions_.insert(group.value);
-    }
-  }
+  automatic_.clear();
+  for (QorObj const group : AutomaticGroups(configuration, Names::View, &watch_)) automatic_.insert(group.value);
   watch_.Accept();
 }
 
@@ -106,10 +104,12 @@ PrintingContext::PrintingContext(Document& document, CoreOCContext context, bool
   LayerContext copy(layers.Find(context));
   QorObj const configuration = GetEntry(LayerProperties(document), Names::D);
   if (appliesPrintStates) {
-    for (auto const& [group, isOn] : AutomaticStates(configuration, Names::Print)) copy.states[group.value] = isOn;
+    for (QorObj const group : AutomaticGroups(configuration, Names::Print)) {
+      if (auto const isOn = AutomaticState(group, Names::Print)) copy.states[group.value] = *isOn;
+    }
   } else if (context == layers.Own()) {
-    for (AutomaticState const& onScreen : AutomaticStates(configuration, Names::View)) {
-      copy.states.emplace(onScreen.group.value, IsListedOn(configuration, onScreen.group));
+    for (QorObj const group : AutomaticGroups(configuration, Names::View)) {
+      copy.states.emplace(group.value, IsListedOn(configuration, group));
     }
   }
   context_ = layers.Add(std::move(copy));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -33,13 +34,10 @@ void RemoveFrom(QorObj array, QorObj group);  // each time that it is there
 // Whether a group is on by what the lists of a configuration say.
 bool IsListedOn(QorObj configuration, QorObj group);
 
-// The groups that a configuration switches on or off by itself for "View" (when the file is opened) or "Print", in the
-// order in which it does so. `watch` gets all that this rests on, unless it is null.
-struct AutomaticState {
-  QorObj group;
-  bool isOn;
-};
-std::vector<AutomaticState> AutomaticStates(QorObj configuration, Atom event, ObjectWatch* watch = nullptr);
+// The groups that a configuration switches on or off by itself for "View" (when the file is opened) or "Print". `watch`
+// gets the lists, unless it is null.
+std::vector<QorObj> AutomaticGroups(QorObj configuration, Atom event, ObjectWatch* watch = nullptr);
+std::optional<bool> AutomaticState(QorObj group, Atom event);  // whether such a group is on then, if it says so
 
 void DestroyGroup(QorObj group);             // what it marked is always shown
 void ReplaceGroup(QorObj group, QorObj by);  // wherever the document names it
@@ -77,6 +75,7 @@ class LayerContexts : public DocumentPart {
   ObjectWatch watch_;
   bool isOnAtFirst_ = true;
   std::unordered_set<uint64_t> exceptions_;
+  std::unordered_set<uint64_t> automatic_;  // that may say themselves whether they are on
 };
 
 // A context as a caller means it.

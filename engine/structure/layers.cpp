@@ -309,14 +309,13 @@ bool IsListedOn(QorObj configuration, QorObj group) {
   return Contains(GetEntry(configuration, Names::ON), group);
 }
 
-std::vector<AutomaticState> AutomaticStates(QorObj configuration, Atom event, ObjectWatch* watch) {
-  Atom const key = event == Names::Print ? Names::PrintState : Names::ViewState;
+std::vector<QorObj> AutomaticGroups(QorObj configuration, Atom event, ObjectWatch* watch) {
   auto const look = [watch](QorObj object) {
     if (watch && object) watch->Add(object);
     return object;
   };
   constexpr int32_t kMostCategories = 8;  // as there are
-  std::vector<AutomaticState> states;
+  std::vector<QorObj> found;
   std::unordered_set<uint64_t> seen;  // lists may be shared in a hostile way
   QorObj const automatic = look(GetEntry(configuration, Names::AS));
   for (int32_t i = 0; i < CountItems(automatic); i++) {
@@ -324,19 +323,24 @@ std::vector<AutomaticState> AutomaticStates(QorObj configuration, Atom event, Ob
     int32_t const count = std::min(CountItems(categories), kMostCategories);
     bool isMeant = !count;
     for (int32_t j = 0; j < count; j++) isMeant |= GetName(GetItem(categories, j)) == event;
-    QorObj const groups = look(GetEntry(usage, Names::OCGs));
-    if (GetName(GetEntry(usage, Names::Event)) != event || !isMeant || !seen.insert(groups.value).second) continue;
-    for (QorObj const group : GroupsIn(groups)) {
-      Atom const state = GetName(GetEntry(look(GetEntry(look(GetEntry(look(group), Names::Usage)), event)), key));
-      if (state == Names::ON || state == Names::OFF) states.push_back({group, state == Names::ON});
-    }
+    QorObj const list = look(GetEntry(usage, Names::OCGs));
+    if (GetName(GetEntry(usage, Names::Event)) != event || !isMeant || !seen.insert(list.value).second) continue;
+    std::vector<QorObj> const groups = GroupsIn(list);
+    found.insert(found.end(), groups.begin(), groups.end());
   }
-  return states;
+  return found;
+}
+
+std::optional<bool> AutomaticState(QorObj group, Atom event) {
+  QorObj const wanted = GetEntry(GetEntry(group, Names::Usage), event);
+  Atom const state = GetName(GetEntry(wanted, event == Names::Print ? Names::PrintState : Names::ViewState));
+  if (state != Names::ON && state != Names::OFF) return std::nullopt;
+  return state == Names::ON;
 }
 
 void StopAutomaticStates(Document& document, QorObj configuration) {
-  for (auto const& [group, isOn] : AutomaticStates(configuration, Names::View)) {
-    SetStateAtFirst(document, configuration, group, isOn);
+  for (QorObj const group : AutomaticGroups(configuration, Names::View)) {
+    if (auto const isOn = AutomaticState(group, Names::View)) SetStateAtFirst(document, configuration, group, *isOn);
   }
   RemoveEntry(configuration, Names::AS);
 }

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -49,14 +50,25 @@ WString TitleOf(CDocument const& document, CPrintUserParams const& params) {
   return path.substr(path.rfind(u'/') + 1);
 }
 
-// Readable by the user only, as what is printed may be secret.
+// Readable by the user only, as what is printed may be secret, and gone with the process, whatever happens to it.
 struct TemporaryFile {
-  TemporaryFile() : path(Folder() + "/print.XXXXXX") {
-    int const file = mkstemp(path.data());
-    if (file < 0) throw WindowsError();
-    close(file);
+  TemporaryFile() : name_(Folder() + "/print.XXXXXX") {
+    path.reserve(name_.size() + 32);  // once the file is there, nothing may need memory
+    descriptor_ = mkostemp(name_.data(), O_CLOEXEC);
+    if (descriptor_ < 0) throw WindowsError();
+    path = "/proc/self/fd/";
+    path += std::to_string(descriptor_);
+    if (!access(path.c_str(), F_OK)) {
+      unlink(name_.c_str());
+      name_.clear();
+    } else {
+      path = name_;
+    }
   }
-  ~TemporaryFile() { unlink(path.c_str()); }
+  ~TemporaryFile() {
+    if (!name_.empty()) unlink(name_.c_str());
+    close(descriptor_);
+  }
   TemporaryFile(TemporaryFile const&) = delete;
   TemporaryFile& operator=(TemporaryFile const&) = delete;
 
@@ -67,6 +79,10 @@ struct TemporaryFile {
   }
 
   std::string path;
+
+ private:
+  std::string name_;  // empty once the file has none
+  int descriptor_ = -1;
 };
 
 using Target = CPrintUserParams::Target;

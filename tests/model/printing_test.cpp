@@ -628,8 +628,15 @@ TEST_F(Printers, PrintAsTheyAreAsked) {
   params_.record.reverse = 1;
   params_.record.startPage = 1;
   params_.record.copies = 2;
-  Stop stop;
+  struct : Stop {
+    bool Call() override { return isSecret = std::filesystem::is_empty("temporary"); }
+    bool isSecret = false;  // what is being printed, although the process may end now
+  } stop;
+  std::filesystem::create_directory("temporary");
+  setenv("TMPDIR", "temporary", 1);
   EXPECT_NE("none", ErrorOf([&] { document_.Print(params_, &stop); }));
+  unsetenv("TMPDIR");
+  EXPECT_TRUE(stop.isSecret);
   EXPECT_EQ("", Read(getenv("PRINTED")));
   document_.Print(params_);
   std::string const text = Printed();

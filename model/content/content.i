@@ -293,7 +293,8 @@ class CContent {
   READ_ONLY(int32_t, NumElements)
   /// An element of the content.
   std::unique_ptr<CElement> GetElement(int32_t index) const;
-  /// Adds an element on top of all others.
+  /// Adds an element on top of all others. One that is on several pages changes on all of them, on each from its
+  /// `UpdateContent` on: add a `Clone()` where it should stay as it is.
   void AddElement(CElement element);
   /// Adds an element above another one. Throws for an index above `NumElements`.
   void AddElement(CElement element, int32_t index);

@@ -700,10 +700,10 @@ bool AreAlike(Path const& a, Path const& b) {
          std::equal(a.numbers.begin(), a.numbers.end(), b.numbers.begin(), b.numbers.end(), isNear);
 }
 
-void PassOnCallers(Element& old, Element& now);
+void PassOnCallers(Element& old, Element& now, FormPairs& forms);
 
 template <class List>
-void PassOnCallersOfEach(List const& old, List const& now) {
+void PassOnCallersOfEach(List const& old, List const& now, FormPairs& forms) {
   if (!IsAnyInUse(old)) return;
   struct Same {
     std::vector<Element*> old, now;
@@ -713,26 +713,32 @@ void PassOnCallersOfEach(List const& old, List const& now) {
   for (auto const& element : now) places[LookOf(*element)].now.push_back(element.Get());
   for (auto const& [look, same] : places) {
     if (same.old.size() != same.now.size()) continue;  // nobody knows which one has gone
-    for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i]);
+    for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i], forms);
   }
 }
 
-void PassOnCallers(Element& old, Element& now) {
+void PassOnCallers(Element& old, Element& now, FormPairs& forms) {
   if (auto* const text = dynamic_cast<TextElement*>(&old)) {
-    PassOnCallersOfEach(text->runs, static_cast<TextElement&>(now).runs);
+    PassOnCallersOfEach(text->runs, static_cast<TextElement&>(now).runs, forms);
   } else if (auto* const container = dynamic_cast<ContainerElement*>(&old)) {
     ElementList &inner = *container->content, &newInner = *static_cast<ContainerElement&>(now).content;
-    PassOnCallers(inner, newInner);
+    PassOnCallersOfEach(inner.elements, newInner.elements, forms);
     inner.PassCallersTo(newInner);
   } else if (auto* const path = dynamic_cast<PathElement*>(&old)) {
     if (!AreAlike(path->path, static_cast<PathElement&>(now).path)) return;  // callers may remember its old parts
+  } else if (old.Type() == ElementType::Form) {
+    forms.emplace_back(&static_cast<FormElement&>(old), &static_cast<FormElement&>(now));
   }
   old.PassCallersTo(now);
 }
 
 }  // namespace
 
-void PassOnCallers(ElementList& old, ElementList& now) { PassOnCallersOfEach(old.elements, now.elements); }
+FormPairs PassOnCallers(ElementList& old, ElementList& now) {
+  FormPairs forms;
+  PassOnCallersOfEach(old.elements, now.elements, forms);
+  return forms;
+}
 
 // ---- Strokes --------------------------------------------------------------------------------------------------------
 

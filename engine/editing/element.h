@@ -352,8 +352,9 @@ class ElementList : public Counted {
 };
 
 // Content was read again, since somebody else has changed it. Callers who hold elements of the old list hold those of
-// the new one from now on that are the same in the same place.
-void PassOnCallers(ElementList& old, ElementList& now);
+// the new one from now on that are the same in the same place. Answers the forms among these, old and new.
+using FormPairs = std::vector<std::pair<FormElement*, FormElement*>>;
+FormPairs PassOnCallers(ElementList& old, ElementList& now);
 
 // Around the outline of what is stroked, for a path in the state's space.
 Box StrokeBounds(Path const& path, LineStyle const& line, Matrix const& matrix);

@@ -244,6 +244,24 @@ void LiveContent::WritePage(QorObj page) {
   AddLayersFrom(content.sources, document_);
 }
 
+// Whoever holds what is in a form that was made for any document means the one that is here now.
+void LiveContent::PassOnForms(FormPairs const& forms) {
+  for (auto const& [old, now] : forms) {
+    if (old->isInSeveral || IsNull(old->stream) || GetStore(old->stream) == document_.Store().Handle()) continue;
+    auto const& others = Document::Of(old->stream).Part<LiveContent>().forms_;
+    auto const found = others.find(old->stream.Get().value);
+    if (found == others.end() || !found->second.content->IsInUse()) continue;
+    ElementList& before = *found->second.content;
+    Attempt([&, now = now] {  // else they go on with what they have
+      Ref<ElementList> const content = OfForm(*now);
+      FormPairs const inner = PassOnCallers(before, *content);
+      before.PassCallersTo(*content);
+      Ref<ElementList> const kept(&before);
+      PassOnForms(inner);
+    });
+  }
+}
+
 template <class Read>
 void LiveContent::ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj owner, Read read) {
   auto const found = owners.find(owner.value);
@@ -252,7 +270,7 @@ void LiveContent::ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj o
   owners.erase(found);
   if (content->References() == 1 && !content->IsInUse()) return;
   ElementList& now = *read(*content);
-  PassOnCallers(*content, now);
+  PassOnForms(PassOnCallers(*content, now));
   content->elements = std::move(now.elements);
   content->resources = now.resources;
   content->source = now.source;

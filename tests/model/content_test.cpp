@@ -183,16 +183,17 @@ TEST_F(Content, LaterEditsReachThePage) {
   update();
   EXPECT_EQ(CSharp_Content_NumElements_get(Object(Open())), 8);
   CSharp_Element_Translate(path, 1, 0);
-  Object const copy = CSharp_Element_Clone__SWIG_0(path);
-  CSharp_Content_AddElement__SWIG_0(Object(CSharp_Form_Content_get(form)), copy);
+  Object const inner = CSharp_Form_Content_get(form);
+  CSharp_Content_AddElement__SWIG_0(inner, Object(CSharp_Element_Clone__SWIG_0(path)));
   update();
   // Takes the hidden container out, and the rest anew.
   CSharp_Page_FlattenOptionalContent__SWIG_0(Object(CSharp_Document_GetPage(document_, 0)));
   CSharp_Element_Translate(path, 1, 0);
+  CSharp_Content_AddElement__SWIG_0(inner, Object(CSharp_Element_Clone__SWIG_0(path)));
   SaveAndReopen();
   Object const content = Open();
   EXPECT_EQ(BoxOf(Object(CSharp_Content_GetElement(content, 0))), "[ LLx=12.25, LLy=9, URx=114.25, URy=61 ]");
-  EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 6))))), "Path Path");
+  EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 6))))), "Path Path Path");
 }
 
 // As letters do that are written to one person after the other.

@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -137,9 +138,11 @@ void Watermark::Put(QorObj form, Box const& box, double unit) {
   Pages& pages = document_.Part<Pages>();
   PageStamps stamps(document_);
   std::vector<std::pair<QorObj, ShownPage>> annotated;
+  std::unordered_set<uint64_t> seen;  // some files list a page twice
   for (int32_t i = 0, count = pages.Count(); i < count; i++) {
     if (!IsMeant(i)) continue;
     QorObj const page = pages.At(i);
+    if (!seen.insert(page.value).second) continue;
     ShownPage const shown = Show(document_, page);
     if (placement_.fixedPrint) {
       annotated.emplace_back(page, shown);

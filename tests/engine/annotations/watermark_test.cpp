@@ -5,7 +5,9 @@
 #include <functional>
 
 #include "engine/base/atom.h"
+#include "engine/content/content_source.h"
 #include "engine/document/document.h"
+#include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "tests/engine/structure_support.h"
 
@@ -94,6 +96,20 @@ TEST(Watermarks, AreAsLargeAsTheirLetters) {
     std::sscanf(InkedBox(SavedCopy(document).path, 1).c_str(), "%d %d %d %d", &left, &bottom, &right, &top);
     EXPECT_NEAR(test.height, top - bottom, 1) << test.text;
   }
+}
+
+TEST(Watermarks, ComeOnceOnPagesThatAreListedTwice) {
+  ThrowErrors const errors;
+  TestDocument const opened(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>",
+                                     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+  CoreWatermarkRecord record;
+  CorePage const stamp = RARuziv::AcquirePage(opened, 1);
+  RARuziv::AddPageWatermark(opened, stamp, &record);
+  RARuziv::ReleasePage(stamp);
+  Document& document = Document::Of(opened);
+  std::string const text = ContentSource::OfPage(document, document.Part<Pages>().At(0)).text;
+  EXPECT_NE(text.find(" Do"), text.npos);
+  EXPECT_EQ(text.find(" Do"), text.rfind(" Do"));
 }
 
 TEST(Watermarks, ThatMakeNoSenseChangeNothing) {

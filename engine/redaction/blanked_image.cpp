@@ -83,10 +83,9 @@ class FinerRows : public RowReader {
 
 class BlankedRows : public RowReader {
  public:
-  // `blank` is the highest value for each component where it is set, else the lowest. The samples that are left are
-  // noted where somebody asks for them.
-  BlankedRows(std::unique_ptr<RowReader> rows, std::vector<ConvexPart> parts, std::vector<bool> blank,
-              std::vector<bool>* left)
+  // `blank` has a sample for each component. The samples that are left are noted where somebody asks for them.
+  BlankedRows(std::unique_ptr<RowReader> rows, std::vector<ConvexPart> parts, std::vector<uint32_t> blank,
+              std::vector<bool>* left = nullptr)
       : RowReader(rows->Shape()),
         rows_(std::move(rows)),
         parts_(std::move(parts)),
@@ -103,8 +102,7 @@ class BlankedRows : public RowReader {
     for (auto const& [first, end] : gone) {
       for (uint32_t column = first; column < end; column++) {
         for (uint32_t i = 0; i < shape_.components; i++) {
-          PutSample(row, uint64_t{column} * shape_.components + i, shape_.bits,
-                    blank_[i] ? (1u << shape_.bits) - 1 : 0);
+          PutSample(row, uint64_t{column} * shape_.components + i, shape_.bits, blank_[i]);
         }
       }
     }
@@ -145,7 +143,7 @@ class BlankedRows : public RowReader {
 
   std::unique_ptr<RowReader> const rows_;
   std::vector<ConvexPart> const parts_;
-  std::vector<bool> const blank_;
+  std::vector<uint32_t> const blank_;
   std::vector<bool>* const left_;
   uint32_t next_ = 0;
 };
@@ -154,50 +152,101 @@ bool IsInk(ColorSpace const& space) {
   return space.Components() == 4 || space.Family() == Names::Separation || space.Family() == Names::DeviceN;
 }
 
-// Paper, and nothing of masks: the highest value of most components, none of an ink.
-std::vector<bool> BlankOf(Image const& image, bool isOpacity) {
-  std::vector<bool> blank;
+// What a component of paper is: no ink, or the lightest color.
+double PaperOf(ColorSpace const& space, int component) {
+  Limits const limits = space.ComponentLimits()[component];
+  if (IsInk(space)) return limits.low;
+  return space.Family() == Names::Lab && component > 0 ? limits.Clip(0) : limits.high;
+}
+
+uint32_t HighestSample(Image const& image) { return (1u << image.shape.bits) - 1; }
+
+// Paper, and nothing of masks.
+std::vector<uint32_t> BlankOf(Image const& image, bool isOpacity) {
+  std::vector<uint32_t> blank;
   for (int i = 0; i < image.shape.components; i++) {
-    bool isHigh = !isOpacity;
-    if (image.space) {
-      if (IsInk(*image.space) || image.space->IsIndexed()) isHigh = false;
-    }
-    bool const isReversed = size_t(i) < image.decode.size() && image.decode[i].low > image.decode[i].high;
-    blank.push_back(isHigh != isReversed);
+    auto const [low, high] = image.decode[i];
+    double const wanted = isOpacity ? 0 : image.space ? PaperOf(*image.space, i) : 1;
+    double const part = high == low ? 0 : Limits().Clip((wanted - low) / (high - low));
+    blank.push_back(static_cast<uint32_t>(std::lround(part * HighestSample(image))));
   }
   return blank;
 }
 
-// The colors that these samples have, and paper in the place of all others.
-QorObj SpaceWithout(QorDoc store, Image const& image, std::vector<bool> const& samples) {
-  ColorSpace const& space = *image.space;
-  std::vector<uint8_t> const& palette = space.Palette();
-  std::string left(palette.size(), IsInk(*space.Base()) ? '\0' : '\xFF');
-  size_t const components = space.Base()->Components();
-  auto const [low, high] = image.decode[0];
-  for (size_t i = 0; i < samples.size(); i++) {
-    if (!samples[i]) continue;
-    double const index = space.ComponentLimits()[0].Clip(low + i * (high - low) / (samples.size() - 1));
-    size_t const color = static_cast<size_t>(index + 0.5) * components;
-    std::copy_n(palette.begin() + color, components, left.begin() + color);
+struct Palette {
+  std::string colors;
+  uint32_t paper = 0;  // a sample
+};
+
+// The colors that these samples have, and paper in the place of all others. Where there is no place for it, the
+// lightest color stands for paper.
+Palette PaletteWithout(Image const& image, std::vector<bool> const& samples) {
+  std::vector<uint8_t> const& old = image.space->Palette();
+  ColorSpace const& base = *image.space->Base();
+  size_t const components = base.Components(), count = old.size() / components;
+  std::string white;
+  for (size_t i = 0; i < components; i++) {
+    Limits const limits = base.ComponentLimits()[i];
+    double const part = (PaperOf(base, static_cast<int>(i)) - limits.low) / (limits.high - limits.low);
+    white += static_cast<char>(std::lround(part * 255));
   }
-  QorObj const without = Copy(space.Object(), store, Indirect::No);
-  PutItem(without, 3, NewString({}, left));
-  return without;
+  auto const [low, high] = image.decode[0];
+  double const step = (high - low) / (samples.size() - 1);
+  Limits const indexes{0, count - 1.0};
+  std::vector<size_t> indexOf;
+  std::vector<bool> isLeft(count);
+  for (size_t i = 0; i < samples.size(); i++) {
+    indexOf.push_back(static_cast<size_t>(indexes.Clip(low + i * step) + 0.5));
+    if (samples[i]) isLeft[indexOf[i]] = true;
+  }
+  Palette palette;
+  std::vector<int> darkness;
+  for (size_t i = 0; i < count; i++) {
+    std::string const color = isLeft[i] ? std::string(&old[i * components], &old[i * components] + components) : white;
+    palette.colors += color;
+    int& sum = darkness.emplace_back();
+    for (size_t k = 0; k < components; k++) sum += std::abs(uint8_t(color[k]) - uint8_t(white[k]));
+  }
+  for (uint32_t i = 0; i < samples.size(); i++) {
+    if (darkness[indexOf[i]] < darkness[indexOf[palette.paper]]) palette.paper = i;
+  }
+  bool const hasRoom =
+      low == 0 && step == 1 &&
+      std::find(samples.begin() + std::min(count, samples.size()), samples.end(), true) == samples.end();
+  if (hasRoom && count < samples.size() && darkness[indexOf[palette.paper]] > 0) {
+    palette.paper = static_cast<uint32_t>(count);
+    palette.colors += white;
+  }
+  return palette;
+}
+
+QorObj SpaceWith(Palette const& palette, ColorSpace const& old, QorDoc store) {
+  QorObj const space = Copy(old.Object(), store, Indirect::No);
+  PutItem(space, 2, NewInteger({}, static_cast<int32_t>(palette.colors.size() / old.Base()->Components()) - 1));
+  PutItem(space, 3, NewString({}, palette.colors));
+  return space;
 }
 
 QorObj Blank(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area, bool isOpacity) {
-  bool const isIndexed = image.space && image.space->IsIndexed();
-  std::vector<bool> left(isIndexed ? size_t{1} << image.shape.bits : 0);
+  auto const blanked = [&](std::vector<uint32_t> blank, std::vector<bool>* left = nullptr) {
+    std::unique_ptr<RowReader> rows = std::make_unique<FinerRows>(image.Rows(), place);
+    std::vector<ConvexPart> parts = InSamples(area, place, rows->Shape());
+    return std::make_unique<BlankedRows>(std::move(rows), std::move(parts), std::move(blank), left);
+  };
+  std::optional<Palette> palette;
+  if (image.space && image.space->IsIndexed()) {
+    std::vector<bool> left(size_t{1} << image.shape.bits);
+    std::unique_ptr<RowReader> const rows = blanked({0}, &left);
+    for (std::vector<uint8_t> row(rows->Shape().RowBytes()); rows->Next(row.data());) {
+    }
+    palette = PaletteWithout(image, left);
+  }
   Remaking remaking;
-  std::unique_ptr<RowReader> rows = std::make_unique<FinerRows>(image.Rows(), place);
-  std::vector<ConvexPart> parts = InSamples(area, place, rows->Shape());
-  remaking.rows = std::make_unique<BlankedRows>(std::move(rows), std::move(parts), BlankOf(image, isOpacity),
-                                                isIndexed ? &left : nullptr);
+  remaking.rows = blanked(palette ? std::vector{palette->paper} : BlankOf(image, isOpacity));
   remaking.removesContent = true;
-  QorObj const blanked = RemakeImage(store, image, std::move(remaking));
-  if (isIndexed) PutEntry(blanked, Names::ColorSpace, SpaceWithout(store, image, left));
-  return blanked;
+  QorObj const result = RemakeImage(store, image, std::move(remaking));
+  if (palette) PutEntry(result, Names::ColorSpace, SpaceWith(*palette, *image.space, store));
+  return result;
 }
 
 }  // namespace

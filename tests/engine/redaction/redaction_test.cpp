@@ -885,6 +885,31 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
   }
 }
 
+TEST(Redaction, LeavesPaperInPictures) {
+  struct {
+    char const *space, *samples;
+  } const tests[] = {
+      {"/Indexed/DeviceRGB 1<202020 2040FF>", "\0\1\1\0"},                // which has room for one more color
+      {"/Indexed/DeviceRGB 3<202020 2040FF 202020 2040FF>", "\0\1\3\0"},  // nothing else has one of them
+      {"/Indexed/DeviceCMYK 1<000000FF 00FFFF00>", "\0\1\1\0"},
+      {"/Indexed[/Lab<</WhitePoint[.95 1 1.09]/Range[-128 127 -128 127]>>]1<208080 408080>", "\0\1\1\0"},
+      {"/Lab<</WhitePoint[.95 1 1.09]/Range[-128 127 -128 127]>>", "\x20\x80\x80\x20\x80\x80\x20\x80\x80\x20\x80\x80"},
+  };
+  for (auto const& test : tests) {
+    size_t const size = std::string_view(test.space).find("/Lab") == 0 ? 12 : 4;
+    TestDocument const document(Marked(
+        "100 0 0 100 0 0 cm /Pic Do",
+        {Stream(std::string(test.samples, size),
+                "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace[" + std::string(test.space) + "]")},
+        "<</Type/Annot/Subtype/Redact/Rect[20 20 40 40]>>", "", "/Resources<</XObject<</Pic 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const pixels = Picture(document);
+    EXPECT_GT(pixels[70 * kPixels * kRow + 30 * kPixels], 250) << test.space;
+    EXPECT_LT(pixels[70 * kPixels * kRow + 70 * kPixels], 150) << test.space;
+  }
+}
+
 TEST(Redaction, BlanksNoMoreOfCoarsePicturesThanIsMarked) {
   TestDocument const document(Marked(
       "100 0 0 100 0 0 cm /Pic Do",
@@ -1194,6 +1219,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT /F 10 Tf 85 26 Td [-3500(K)] TJ ET"},
       {"[0 0 10 15]", "BT /F 10 Tf 0 1 -1 0 8 -15 Tm (SECRET) Tj ET", ""},
       {"[0 20 10 40]", "BT /F 10 Tf -30 26 Td [(K) -500 (SECRET)] TJ ET", "BT /F 10 Tf -30 26 Td [(K)] TJ ET"},
+      // Text that was recognised in a scan, and is wider than its picture.
+      {"[20 20 40 40]", "BT /F 10 Tf 3 Tr 10 26 Td [(SECRET) -500 (K)] TJ ET",
+       "BT /F 10 Tf 3 Tr 10 26 Td [-3500(K)] TJ ET"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(

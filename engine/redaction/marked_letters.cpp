@@ -119,6 +119,18 @@ RedactedArea HiddenEndsOfWords(PageWords const& found, Box const& seen, Redacted
   return RedactedArea(ends, area.Inch72());
 }
 
+RedactedArea InvisibleWordsIn(PageWords const& page, RedactedArea const& area) {
+  std::vector<Polygon> found;
+  for (Word const& word : page.words) {
+    if (!Has(page.AttributesOf(word), WordAttributes::Invisible)) continue;
+    std::vector<Polygon> letters;
+    for (uint32_t i = 0; i < word.end - word.begin; i++) letters.push_back(MiddleOf(CornersOf(page.QuadOf(word, i))));
+    auto const isIn = [&area](Polygon const& letter) { return area.Touches(letter); };
+    if (std::any_of(letters.begin(), letters.end(), isIn)) found.insert(found.end(), letters.begin(), letters.end());
+  }
+  return RedactedArea(found, area.Inch72());
+}
+
 void LetterText::Add(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
   constexpr double kGap = 0.15;  // between words, in ems
   Point const start{glyph.e, glyph.f}, gap = start - end_;

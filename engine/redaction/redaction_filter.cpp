@@ -87,10 +87,11 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = page.area;
+  hiddenEnds_ = invisibleLetters_ = page.area;
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
     hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
+    invisibleLetters_ = InvisibleWordsIn(words, page.area);
     lostText_.Add(TextIn(words, page.area));
   }
   SetArea(page.area);
@@ -309,11 +310,13 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 
 // ---- Text -----------------------------------------------------------------------------------------------------------
 
-bool RedactionFilter::IsMarked(Font const& font, FontCode code, Matrix const& glyph) {
+bool RedactionFilter::IsMarked(TextState const& text, FontCode code, Matrix const& glyph) {
+  Font const& font = *text.font;
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
+  if (text.mode == TextRenderMode::Invisible && letters_.AreIn(*invisibleLetters_, font, code, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees
   Box const around = BoundsOf(PolygonAround({0, measures.descent, font.WidthOf(code), measures.ascent}, glyph));
@@ -324,7 +327,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
-    bool const isLost = IsMarked(font, code, glyph);
+    bool const isLost = IsMarked(text.state.text, code, glyph);
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);

@@ -126,7 +126,7 @@ class RedactionFilter : public OperatorFilter {
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
   void LeavePart();
-  bool IsMarked(Font const& font, FontCode code, Matrix const& glyph);
+  bool IsMarked(TextState const& text, FontCode code, Matrix const& glyph);
   PatternCutter PatternsIn(RedactedArea const& area);
   QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
   std::string Spelled(Color const& color, bool isStroke);
@@ -138,10 +138,11 @@ class RedactionFilter : public OperatorFilter {
   UnseenParts const* unseen_ = nullptr;
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
-  std::optional<RedactedArea> hiddenEnds_;  // of words that lose letters in that of the page
-  std::optional<RedactedArea> ofPart_;      // with what nobody sees of a form or picture
-  Box seen_;                                // of the page, where it shows that
-  int areas_ = 0, areaNumber_ = 0;          // of all that there were
+  // Of words that lose letters in that of the page.
+  std::optional<RedactedArea> hiddenEnds_, invisibleLetters_;
+  std::optional<RedactedArea> ofPart_;  // with what nobody sees of a form or picture
+  Box seen_;                            // of the page, where it shows that
+  int areas_ = 0, areaNumber_ = 0;      // of all that there were
   std::optional<PatternCutter> inArea_;
   PatternCutter* patterns_ = nullptr;  // in that area
 

@@ -21,6 +21,7 @@
 #include "engine/structure/default_appearance.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
+#include "engine/words/word_font.h"
 
 void Leftovers::NoteLoss(QorObj stream) {
   if (stream && known_.insert(stream.value).second) lost_.push_back(stream);
@@ -66,6 +67,41 @@ void Leftovers::NoteLostLetter(Font const& font, FontCode code) {
   if (!known->second) return;
   lostLetters_[dictionary].insert(code.value);
   drawn_.letters[dictionary];
+}
+
+namespace {
+
+// Some programs let one letter say what a whole line does, wherever it stands.
+bool SaysMoreThanItShows(Font const& font, FontCode code) {
+  constexpr size_t kWord = 4;
+  constexpr double kNarrowest = 0.15;  // ems
+  std::u16string_view const text = font.TextOf(code);
+  if (text.size() < kWord) return false;
+  size_t const letters = std::count_if(text.begin(), text.end(), [](char32_t unit) {
+    CharacterKind const kind = KindOf(unit);
+    return kind == CharacterKind::Other || kind == CharacterKind::RightToLeft;
+  });
+  return letters >= kWord && font.WidthOf(code) < kNarrowest * letters;
+}
+
+void ForgetTextsOfOthers(QorObj dictionary, std::vector<FontCode> const& codes) {
+  Ref<Font> const font = Font::Of(dictionary);
+  std::vector<CodeText> texts;
+  bool areAll = true;
+  for (FontCode const code : codes) {
+    SaysMoreThanItShows(*font, code) ? void(areAll = false) : texts.push_back({code, font->TextOf(code)});
+  }
+  if (areAll) return;
+  texts.erase(std::remove_if(texts.begin(), texts.end(), [](CodeText const& one) { return one.text.empty(); }),
+              texts.end());
+  PutEntry(dictionary, Names::ToUnicode, NewToUnicode(GetStore(dictionary), texts));
+}
+
+}  // namespace
+
+void Leftovers::NoteDrawnLetter(Font const& font, FontCode code) {
+  drawn_.letters[font.Dictionary().value].insert(code.value);
+  if (SaysMoreThanItShows(font, code)) NoteLostLetter(font, code);  // by its text
 }
 
 // Pages from which something leads to these objects.
@@ -339,6 +375,7 @@ void Leftovers::ForgetLetters(DocumentParts const& parts) {
   EnumerateEntries(ofForm, [&](QorObj, QorObj font) { return walk.take(ResourceKind::Font, font); });
   walk.Run(document_, 0, pages.Count() - 1);
   ShownCodes const shown(document_, fonts);  // damaged content shows nothing
+  for (QorObj const font : fonts) ForgetTextsOfOthers(font, shown.Of(font));
   std::unordered_map<uint64_t, QorObj> const done = GiveNewCodes(document_, fonts, shown);
   for (QorObj const font : fonts) {
     auto const renewed = done.find(font.value);

@@ -28,7 +28,7 @@ class Leftovers {
 
   // Most fonts of documents hold no more than these need: each letter, width and name in them tells of text.
   void NoteLostLetter(Font const& font, FontCode code);
-  void NoteDrawnLetter(Font const& font, FontCode code) { drawn_.letters[font.Dictionary().value].insert(code.value); }
+  void NoteDrawnLetter(Font const& font, FontCode code);
 
   // Looks for those that other pages draw, or annotations. `pages` get new content, and lose these annotations. Raises
   // where letters cannot be taken out of a font, or a scan not be made anew that shares their shapes with a lost one.

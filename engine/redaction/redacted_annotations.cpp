@@ -201,7 +201,7 @@ bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookF
 // Where a link leads on the web, as far as that tells of redacted words.
 std::string_view TellingAddress(QorObj annotation, RedactedWords const& redacted) {
   std::string_view const address = GetString(GetEntry(GetEntry(annotation, Names::A), MakeAtom("URI")));
-  return redacted.AreWithin(DecodeTextString(address)) ? address : std::string_view();
+  return redacted.AreWithin(DecodeWhatever(address)) ? address : std::string_view();
 }
 
 bool HasState(QorObj widget, Atom state) {

@@ -8,6 +8,7 @@
 
 #include "engine/base/text.h"
 #include "engine/redaction/script_text.h"
+#include "engine/syntax/characters.h"
 
 std::vector<std::u16string_view> WordsOf(std::u16string_view text) {
   auto const isPart = [](char16_t unit) {
@@ -116,27 +117,60 @@ bool RedactedWords::AreIn(std::u16string_view value, std::u16string_view seen) c
 
 namespace {
 
-// Many programs write UTF-8 without a mark, although PDF knows none.
-enum class Encoding : uint8_t { Marked, Utf8, Bytes };
+// Many programs write UTF-8 without a mark, although PDF knows none, and browsers as web addresses have it.
+enum class Encoding : uint8_t { Marked, Utf8, Web, Bytes };
+
+// "m%C3%BCller" as "müller". What is in ASCII stays.
+std::string FromWeb(std::string_view bytes) {
+  auto const digitAt = [bytes](size_t i) { return i < bytes.size() ? syntax::HexDigit(bytes[i]) : -1; };
+  std::string all;
+  for (size_t i = 0; i < bytes.size(); i++) {
+    bool const isCoded = bytes[i] == '%' && digitAt(i + 1) >= 8 && digitAt(i + 2) >= 0;
+    all += isCoded ? static_cast<char>(digitAt(i + 1) << 4 | digitAt(i + 2)) : bytes[i];
+    i += isCoded ? 2 : 0;
+  }
+  return all;
+}
+
+std::string ToWeb(std::string_view bytes) {
+  std::string all;
+  for (char const byte : bytes) {
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    auto const value = static_cast<uint8_t>(byte);
+    value < 0x80 ? all += byte : (all += '%').append({kDigits[value >> 4], kDigits[value & 15]});
+  }
+  return all;
+}
 
 Encoding EncodingOf(std::string_view bytes) {
   for (std::string_view const mark : {"\xFE\xFF", "\xFF\xFE", "\xEF\xBB\xBF"}) {
     if (bytes.substr(0, mark.size()) == mark) return Encoding::Marked;
   }
-  return Utf8ToUtf16(bytes).find(u'\uFFFD') == std::u16string::npos ? Encoding::Utf8 : Encoding::Bytes;
+  auto const isUtf8 = [](std::string_view text) { return Utf8ToUtf16(text).find(u'\uFFFD') == std::u16string::npos; };
+  if (!isUtf8(bytes)) return Encoding::Bytes;
+  bool const isAscii = std::all_of(bytes.begin(), bytes.end(), [](char byte) { return byte >= 0; });
+  if (!isAscii || bytes.find('%') == bytes.npos) return Encoding::Utf8;
+  std::string const decoded = FromWeb(bytes);
+  return decoded != bytes && isUtf8(decoded) ? Encoding::Web : Encoding::Utf8;
 }
 
-std::u16string Decode(std::string_view bytes) {
+}  // namespace
+
+std::u16string DecodeWhatever(std::string_view bytes) {
   Encoding const encoding = EncodingOf(bytes);
   if (encoding == Encoding::Marked) return DecodeTextString(bytes);
   if (encoding == Encoding::Utf8) return Utf8ToUtf16(bytes);
+  if (encoding == Encoding::Web) return Utf8ToUtf16(FromWeb(bytes));
   std::u16string text;
   for (char const byte : bytes) text += static_cast<uint8_t>(byte);
   return text;
 }
 
+namespace {
+
 std::string Encode(std::u16string_view text, Encoding encoding) {
   if (encoding == Encoding::Marked) return EncodeTextString(text);
+  if (encoding == Encoding::Web) return ToWeb(Utf16ToUtf8(text));
   return encoding == Encoding::Utf8 ? Utf16ToUtf8(text) : std::string(text.begin(), text.end());
 }
 
@@ -164,11 +198,11 @@ std::vector<std::u16string_view> WordRemover::WantedWords(std::u16string_view te
 }
 
 bool WordRemover::IsRedacted(std::string_view bytes, Kind kind) const {
-  return !WantedWords(Decode(bytes), kind).empty();
+  return !WantedWords(DecodeWhatever(bytes), kind).empty();
 }
 
 void WordRemover::Note(std::string_view bytes, Kind kind) {
-  std::u16string const text = Decode(bytes);
+  std::u16string const text = DecodeWhatever(bytes);
   for (std::u16string_view const word : WantedWords(text, kind)) {
     int& number = found_[Fold(word)][std::u16string(word)];
     if (!number) number = ++count_;
@@ -192,7 +226,7 @@ void WordRemover::Spare(std::u16string_view text) {
 }
 
 std::optional<std::string> WordRemover::Without(std::string_view bytes, Kind kind) const {
-  std::u16string const text = Decode(bytes);
+  std::u16string const text = DecodeWhatever(bytes);
   std::u16string rest;
   size_t copied = 0;
   for (std::u16string_view const word : WantedWords(text, kind)) {

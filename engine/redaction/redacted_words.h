@@ -12,6 +12,9 @@
 // The words of a text: what lies between two signs or spaces, except single letters.
 std::vector<std::u16string_view> WordsOf(std::u16string_view text);
 
+// Texts of files, whatever they are encoded in: also as web addresses have it, "m%C3%BCller".
+std::u16string DecodeWhatever(std::string_view bytes);
+
 // A set of words, in which large and small letters are the same, however they are written.
 class RedactedWords {
  public:

@@ -570,15 +570,24 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       // Words in two lines, or drawn from their ends, and what pictures say that stay.
       {"BT /F 5 Tf 24 33 Td (ZE-) Tj 0 -8 Td (bra) Tj ET " + rest,
        {"<</Type/StructTreeRoot/K[<</S/Figure/Pg 4 0 R/K 0/Alt(SEEN with ZEBRAS)>>]>>",
-        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(cite.ZEBRA2020)>>"},
+        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(cite.ZEBRA2020)>>",
+        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(%C3%9C-ZEBRA%20%EF%BC%BAebra)>>"},
        "/StructTreeRoot 20 0 R",
-       "/Annots[5 0 R 21 0 R]",
-       {"/Alt(SEEN with redacted1)", "(cite.redacted2)"}},
+       "/Annots[5 0 R 21 0 R 22 0 R]",
+       {"/Alt(SEEN with redacted1)", "(cite.redacted2)", "(%C3%9C-redacted3%redacted4)"}},
       {"BT /F 5 Tf 35 26 Td (A) Tj -3 0 Td (R) Tj -3 0 Td (B) Tj -3 0 Td (E) Tj -3 0 Td (Z) Tj ET",
        {"<</S/JavaScript/JS(x = 'ZEBRA')>>"},
        "/OpenAction 20 0 R",
        "",
        {"x = 'redacted1'"}},
+      // A letter that has the text of its whole line, and stays elsewhere.
+      {"BT /L 10 Tf 20 26 Td (AB) Tj 0 44 Td (BK) Tj ET",
+       {"<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[500 500 0 0 0 0 0 0 0 0 500]/ToUnicode 21 0 R>>",
+        Stream("1 begincodespacerange <00> <FF> endcodespacerange 3 beginbfchar <41> <> <42> <05D0002005D105D205D3> "
+               "<4B> <004B> endbfchar")},
+       "",
+       "/Resources<</Font<</L 20 0 R>>>>",
+       {"><0042>", "><004B>"}},
       // Files that tell of the page, or of a tag; but not those of other tags, even where a link leads to these.
       {"/P <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]>>",

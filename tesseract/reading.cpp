@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 using namespace tesseract;
 
@@ -26,13 +27,48 @@ char const* LastCharacter(std::string const& text) {
   return text.c_str() + at;
 }
 
-bool ReadPiece(ResultIterator const& words, Piece& piece) {
+// Boxes are exact in height, but cut the first and the last letter of a word: grown until all of both lies inside.
+void TakeInLetters(Pix* gray, PixelBox& box) {
+  auto const pixel = [&](int h, int v) { return GET_DATA_BYTE(pixGetData(gray) + v * pixGetWpl(gray), h); };
+  int const bottom = box.top + box.height, right = box.left + box.width;
+  int least = 255, most = 0;
+  int64_t sum = 0;
+  for (int v = box.top; v < bottom; v++) {
+    for (int h = box.left; h < right; h++) {
+      int const level = pixel(h, v);
+      std::tie(least, most) = std::pair(std::min(least, level), std::max(most, level));
+      sum += level;
+    }
+  }
+  // Paper takes more room than print.
+  bool const isDark = 2 * sum < int64_t(least + most) * box.width * box.height;
+  int const paper = isDark ? least : most, visible = (most - least) / 8;
+  auto const isBlank = [&](int h) {
+    for (int v = box.top; v < bottom; v++) {
+      if (std::abs(pixel(h, v) - paper) > visible) return false;
+    }
+    return true;
+  };
+  int const furthest = box.height / 8 + 1;
+  int before = 0, behind = 0;
+  while (before < furthest && box.left > before && !isBlank(box.left - before - 1)) before++;
+  while (behind < furthest && right + behind < pixGetWidth(gray) && !isBlank(right + behind)) behind++;
+  box.left -= before;
+  box.width += before + behind;
+}
+
+bool ReadPiece(ResultIterator const& words, PixelBox const& box, Piece& piece) {
   std::unique_ptr<char[]> const text(words.GetUTF8Text(RIL_WORD));
   int startH = 0, startV = 0, endH = 0, endV = 0;
   if (!text || !*text.get() || !words.Baseline(RIL_WORD, &startH, &startV, &endH, &endV)) return false;
   float height = 0, descent = 0, ascenders = 0;
   words.RowAttributes(&height, &descent, &ascenders);
   piece = {text.get(), double(startH), double(startV), double(endH), double(endV), height + descent, descent};
+  if (startH < endH) {
+    piece.startH = std::min(startH, box.left);
+    piece.endH = std::max(endH, box.left + box.width);
+    piece.ascent = std::max(piece.ascent, double(std::min(startV, endV) - box.top));  // capitals may have accents
+  }
   return true;
 }
 
@@ -66,10 +102,12 @@ Reading ReadingOf(TessBaseAPI& tesseract, Scan const& scan) {
   double letters = 0, sum = 0;
   do {
     Piece piece;
-    if (words->Empty(RIL_WORD) || !ReadPiece(*words, piece)) continue;
-    if (int left, top, right, bottom; words->BoundingBox(RIL_WORD, &left, &top, &right, &bottom)) {
-      reading.places.push_back({left, top, right - left, bottom - top});
-    }
+    int left = 0, top = 0, right = 0, bottom = 0;
+    if (words->Empty(RIL_WORD) || !words->BoundingBox(RIL_WORD, &left, &top, &right, &bottom)) continue;
+    PixelBox box = {left, top, right - left, bottom - top};
+    TakeInLetters(scan.gray.get(), box);
+    if (!ReadPiece(*words, box, piece)) continue;
+    reading.places.push_back(box);
     double const count = double(piece.text.size());
     letters += count;
     sum += count * words->Confidence(RIL_WORD);

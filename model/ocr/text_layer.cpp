@@ -76,9 +76,15 @@ CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, VisibleAre
     WString const text = FromLeftToRight(StringToWString(word.text));
     CFont const* const font = fonts.FontFor(text);
     if (!font) continue;
-    CPoint const up = (topLeft - bottomLeft) * (1 / kLetters);
+    CPoint const letters = topLeft - bottomLeft, up = letters * (1 / kLetters);
     Place place = {bottomLeft - up * -kBelowLine, bottomRight - bottomLeft, up};
-    if (word.baseline) place = {at(word.baseline->start), at(word.baseline->end) - at(word.baseline->start), up};
+    if (word.baseline) {
+      CPoint const start = at(word.baseline->start), below = start - bottomLeft;
+      double const part = std::hypot(below.H, below.V) / std::hypot(letters.H, letters.V);
+      // Whoever redacts the word must get all of its letters, above the line and below it.
+      double const size = std::max((1 - part) / (kLetters - kBelowLine), part / kBelowLine);
+      place = {start, at(word.baseline->end) - start, letters * size};
+    }
     place.Straighten();
 
     // A blank behind it tells programs where it ends, however near the next one is.

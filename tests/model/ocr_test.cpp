@@ -1,10 +1,12 @@
 // Text recognition. The scans are pages that the library draws itself.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <limits>
 
+#include "annotations/redaction.h"
 #include "content/clip.h"
 #include "content/path.h"
 #include "content/text.h"
@@ -234,6 +236,24 @@ TEST_F(Recognition, KeepsTheOrderOfLetters) {
 }
 
 // Also on pixels that the picture covers in part, and where its clip cuts through them.
+// Whoever redacts each word of a scan leaves white paper, without accents or edges of letters.
+TEST_F(Recognition, CoversWholeLettersWithWords) {
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+  CImage const scan = Scan({u"\u00C4ngste und Fjorde", u"Liability of Wylfing"}, u"DejaVu Serif");
+  page.GetContent().AddElement(COCREngine().PlaceTextUnder(scan, document));
+  page.UpdateContent();
+  std::vector<CWord> const words = CWordFinder(document, 0, nullptr).GetWordList(0);
+  EXPECT_EQ(6u, words.size());
+  for (CWord const& word : words) CRedaction(page, word.GetQuads()).SetFillRedacted(false);
+  document.ApplyRedactions();
+  CPageImageParams params;
+  params.SetHorizontalResolution(200);
+  params.SetVerticalResolution(200);
+  std::vector<uint8_t> const pixels = page.GetImage({0, 0, kWidth, kHeight}, params).GetData();
+  EXPECT_LT(128, *std::min_element(pixels.begin(), pixels.end()));
+}
+
 TEST_F(Recognition, ChangesNoPixel) {
   CImage scan = Scan({u"as before"});
   scan.SetMatrix({88.3, 7.1, -3.3, 61.7, 6.1, 5.3});

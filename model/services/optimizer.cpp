@@ -14,7 +14,15 @@ int16_t CheckResolution(int32_t resolution) {
   return static_cast<int16_t>(resolution);
 }
 
+auto FunctionThatDestroys() {
+  using Destroy = std::decay_t<decltype(KXExtras::DestroyOptimizer)>;
+  return static_cast<Destroy::Function const*>(CoreTable(Destroy::kTable))[Destroy::kNumber];
+}
+
 }  // namespace
+
+CPDFOptimizerImpl::CPDFOptimizerImpl(Container const& owner)
+    : Disposable(owner), settings_(KXExtras::CreateOptimizer(), FunctionThatDestroys()) {}
 
 CPDFOptimizer::Pictures CPDFOptimizer::Read(OptimizerImageKind kind) const {
   Pictures read{};

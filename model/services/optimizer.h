@@ -10,19 +10,20 @@
 
 class CPDFOptimizerImpl : public Disposable {
  public:
-  explicit CPDFOptimizerImpl(Container const& library) : Disposable(library), settings_(KXExtras::CreateOptimizer()) {}
+  explicit CPDFOptimizerImpl(Container const& owner);
 
-  CoreOptimizer Settings() const { return settings_.Get(); }
+  CoreOptimizer Settings() const { return settings_.get(); }
 
  private:
-  void Release() override { settings_ = {}; }
+  void Release() override { settings_.reset(); }
 
-  CoreHolder<KXExtras::DestroyOptimizer> settings_;
+  // Their end does not need the library, which may not run on the thread that has the last handle.
+  std::unique_ptr<CoreOptimizerBody, void (*)(CoreOptimizer)> settings_;
 };
 
 class CPDFOptimizer : public HasImplementation<CPDFOptimizerImpl> {
  public:
-  CPDFOptimizer() : HasImplementation(CurrentLibrary()) {}
+  CPDFOptimizer() : HasImplementation(CGlobal()) {}  // for all threads
 
   // How pictures of each kind are kept. Resolutions are 0 to 32767 pixels per inch.
   ImageQuality GetCompressionQuality(OptimizerImageKind kind) const { return Read(kind).quality; }

@@ -3,7 +3,7 @@
 %}
 
 /// Writes copies of documents that are smaller, look the same, and have lost nothing that anybody can see, search,
-/// click or fill in. The settings suit reading on a screen and office printers.
+/// click or fill in. The settings suit reading on a screen and office printers. One optimizer can serve all threads.
 EXPORT(PDFOptimizer)
 class CPDFOptimizer {
  public:

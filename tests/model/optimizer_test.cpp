@@ -1,6 +1,9 @@
 // Settings of the optimizer, and copies on streams.
 #include <gtest/gtest.h>
 
+#include <optional>
+#include <thread>
+
 #include "framework/geometry.h"
 #include "framework/library.h"
 #include "page/page.h"
@@ -32,6 +35,21 @@ TEST(Optimizer, KeepsItsSettingsAndWritesToStreams) {
   optimizer.Optimize(document, &target);
   EXPECT_EQ("%PDF-", target.bytes.substr(0, 5));
   EXPECT_EQ(1, CDocument(&target).GetNumPages());
+
+  // Other threads may use it, and be the last to let it go.
+  std::optional<CPDFOptimizer> shared(std::in_place);
+  shared->SetOption(OptimizerOption::Linearize, true);
+  std::thread([&] {
+    {
+      CLibrary const another;
+      Bytes fast("");
+      CDocument theirs;
+      theirs.CreatePage(PagePosition::Last, CRect(0, 0, 100, 200));
+      shared->Optimize(theirs, &fast);
+      EXPECT_NE(std::string::npos, fast.bytes.find("/Linearized"));
+    }
+    shared.reset();
+  }).join();
 }
 
 }  // namespace

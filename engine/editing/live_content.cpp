@@ -341,10 +341,12 @@ bool LiveContent::DoesShow(QorObj form, QorObj inner, ElementList const* content
     open.pop_back();
     if (inner && next == inner) return true;
     if (!seen.insert(next.value).second) continue;
-    if (auto const held = forms_.find(next.value); held != forms_.end()) {
+    Document* const owner = Document::Find(next);  // content may hold forms of other documents
+    auto const& forms = owner ? owner->Part<LiveContent>().forms_ : forms_;
+    if (auto const held = forms.find(next.value); held != forms.end()) {
       if (content && held->second.content->Holds(*content)) return true;
-      std::vector<QorObj> const forms = held->second.content->Forms();
-      open.insert(open.end(), forms.begin(), forms.end());
+      std::vector<QorObj> const shown = held->second.content->Forms();
+      open.insert(open.end(), shown.begin(), shown.end());
       continue;
     }
     EnumerateEntries(GetEntry(GetEntry(next, Names::Resources), Names::XObject), [&open](QorObj, QorObj object) {
@@ -383,15 +385,26 @@ void LiveContent::UpdateBox(QorObj stream) {
 bool LiveContent::HasPendingChanges() {
   if (forms_.empty()) return false;
   // Callers also change elements through objects that they have from them.
-  bool const isSame = seen_ == EditCount() && !ownObjects_.HasChanged() && !looseObjects_.HasChanged();
+  auto const hasChanged = [](ObjectWatch& store) { return store.HasChanged(); };
+  bool const isSame =
+      seen_ == EditCount() && !stores_.empty() && std::none_of(stores_.begin(), stores_.end(), hasChanged);
   if (isSame) return false;
   for (auto& [stream, held] : forms_) {
     if (held.IsPending() && !IsNull({{stream}})) return true;
   }
   seen_ = EditCount();
-  ownObjects_ = ObjectWatch(document_.Store());
-  looseObjects_ = ObjectWatch(TemporaryStore());
-  for (ObjectWatch* const watch : {&ownObjects_, &looseObjects_}) watch->AddAll(), watch->Accept();
+  std::set<uint64_t> stores = {document_.Store().Handle().value, TemporaryStore().Handle().value};
+  for (auto const& [stream, held] : forms_) {
+    for (CopiedObjects const& one : held.copied) stores.insert(one.Source().value);
+    for (PlacedElement const& one : held.placed) stores.insert(one.original.Source().value);
+  }
+  stores_.clear();
+  for (uint64_t const handle : stores) {
+    ObjectStore* const store = ObjectStore::Find({handle});
+    if (!store) continue;
+    stores_.emplace_back(*store).AddAll();
+    stores_.back().Accept();
+  }
   return false;
 }
 

@@ -82,7 +82,7 @@ class LiveContent : public DocumentPart {
   std::unordered_map<uint64_t, uint64_t> formsAround_;  // through which each was asked for last; none for most
   size_t manyContents_ = 64;                            // a reason to look for those that are not needed
   uint64_t seen_ = 0;                                   // edits when no form had any
-  ObjectWatch ownObjects_, looseObjects_;               // since then
+  std::vector<ObjectWatch> stores_;                     // that their elements use, since then
 };
 
 // A new form XObject, with a box and a matrix.

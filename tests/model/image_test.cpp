@@ -177,6 +177,7 @@ TEST_F(Images, ChangeInFormsThatHaveCopiesOfEachOther) {
   other.Save(SaveFlags::Full, StringToWString(testing::TempDir() + "forms.pdf"));
   looseContent->AddElement(*own);
   EXPECT_TRUE(other.Is(DocumentFlags::NeedsSave));
+  EXPECT_NE("none", ErrorOf([&] { looseContent->AddElement(kept); })) << "it would hold itself";
 }
 
 TEST_F(Images, LoseAllOpacityThatTheirDataBring) {

@@ -93,8 +93,10 @@ UnseenTexts::UnseenTexts(Document& document, DocumentParts const& parts, MarkedP
     AddAllIn(text);
     Add(GetEntry(text, Names::EF), Names::F);  // how words are spoken
   }
-  for (QorObj const tag : parts.Of(PartKind::Tag)) {  // also of pictures that stay
-    for (Atom const key : {Names::T, Names::Alt, Names::ActualText, MakeAtom("E")}) Add(tag, key);
+  for (PartKind const kind : {PartKind::Tag, PartKind::Properties}) {  // also of pictures that stay
+    for (QorObj const tag : parts.Of(kind)) {
+      for (Atom const key : {Names::T, Names::Alt, Names::ActualText, MakeAtom("E")}) Add(tag, key);
+    }
   }
   for (QorObj const annotation : parts.Of(PartKind::Annotation)) {
     AddSentValues(annotation);

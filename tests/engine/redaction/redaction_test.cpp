@@ -575,11 +575,12 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/StructTreeRoot 20 0 R",
        "/Annots[5 0 R 21 0 R 22 0 R]",
        {"/Alt(SEEN with redacted1)", "(cite.redacted2)", "(%C3%9C-redacted3%redacted4)"}},
-      {"BT /F 5 Tf 35 26 Td (A) Tj -3 0 Td (R) Tj -3 0 Td (B) Tj -3 0 Td (E) Tj -3 0 Td (Z) Tj ET",
-       {"<</S/JavaScript/JS(x = 'ZEBRA')>>"},
+      {"BT /F 5 Tf 35 26 Td (A) Tj -3 0 Td (R) Tj -3 0 Td (B) Tj -3 0 Td (E) Tj -3 0 Td (Z) Tj ET "
+       "/Span /P BDC 0 0 9 9 re f EMC",
+       {"<</S/JavaScript/JS(x = 'ZEBRA')>>", "<</Alt(Map of ZEBRA)>>"},
        "/OpenAction 20 0 R",
-       "",
-       {"x = 'redacted1'"}},
+       "/Resources<</Font<</F 9 0 R>>/Properties<</P 21 0 R>>>>",
+       {"x = 'redacted1'", "(Map of redacted1)"}},
       // A letter that has the text of its whole line, and stays elsewhere.
       {"BT /L 10 Tf 20 26 Td (AB) Tj 0 44 Td (BK) Tj ET",
        {"<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[500 500 0 0 0 0 0 0 0 0 500]/ToUnicode 21 0 R>>",

@@ -700,17 +700,28 @@ bool AreAlike(Path const& a, Path const& b) {
          std::equal(a.numbers.begin(), a.numbers.end(), b.numbers.begin(), b.numbers.end(), isNear);
 }
 
+// With the runs of texts, which may have been written one by one.
+std::vector<Element*> PartsOf(TwoEndedVector<Ref<Element>> const& elements) {
+  std::vector<Element*> parts;
+  for (Ref<Element> const& element : elements) {
+    parts.push_back(element.Get());
+    if (element->Type() != ElementType::Text) continue;
+    for (Ref<TextRun> const& run : static_cast<TextElement const&>(*element).runs) parts.push_back(run.Get());
+  }
+  return parts;
+}
+
 void PassOnCallers(Element& old, Element& now, FormPairs& forms);
 
-template <class List>
-void PassOnCallersOfEach(List const& old, List const& now, FormPairs& forms) {
+void PassOnCallersOfEach(TwoEndedVector<Ref<Element>> const& old, TwoEndedVector<Ref<Element>> const& now,
+                         FormPairs& forms) {
   if (!IsAnyInUse(old)) return;
   struct Same {
     std::vector<Element*> old, now;
   };
   std::map<Look, Same> places;
-  for (auto const& element : old) places[LookOf(*element)].old.push_back(element.Get());
-  for (auto const& element : now) places[LookOf(*element)].now.push_back(element.Get());
+  for (Element* const element : PartsOf(old)) places[LookOf(*element)].old.push_back(element);
+  for (Element* const element : PartsOf(now)) places[LookOf(*element)].now.push_back(element);
   for (auto const& [look, same] : places) {
     if (same.old.size() != same.now.size()) continue;  // nobody knows which one has gone
     for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i], forms);
@@ -718,9 +729,7 @@ void PassOnCallersOfEach(List const& old, List const& now, FormPairs& forms) {
 }
 
 void PassOnCallers(Element& old, Element& now, FormPairs& forms) {
-  if (auto* const text = dynamic_cast<TextElement*>(&old)) {
-    PassOnCallersOfEach(text->runs, static_cast<TextElement&>(now).runs, forms);
-  } else if (auto* const container = dynamic_cast<ContainerElement*>(&old)) {
+  if (auto* const container = dynamic_cast<ContainerElement*>(&old)) {
     ElementList &inner = *container->content, &newInner = *static_cast<ContainerElement&>(now).content;
     PassOnCallersOfEach(inner.elements, newInner.elements, forms);
     inner.PassCallersTo(newInner);
@@ -728,6 +737,9 @@ void PassOnCallers(Element& old, Element& now, FormPairs& forms) {
     if (!AreAlike(path->path, static_cast<PathElement&>(now).path)) return;  // callers may remember its old parts
   } else if (old.Type() == ElementType::Form) {
     forms.emplace_back(&static_cast<FormElement&>(old), &static_cast<FormElement&>(now));
+  }
+  if (old.clip && old.clip->IsInUse() && now.GetClip() && now.clip->elements.size() == old.clip->elements.size()) {
+    old.clip->PassCallersTo(*now.clip);
   }
   old.PassCallersTo(now);
 }

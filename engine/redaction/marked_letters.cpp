@@ -6,6 +6,7 @@
 #include "engine/base/error.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
+#include "engine/redaction/redacted_words.h"
 
 namespace {
 
@@ -119,14 +120,21 @@ RedactedArea HiddenEndsOfWords(PageWords const& found, Box const& seen, Redacted
   return RedactedArea(ends, area.Inch72());
 }
 
-RedactedArea InvisibleWordsIn(PageWords const& page, RedactedArea const& area) {
+RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {
+  constexpr uint32_t kSyllables = 2;  // on either side, where no blanks tell how far a word goes
   std::vector<Polygon> found;
   for (Word const& word : page.words) {
-    if (!Has(page.AttributesOf(word), WordAttributes::Invisible)) continue;
+    std::u16string_view const text = page.TextOf(word);
     std::vector<Polygon> letters;
-    for (uint32_t i = 0; i < word.end - word.begin; i++) letters.push_back(MiddleOf(CornersOf(page.QuadOf(word, i))));
-    auto const isIn = [&area](Polygon const& letter) { return area.Touches(letter); };
-    if (std::any_of(letters.begin(), letters.end(), isIn)) found.insert(found.end(), letters.begin(), letters.end());
+    for (uint32_t i = 0; i < text.size(); i++) letters.push_back(MiddleOf(CornersOf(page.QuadOf(word, i))));
+    size_t end = 0;  // of those that are found
+    for (size_t i = 0; i < text.size(); i++) {
+      if (!area.Touches(letters[i])) continue;
+      size_t const reach = IsSyllable(text[i]) ? kSyllables : text.size();
+      size_t const begin = std::max(end, i - std::min(i, reach));
+      end = std::max(end, std::min(i + reach + 1, text.size()));
+      found.insert(found.end(), letters.begin() + begin, letters.begin() + end);
+    }
   }
   return RedactedArea(found, area.Inch72());
 }

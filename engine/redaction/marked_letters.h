@@ -37,9 +37,9 @@ std::u16string TextIn(PageWords const& page, RedactedArea const& area);
 // Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words.
 RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedArea const& area);
 
-// Where invisible letters lie of which the area has others of their words: text that was recognised in a scan may lie
-// some letters beside its picture.
-RedactedArea InvisibleWordsIn(PageWords const& page, RedactedArea const& area);
+// Where the letters lie of words of which the area has some. Text that was recognised in a scan may lie beside its
+// picture, and goes so far.
+RedactedArea WordsAround(PageWords const& page, RedactedArea const& area);
 
 // What letters mean, as far as fonts tell it, with blanks where there is room for one.
 class LetterText {

@@ -10,6 +10,8 @@
 #include "engine/redaction/script_text.h"
 #include "engine/syntax/characters.h"
 
+bool IsSyllable(char16_t unit) { return (unit >= 0x3005 && unit <= 0xD7FF) || (unit >= 0xF900 && unit <= 0xFAFF); }
+
 std::vector<std::u16string_view> WordsOf(std::u16string_view text) {
   auto const isPart = [](char16_t unit) {
     if (unit < 0xC0) {
@@ -54,9 +56,6 @@ uint64_t PartAt(std::u16string_view text, size_t begin, size_t size = kPart) {
   for (size_t i = begin; i < begin + size; i++) part = part << 16 | text[i];
   return part;
 }
-
-// Of Chinese, Japanese or Korean. Two make a name, and there are no blanks around it.
-bool IsSyllable(char16_t unit) { return (unit >= 0x3005 && unit <= 0xD7FF) || (unit >= 0xF900 && unit <= 0xFAFF); }
 
 }  // namespace
 

@@ -15,6 +15,9 @@ std::vector<std::u16string_view> WordsOf(std::u16string_view text);
 // Texts of files, whatever they are encoded in: also as web addresses have it, "m%C3%BCller".
 std::u16string DecodeWhatever(std::string_view bytes);
 
+// Chinese, Japanese or Korean. Two make a name, and there are no blanks around it.
+bool IsSyllable(char16_t unit);
+
 // A set of words, in which large and small letters are the same, however they are written.
 class RedactedWords {
  public:

@@ -87,11 +87,11 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = invisibleLetters_ = page.area;
+  hiddenEnds_ = wordsAround_ = page.area;
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
     hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
-    invisibleLetters_ = InvisibleWordsIn(words, page.area);
+    wordsAround_ = WordsAround(words, page.area);
     lostText_.Add(TextIn(words, page.area));
   }
   SetArea(page.area);
@@ -310,13 +310,23 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 
 // ---- Text -----------------------------------------------------------------------------------------------------------
 
-bool RedactionFilter::IsMarked(TextState const& text, FontCode code, Matrix const& glyph) {
-  Font const& font = *text.font;
+namespace {
+
+// As text is that somebody recognised in a scan.
+bool IsUnseen(GraphicState const& state) {
+  TextRenderMode const mode = state.text.mode;
+  return mode == TextRenderMode::Invisible || (mode == TextRenderMode::Fill && state.effects->fillOpacity == 0);
+}
+
+}  // namespace
+
+bool RedactionFilter::IsMarked(GraphicState const& state, FontCode code, Matrix const& glyph) {
+  Font const& font = *state.text.font;
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
-  if (text.mode == TextRenderMode::Invisible && letters_.AreIn(*invisibleLetters_, font, code, glyph)) return true;
+  if (IsUnseen(state) && letters_.AreIn(*wordsAround_, font, code, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees
   Box const around = BoundsOf(PolygonAround({0, measures.descent, font.WidthOf(code), measures.ascent}, glyph));
@@ -327,7 +337,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
-    bool const isLost = IsMarked(text.state.text, code, glyph);
+    bool const isLost = IsMarked(text.state, code, glyph);
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);

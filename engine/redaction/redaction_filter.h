@@ -126,7 +126,7 @@ class RedactionFilter : public OperatorFilter {
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
   void LeavePart();
-  bool IsMarked(TextState const& text, FontCode code, Matrix const& glyph);
+  bool IsMarked(GraphicState const& state, FontCode code, Matrix const& glyph);
   PatternCutter PatternsIn(RedactedArea const& area);
   QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
   std::string Spelled(Color const& color, bool isStroke);
@@ -139,7 +139,7 @@ class RedactionFilter : public OperatorFilter {
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
   // Of words that lose letters in that of the page.
-  std::optional<RedactedArea> hiddenEnds_, invisibleLetters_;
+  std::optional<RedactedArea> hiddenEnds_, wordsAround_;
   std::optional<RedactedArea> ofPart_;  // with what nobody sees of a form or picture
   Box seen_;                            // of the page, where it shows that
   int areas_ = 0, areaNumber_ = 0;      // of all that there were

@@ -1232,6 +1232,8 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       // Text that was recognised in a scan, and is wider than its picture.
       {"[20 20 40 40]", "BT /F 10 Tf 3 Tr 10 26 Td [(SECRET) -500 (K)] TJ ET",
        "BT /F 10 Tf 3 Tr 10 26 Td [-3500(K)] TJ ET"},
+      {"[20 20 40 40]", "BT /F 10 Tf /Z gs 10 26 Td [(SECRET) -500 (K)] TJ ET",
+       "BT /F 10 Tf /Z gs 10 26 Td [-3500(K)] TJ ET"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(
@@ -1241,7 +1243,7 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
          Stream("1 begincodespacerange <00> <FF> endcodespacerange 5 beginbfchar <41> <> <42> <> <43> <> "
                 "<44> <05D005D105D205D3> <45> <05D0002005D105D2> endbfchar")},
         "<</Type/Annot/Subtype/Redact/Rect" + std::string(test.mark) + ">>", "",
-        "/Resources<</Font<</N 20 0 R/F 9 0 R/L 21 0 R>>>>"));
+        "/Resources<</ExtGState<</Z<</ca 0>>>>/Font<</N 20 0 R/F 9 0 R/L 21 0 R>>>>"));
     ThrowErrors const throws;
     if (test.mark == kFirstWord) MarkWord(document, 0);
     RARuziv::ApplyRedactions(document, nullptr);

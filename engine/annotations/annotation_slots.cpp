@@ -13,6 +13,7 @@
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
 #include "engine/editing/appearances.h"
+#include "engine/editing/element_handles.h"
 #include "engine/editing/filled_fields.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/users.h"
@@ -36,18 +37,24 @@ void SetColor(QorObj annotation, CoreColorValueRecord const* color) {
            NewNumbers({}, std::vector<Fixed>(components, components + ComponentsOf(color->family))));
 }
 
-void SetNormalAppearance(QorObj annotation, QorObj form) {
-  if (TypeOf(form) != ObjectType::Stream) Fail(EngineError::BadArgument);
+void SetNormalAppearance(QorObj annotation, FormElement& form) {
+  if (form.Type() != ElementType::Form) Fail(EngineError::BadArgument);
+  Document::Of(form.stream).Settle(Purpose::Reading);
   QorDoc const store = GetStore(annotation);
-  QorObj const appearances = NeedDictionary(store, annotation, Names::AP);
-  if (GetEntry(appearances, Names::N) == form) return;
-  bool const isUsed = !UsersOf(form).empty(), isHere = GetStore(form) == store;
-  QorObj const own = isUsed || !isHere ? Copy(form, store, Indirect::Yes) : form;
-  if (!isHere) AddCopiedLayers(Document::Of(form), Document::Of(store));
-  if (QorObj const rect = GetEntry(annotation, Names::Rect); !isUsed && IsArray(rect)) {
-    PutEntry(own, Names::BBox, Copy(rect, store, Indirect::No));
+  QorObj const looks = GetEntry(annotation, Names::AP);
+  if (GetEntry(looks, Names::N) == form.stream) return;
+  bool const isUsed = !UsersOf(form.stream).empty(), isHere = GetStore(form.stream) == store;
+  if (std::optional<Box> const rect = ReadBox(GetEntry(annotation, Names::Rect)); form.isInPageSpace && rect) {
+    if (!isUsed) form.boxOfLook = rect;
+    form.isInPageSpace = false;
   }
-  PutEntry(appearances, Names::N, own);
+  if (isUsed || !isHere) form.BringResources({});
+  QorObj const own = isUsed || !isHere ? Copy(form.stream, store, Indirect::Yes) : form.stream.Get();
+  if (!isHere) AddCopiedLayers(Document::Of(form.stream), Document::Of(store));
+  if (form.boxOfLook) PutEntry(own, Names::BBox, NewBox({}, *form.boxOfLook));
+  // Others may share them.
+  if (IsIndirect(looks) && IsDictionary(looks)) PutEntry(annotation, Names::AP, Copy(looks, store, Indirect::No));
+  PutEntry(NeedDictionary(store, annotation, Names::AP), Names::N, own);
 }
 
 Box BoxOf(FixedRect const* rect) {
@@ -164,8 +171,9 @@ void FillAnnotationSlots() {
     PutText(dictionary, Names::Contents, TextOf(contents));
   });
 
-  Fill(RARuziv::SetNormalAppearance,
-       [](CoreAnnotation annotation, QorObj form) { SetNormalAppearance(DictionaryOf(annotation), form); });
+  Fill(RARuziv::SetNormalAppearance, [](CoreAnnotation annotation, CoreElement form) {
+    SetNormalAppearance(DictionaryOf(annotation), As<FormElement>(form));
+  });
 
   Fill(RARuziv::GetNormalAppearance, [](CoreAnnotation annotation) {
     QorObj const dictionary = DictionaryOf(annotation);

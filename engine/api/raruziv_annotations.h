@@ -141,9 +141,9 @@ inline constexpr Slot<Table::RARuziv, 538, void(CoreAnnotation annotation, CoreT
 inline constexpr Slot<Table::RARuziv, 539, void(CoreAnnotation annotation, CoreTextHandle contents)>
     SetAnnotationContents{};
 
-// Makes a form XObject the normal appearance. One that is used elsewhere is copied with its box and matrix; the others
-// are drawn in the page's space, so that their box becomes the annotation's rectangle.
-inline constexpr Slot<Table::RARuziv, 1001, void(CoreAnnotation annotation, QorObj form)> SetNormalAppearance{};
+// Makes a form the normal appearance. One that CreateForm made is drawn in the page's space, so that its box becomes
+// the annotation's rectangle. One that had a place already keeps its box and matrix, and is copied when it is in use.
+inline constexpr Slot<Table::RARuziv, 1001, void(CoreAnnotation annotation, CoreElement form)> SetNormalAppearance{};
 
 // The form XObject that shows it, or a dictionary with one for each state. For a field that has none, or whose form
 // shows an older value, a new form with what is seen in its place: nothing is stored.

@@ -191,8 +191,9 @@ inline constexpr Slot<Table::ZURIdidWrite, 63, void(CoreElement group, CoreConte
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 
-// Form element over an existing XObject. `resources` serve where the XObject has none; `matrix` includes the XObject's
-// own, as ZURIdidRead::GetMatrix answers it.
+// Form element over an XObject. `resources` serve where the XObject has none; `matrix` includes the XObject's own, as
+// ZURIdidRead::GetMatrix answers it. The first is for one that CreateFormObject has just made: as the look of an
+// annotation, it is drawn in the page's space.
 inline constexpr Slot<Table::ZURIdidWrite, 29,
                       CoreElement(QorObj const* xobject, QorObj const* resources, FixedMatrix const* matrix)>
     CreateForm{};

@@ -258,6 +258,10 @@ class FormElement : public Element {
   LastingObject stream;
   LastingObject resources;  // for a form that has none
   Matrix matrix;            // the form's own
+
+  // Looks that callers make are drawn in the page's space. The annotation that shows one first gives it its box.
+  bool isInPageSpace = false;
+  std::optional<Box> boxOfLook;
 };
 
 class ShadingElement : public Element {

@@ -153,7 +153,7 @@ CoreElement GiveNew(Ref<Kind> const& element) {
   return GiveOut<CoreElement>(element);
 }
 
-CoreElement CreateForm(QorObj const* stream, QorObj const* resources, Matrix const& matrix) {
+Ref<FormElement> FormOver(QorObj const* stream, QorObj const* resources, Matrix const& matrix) {
   Need(stream);
   if (TypeOf(*stream) != ObjectType::Stream) Fail(EngineError::BadArgument);
   auto form = MakeRef<FormElement>();
@@ -161,7 +161,7 @@ CoreElement CreateForm(QorObj const* stream, QorObj const* resources, Matrix con
   if (resources) form->resources = *resources;
   form->matrix = ReadMatrix(GetEntry(*stream, Names::Matrix));
   form->SetMatrix(matrix);
-  return GiveNew(form);
+  return form;
 }
 
 // Callers know boxes up to 32767 only.
@@ -394,10 +394,12 @@ void FillContainerSlots() {
 
 void FillFormSlots() {
   Fill(ZURIdidWrite::CreateForm, [](QorObj const* stream, QorObj const* resources, FixedMatrix const* matrix) {
-    return CreateForm(stream, resources, matrix ? FromFixed(*matrix) : Matrix());
+    Ref<FormElement> const form = FormOver(stream, resources, matrix ? FromFixed(*matrix) : Matrix());
+    form->isInPageSpace = true;
+    return GiveNew(form);
   });
   Fill(ZURIdidWrite::CreateFormDouble, [](QorObj const* stream, QorObj const* resources, DoubleMatrix const* matrix) {
-    return CreateForm(stream, resources, matrix ? FromDoubles(*matrix) : Matrix());
+    return GiveNew(FormOver(stream, resources, matrix ? FromDoubles(*matrix) : Matrix()));
   });
   Fill(ZURIdidWrite::CreateFormObject,
        [](CoreContent content, uint32_t, CoreContentRecord const* info, uint32_t size, QorDoc store,

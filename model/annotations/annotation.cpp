@@ -258,9 +258,7 @@ std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
 
 void CAnnotation::SetNormalAppearance(CForm const* form) {
   if (!form) return Qor::RemoveByKey(Dictionary(), "AP");
-  QorObj xobject;
-  ZURIdidRead::GetFormObject(form->GetPDEElement(), &xobject);
-  RARuziv::SetNormalAppearance(GetCoreAnnotation(), xobject);
+  RARuziv::SetNormalAppearance(GetCoreAnnotation(), form->GetPDEElement());
 }
 
 std::unique_ptr<CForm> CAnnotation::GenerateAppearance() const { return nullptr; }
@@ -312,10 +310,7 @@ WString CAnnotation::ToString() const {
 namespace {
 
 void PutInBorder(QorObj annotation, char const* key, QorObj value) {
-  if (Qor::TypeOf(Qor::GetByKey(annotation, "BS")) != ObjectType::Dictionary) {
-    Qor::PutByKey(annotation, "BS", Qor::NewDictionary(Qor::GetStore(annotation), false, 1));
-  }
-  Qor::PutByKey(Qor::GetByKey(annotation, "BS"), key, value);
+  Qor::PutByKey(NeedOwnEntry(annotation, "BS", ObjectType::Dictionary), key, value);
 }
 
 }  // namespace
@@ -351,6 +346,18 @@ void BorderedAnnotation::SetDashPattern(std::vector<double> const& lengths) {
     Qor::InsertItem(dashes, Qor::CountItems(dashes), NewFixed(Dictionary(), BrioSupport::DoubleToFixed(length)));
   }
   PutInBorder(Dictionary(), "D", dashes);
+}
+
+QorObj NeedOwnEntry(QorObj annotation, char const* key, ObjectType type) {
+  QorDoc const store = Qor::GetStore(annotation);
+  QorObj const there = Qor::GetByKey(annotation, key);
+  bool const isOfType = Qor::TypeOf(there) == type;
+  if (isOfType && !Qor::IsIndirect(there)) return there;
+  QorObj const own = isOfType                    ? Qor::Copy(there, store, false)
+                     : type == ObjectType::Array ? Qor::NewArray(store, false, 4)
+                                                 : Qor::NewDictionary(store, false, 1);
+  Qor::PutByKey(annotation, key, own);
+  return Qor::GetByKey(annotation, key);
 }
 
 void CheckFontSize(double size) {

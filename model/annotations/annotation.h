@@ -138,6 +138,9 @@ class BorderedAnnotation : public CAnnotation {
   void SetDashPattern(std::vector<double> const& lengths);
 };
 
+// The array or dictionary under a key, to be changed: made when missing, copied when others may share it.
+QorObj NeedOwnEntry(QorObj annotation, char const* key, ObjectType type);
+
 void CheckFontSize(double size);  // throws BadInput for one in which text cannot be drawn
 
 // Arrays of numbers in annotations.

@@ -65,8 +65,8 @@ class CAnnotation {
   bool IsCurrentlyVisible(COptionalContentContext const& context) const;
   /// The appearance of the annotation; null when the document does not say, or for one with several states. A form
   /// field shows its value, even where the document has no appearance for it. Null removes the appearance. A new form
-  /// is drawn in the space of the page, and only its part within `Rect` is seen. A form that is used already, such as
-  /// the appearance of another annotation, is fitted into `Rect`.
+  /// is drawn in the space of the page, and only its part within `Rect` is seen. Any other form, such as one that was
+  /// the appearance of an annotation before, is fitted into `Rect`.
   PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
   /// Draws the annotation as it is now. Returns a new form: set it as `NormalAppearance`. Null for kinds without a
   /// class of their own, for a `Redaction`, which has its appearance from the start, and for what `new Annotation`
@@ -250,7 +250,7 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
 
 /// Text in a box on the page, perhaps with the line of a callout. Text that does not fit into `Rect` is cut off: make
 /// `Rect` larger before `GenerateAppearance`. That reduces the size of letters only where it comes from the old
-/// appearance or is 0, and not below half.
+/// appearance or `DefaultAppearance` leaves it open as 0, and not below half.
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:

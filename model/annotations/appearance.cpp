@@ -59,16 +59,27 @@ std::unique_ptr<CExtendedGraphicState> MakeEffects(CAnnotation const& annotation
   return effects;
 }
 
+bool IsTransparent(CAnnotation const& annotation) {
+  QorObj const color = Qor::GetByKey(annotation.Dictionary(), "C");
+  return Qor::TypeOf(color) == ObjectType::Array && Qor::CountItems(color) == 0;
+}
+
 std::optional<Appearance> Appearance::Of(CAnnotation const& annotation) {
   Appearance appearance;
   if (!ApplyBorder(annotation.Dictionary(), appearance.state_)) return std::nullopt;
-  appearance.state_.SetStrokeColor(annotation.GetColor());
+  appearance.SetLineColor(annotation.GetColor());
+  appearance.hasLineColor_ = !IsTransparent(annotation);
   if (std::unique_ptr<CColor> const interior = annotation.FindInteriorColor()) {
     appearance.state_.SetFillColor(*interior);
     appearance.hasFill_ = true;
   }
   if (auto const effects = MakeEffects(annotation)) appearance.state_.SetExtendedGraphicState(effects.get());
   return appearance;
+}
+
+void Appearance::SetLineColor(CColor const& color) {
+  state_.SetStrokeColor(color);
+  hasLineColor_ = true;
 }
 
 void Appearance::Add(CPath path, PaintOp paint) {

@@ -20,9 +20,10 @@ class Appearance {
   static std::optional<Appearance> Of(CAnnotation const& annotation);
 
   double LineWidth() const { return state_.GetWidth(); }  // 0: no line
-  bool HasLine() const { return !FuzzyEqual(LineWidth(), 0); }
+  bool HasLine() const { return hasLineColor_ && !FuzzyEqual(LineWidth(), 0); }
   bool HasFill() const { return hasFill_; }
   CGraphicState& State() { return state_; }  // of what is added from now on
+  void SetLineColor(CColor const& color);    // instead of the annotation's
 
   // Filled and stroked as far as both the caller and the annotation want it. Nothing when that is not at all.
   void Add(CPath path, PaintOp paint);
@@ -44,8 +45,10 @@ class Appearance {
 
   CGraphicState state_;
   CContent content_;
-  bool hasFill_ = false;
+  bool hasFill_ = false, hasLineColor_ = true;
 };
+
+bool IsTransparent(CAnnotation const& annotation);  // it says that it has no color
 
 void AddLines(CPath& path, std::vector<CPoint> const& points);  // from the first to the last
 

@@ -178,7 +178,8 @@ CFreeTextAnnotation::TextLook CFreeTextAnnotation::ReadLook() const {
   look.color = CColor(record.color);
   if (record.font == Atom::None) return look;
   look.face = AtomToWString(record.font);
-  if (record.fontSize > 0) look.size = record.fontSize;  // 0 leaves it to viewers
+  if (record.fontSize > 0) look.size = record.fontSize;
+  look.isSizeWanted = record.fontSize > 0;  // 0 is one that fits
   return look;
 }
 
@@ -209,17 +210,15 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   if (!appearance) return nullptr;
   CRect const box = TextBoxOf(*this);
   TextLook const& look = Look();
-  bool const fits = look.size == 0;  // as programs write it that choose the size themselves
-  double const fontSize = fits ? TextLook().size : look.size;
   WString const contents = GetContents();
   CGraphicState& border = appearance->State();
   if (LacksBorder(Dictionary())) border.SetWidth(0);
   if (!contents.empty()) {
     double const across = look.quarterTurns % 2 ? box.GetWidth() : box.GetHeight();
-    border.SetWidth(std::min(border.GetWidth(), WidestBorder(across, fontSize)));
+    border.SetWidth(std::min(border.GetWidth(), WidestBorder(across, look.size)));
   }
   double const line = appearance->LineWidth();
-  border.SetStrokeColor(CColor(0, 0, 0));
+  appearance->SetLineColor(CColor(0, 0, 0));
   AddCallout(*this, *appearance);
   CPath background;
   background.AddRect({box.LLx + line, box.LLy + line}, box.GetWidth() - 2 * line, box.GetHeight() - 2 * line);
@@ -242,7 +241,7 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   place.left = 0;
   place.top = height;
   place.width = width + 0.1;  // boxes that are made for their text are as wide as that, but for rounding
-  place.fontSize = fontSize;
+  place.fontSize = look.size;
   place.align = GetQuadding();
   place.state = &state;
   auto const set = [&](WString const& face) {
@@ -256,8 +255,7 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   }
   CText drawn(std::move(text));
   constexpr double kStep = 0.97, kLeast = 0.5;  // of the size
-  bool const mayShrink = fits || !look.isSizeWanted;
-  for (double size = fontSize; mayShrink && LosesLines(drawn) && size > kLeast * fontSize;) {
+  for (double size = look.size; !look.isSizeWanted && LosesLines(drawn) && size > kLeast * look.size;) {
     place.fontSize = size *= kStep;
     if (CText smaller(set(face)); !LosesLines(smaller)) drawn = std::move(smaller);
   }

@@ -44,7 +44,7 @@ class CFreeTextAnnotation : public BorderedAnnotation {
     double size = 12;
     CColor color{0, 0, 0};
     bool isFaceWanted = false;  // a caller has set it
-    bool isSizeWanted = true;   // else it is that of an older look, whose text must not be lost in this one
+    bool isSizeWanted = true;   // else the text shall fit: it did in the older look that has this size, or none is said
     int quarterTurns = 0;       // to the left
   };
   class Implementation;

@@ -47,11 +47,7 @@ LineEndingStyle ReadLineEnding(QorObj annotation, int32_t end) {
 
 void WriteLineEnding(QorObj annotation, int32_t end, LineEndingStyle style) {
   QorDoc const store = Qor::GetStore(annotation);
-  QorObj names = Qor::GetByKey(annotation, "LE");
-  if (Qor::TypeOf(names) != ObjectType::Array) {
-    Qor::PutByKey(annotation, "LE", Qor::NewArray(store, false, 2));
-    names = Qor::GetByKey(annotation, "LE");
-  }
+  QorObj const names = NeedOwnEntry(annotation, "LE", ObjectType::Array);
   while (Qor::CountItems(names) < 2) {
     Qor::InsertItem(names, Qor::CountItems(names), Qor::NewName(store, false, "None"));
   }

@@ -79,9 +79,7 @@ std::unique_ptr<CLinkAnnotation> CLinkAnnotation::CopyTo(CPage const& page, CPoi
 std::unique_ptr<CForm> CLinkAnnotation::GenerateAppearance() const {
   std::optional<Appearance> appearance = Appearance::Of(*this);
   if (!appearance) return nullptr;
-  QorObj const color = Qor::GetByKey(Dictionary(), "C");
-  bool const isInvisible = Qor::TypeOf(color) == ObjectType::Array && Qor::CountItems(color) == 0;
-  if (!isInvisible) appearance->AddBorder(GetRect(), PaintOp::Stroke);
+  appearance->AddBorder(GetRect(), PaintOp::Stroke);
   return appearance->MakeForm();
 }
 

@@ -184,15 +184,13 @@ std::unique_ptr<std::vector<CPoint>> CInkAnnotation::GetScribble(int32_t index) 
 }
 
 void CInkAnnotation::AddScribble(std::vector<CPoint> const& points) {
-  QorObj const annotation = Dictionary();
-  if (Qor::TypeOf(Qor::GetByKey(annotation, "InkList")) != ObjectType::Array) {
-    Qor::PutByKey(annotation, "InkList", Qor::NewArray(Qor::GetStore(annotation), false, 4));
-  }
-  Qor::InsertItem(Qor::GetByKey(annotation, "InkList"), GetNumScribbles(), NewPoints(annotation, points));
+  QorObj const list = NeedOwnEntry(Dictionary(), "InkList", ObjectType::Array);
+  Qor::InsertItem(list, Qor::CountItems(list), NewPoints(Dictionary(), points));
 }
 
 void CInkAnnotation::RemoveScribble(int32_t index) {
-  if (index >= 0 && index < GetNumScribbles()) Qor::RemoveItemAt(Qor::GetByKey(Dictionary(), "InkList"), index);
+  if (index < 0 || index >= GetNumScribbles()) return;
+  Qor::RemoveItemAt(NeedOwnEntry(Dictionary(), "InkList", ObjectType::Array), index);
 }
 
 std::unique_ptr<CForm> CInkAnnotation::GenerateAppearance() const {

@@ -207,7 +207,7 @@ std::unique_ptr<CForm> CHighlightAnnotation::GenerateAppearance() const {
   state.SetFillColor(GetColor());
   state.SetExtendedGraphicState(MakeEffects(*this, BlendMode::Multiply).get());
   CPath path(state);
-  path.SetPaintOp(PaintOp::Fill);
+  path.SetPaintOp(IsTransparent(*this) ? PaintOp::None : PaintOp::Fill);
   for (CQuad const& quad : GetQuads()) {
     path.MoveTo(quad.BottomLeft);
     for (CPoint const& corner : {quad.BottomRight, quad.TopRight, quad.TopLeft}) path.AddLine(corner);
@@ -250,7 +250,7 @@ std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance(PageWords& pageW
     double const rise = length > 0 ? state.GetWidth() / length : 0;
     double const h = (from.V - to.V) * rise, v = (to.H - from.H) * rise;
     CPath line(state);
-    line.SetPaintOp(PaintOp::Stroke);
+    line.SetPaintOp(IsTransparent(*this) ? PaintOp::None : PaintOp::Stroke);
     line.MoveTo({from.H + h, from.V + v});
     line.AddLine({to.H + h, to.V + v});
     content.AddElement(line);

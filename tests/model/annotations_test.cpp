@@ -209,12 +209,15 @@ TEST_F(Annotations, LookAsTheyDid) {
                      "<</Subtype/Form/BBox[0 0 9 9]/Matrix[.00024 0 0 .00024 0 0]/Resources<</Font<</F<</Type/Font"
                      "/Subtype/Type1/BaseFont/Courier>>>>>>/Length 44>> stream\n"
                      "/Tx BMC BT 1 0 0 rg /F 8 Tf (a) Tj ET EMC   \nendstream",
-                     "<</Subtype/Link/Rect[0 0 9 9]/C[]>>", "<</Subtype/Link/Rect[0 0 9 9]>>"});
+                     "<</Subtype/Link/Rect[0 0 9 9]/C[]>>", "<</Subtype/Link/Rect[0 0 9 9]>>",
+                     "<</Subtype/Square/Rect[0 0 9 9]/C[]/IC[1 0 0]>>"});
   auto const text = page.GetAnnotation(0), invisible = page.GetAnnotation(2), link = page.GetAnnotation(3);
   EXPECT_EQ(dynamic_cast<CFreeTextAnnotation&>(*text).GetTextColor().ToString(), CColor(1, 0, 0).ToString());
   EXPECT_EQ(text->GetNormalAppearance()->GetMatrix().A, .00024);
   EXPECT_EQ(invisible->GenerateAppearance()->GetContent()->GetNumElements(), 0);
   EXPECT_EQ(link->GenerateAppearance()->GetContent()->GetNumElements(), 1);
+  EXPECT_EQ(As<CPath>(page.GetAnnotation(4)->GenerateAppearance()->GetContent()->GetElement(0))->GetPaintOp(),
+            PaintOp::Fill);
 }
 
 // Fields show their value, whatever the document has for that. Nothing is stored.
@@ -236,6 +239,8 @@ TEST_F(Annotations, FieldsLookAsTheyAreSeen) {
   Qor::PutByKey(field, "V", Qor::NewString(Qor::GetStore(field), false, "new", 3));
   EXPECT_EQ(textOf(1), u"new");
   EXPECT_FALSE(Qor::HasKey(page.GetAnnotation(0)->Dictionary(), "AP"));
+  page.GetAnnotation(0)->SetNormalAppearance(page.GetAnnotation(0)->GetNormalAppearance().get());
+  EXPECT_EQ(page.GetAnnotation(0)->GetNormalAppearance()->GetBoundingBox().GetRight(), 90);
 }
 
 // Those of other programs have boxes of their own, which must not become the annotation's rectangle.
@@ -252,9 +257,40 @@ TEST_F(Annotations, AppearancesStayWhatTheyAre) {
   EXPECT_EQ(boxOf(*stamp), 10);
   square->SetNormalAppearance(stamp->GetNormalAppearance().get());
   EXPECT_EQ(boxOf(*square), 10);
-  square->SetNormalAppearance(square->GenerateAppearance().get());
+  std::unique_ptr<CForm> const drawn = square->GenerateAppearance(), old = stamp->GetNormalAppearance(),
+                               copy = old->Clone();
+  square->SetNormalAppearance(drawn.get());
   EXPECT_EQ(boxOf(*square), 400);
   EXPECT_EQ(boxOf(*stamp), 10);
+
+  // Nor when nobody shows them any more, or they are copies; and the place of a new one is that of its first
+  // annotation.
+  stamp->SetNormalAppearance(drawn.get());
+  EXPECT_EQ(boxOf(*stamp), 400);
+  for (CForm const* const look : {old.get(), copy.get()}) {
+    stamp->SetNormalAppearance(nullptr);
+    stamp->SetNormalAppearance(look);
+    EXPECT_EQ(boxOf(*stamp), 10);
+  }
+}
+
+TEST_F(Annotations, ChangeNothingThatOthersShare) {
+  std::string const shared = "/Rect[1 1 9 9]/BS 9 0 R/LE 10 0 R/InkList 11 0 R/AP 12 0 R>>";
+  CPage const page = Open({"<</Subtype/Line" + shared, "<</Subtype/Line" + shared, "<</Subtype/Ink" + shared,
+                           "<</Subtype/Ink" + shared, "<</W 5>>", "[/Circle/Circle]", "[[1 1 2 2]]", "<</N 13 0 R>>",
+                           "<</Subtype/Form/BBox[0 0 1 1]/Resources<<>>/Length 0>> stream\n\nendstream"});
+  auto const line = page.GetAnnotation(0), otherLine = page.GetAnnotation(1), ink = page.GetAnnotation(2),
+             otherInk = page.GetAnnotation(3);
+  dynamic_cast<CLineAnnotation&>(*line).SetWidth(1);
+  EXPECT_EQ(dynamic_cast<CLineAnnotation&>(*otherLine).GetWidth(), 5);
+  dynamic_cast<CLineAnnotation&>(*line).SetStartPointEndingStyle(LineEndingStyle::Butt);
+  EXPECT_EQ(dynamic_cast<CLineAnnotation&>(*line).GetEndPointEndingStyle(), LineEndingStyle::Circle);
+  EXPECT_EQ(dynamic_cast<CLineAnnotation&>(*otherLine).GetStartPointEndingStyle(), LineEndingStyle::Circle);
+  dynamic_cast<CInkAnnotation&>(*ink).RemoveScribble(0);
+  EXPECT_EQ(dynamic_cast<CInkAnnotation&>(*otherInk).GetNumScribbles(), 1);
+  QorObj const look = Qor::GetByKey(Qor::GetByKey(otherInk->Dictionary(), "AP"), "N");
+  ink->SetNormalAppearance(ink->GenerateAppearance().get());
+  EXPECT_EQ(Qor::GetByKey(Qor::GetByKey(otherInk->Dictionary(), "AP"), "N"), look);
 }
 
 TEST_F(Annotations, FreeTextIsSetAsItSays) {
@@ -372,7 +408,7 @@ TEST_F(Annotations, FreeTextKeepsAllLinesOfItsOldLook) {
   CPage const page = Open({"<</Subtype/FreeText/Rect[0 0 50 15]/BS<</W 0>>/Contents(some words)/AP<</N 6 0 R>>>>",
                            "<</Subtype/Form/BBox[0 0 50 15]/Resources<</Font<</F<</Type/Font/Subtype/Type1"
                            "/BaseFont/Helvetica>>>>>>>> stream\nBT /F 12 Tf (some words) Tj ET\nendstream"});
-  std::unique_ptr<CAnnotation> const found = page.GetAnnotation(0);
+  std::unique_ptr<CAnnotation> found = page.GetAnnotation(0);
   auto const lastBaseline = [&found] {
     std::unique_ptr<CContent> const content = found->GenerateAppearance()->GetContent();
     return As<CText>(content->GetElement(content->GetNumElements() - 1))->GetRun(0).GetMatrix().V;
@@ -380,6 +416,9 @@ TEST_F(Annotations, FreeTextKeepsAllLinesOfItsOldLook) {
   EXPECT_GT(lastBaseline(), 0);
   dynamic_cast<CFreeTextAnnotation&>(*found).SetFontSize(12);
   EXPECT_LT(lastBaseline(), 0) << "as its caller wants it";
+  found =
+      Open({"<</Subtype/FreeText/Rect[0 0 50 15]/BS<</W 0>>/Contents(some words)/DA(/Helv 0 Tf)>>"}).GetAnnotation(0);
+  EXPECT_GT(lastBaseline(), 0) << "of whatever size fits";
 }
 
 // By nine tenths of a letter: programs draw their marks in boxes of different heights, and at the angle of the text.

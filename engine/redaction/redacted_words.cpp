@@ -95,9 +95,10 @@ bool RedactedWords::HasPieceOf(std::u16string_view word) const {
 }
 
 bool RedactedWords::Contains(std::u16string_view small, size_t least) const {
+  constexpr size_t kMost = 32;  // else a long row of the same letter takes for ever
   for (size_t begin = 0; begin < small.size(); begin++) {
     bool const isSyllable = IsSyllable(small[begin]);
-    for (size_t size = isSyllable ? 2 : kPart; begin + size <= small.size(); size++) {
+    for (size_t size = isSyllable ? 2 : kPart; size <= std::min(kMost, small.size() - begin); size++) {
       size_t const part = std::min(size, kPart);
       if (!parts_.count(PartAt(small, begin + size - part, part))) break;
       if ((isSyllable || size >= least) && words_.count(std::u16string(small.substr(begin, size)))) return true;

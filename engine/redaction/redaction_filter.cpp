@@ -70,6 +70,22 @@ std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix 
   return text;
 }
 
+// Pictures on a page that hide all below them.
+struct Scans : Sink {
+  unsigned Wishes() const override { return kImages; }
+  bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeImage(ShownImage const& image) override {
+    if (!image.stream || GetBoolean(GetEntry(image.stream, Names::ImageMask))) return;
+    for (Atom const key : {Names::SMask, Names::Mask, MakeAtom("SMaskInData")}) {
+      if (HasEntry(image.stream, key)) return;
+    }
+    if (image.state.effects->fillOpacity < 1 || !image.state.matrix.Inverse()) return;
+    found.emplace_back(image.range.begin, PolygonAround({0, 0, 1, 1}, image.state.matrix));
+  }
+
+  std::vector<std::pair<size_t, Polygon>> found;
+};
+
 }  // namespace
 
 // ---- Pages ----------------------------------------------------------------------------------------------------------
@@ -88,10 +104,14 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   hiddenEnds_ = wordsAround_ = page.area;
+  covers_.clear();
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
     hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
     wordsAround_ = WordsAround(words, page.area);
+    Scans scans;
+    Interpreter(document_, scans).RunPage(page.page);
+    for (auto const& [begin, place] : scans.found) covers_.push_back({begin, ConvexPart(place)});
     lostText_.Add(TextIn(words, page.area));
   }
   SetArea(page.area);
@@ -310,23 +330,23 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 
 // ---- Text -----------------------------------------------------------------------------------------------------------
 
-namespace {
-
-// As text is that somebody recognised in a scan.
-bool IsUnseen(GraphicState const& state) {
-  TextRenderMode const mode = state.text.mode;
-  return mode == TextRenderMode::Invisible || (mode == TextRenderMode::Fill && state.effects->fillOpacity == 0);
+// As text is that somebody recognised in a scan: it is invisible, or the scan lies above it.
+bool RedactionFilter::IsUnseen(ShownText const& text, Matrix const& glyph) const {
+  TextRenderMode const mode = text.state.text.mode;
+  if (mode == TextRenderMode::Invisible) return true;
+  if (mode == TextRenderMode::Fill && text.state.effects->fillOpacity == 0) return true;
+  return contents_.size() == 1 && std::any_of(covers_.begin(), covers_.end(), [&](Cover const& cover) {
+           return text.range.begin < cover.begin && cover.place.Contains({glyph.e, glyph.f});
+         });
 }
 
-}  // namespace
-
-bool RedactionFilter::IsMarked(GraphicState const& state, FontCode code, Matrix const& glyph) {
-  Font const& font = *state.text.font;
+bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix const& glyph) {
+  Font const& font = *text.state.text.font;
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
-  if (IsUnseen(state) && letters_.AreIn(*wordsAround_, font, code, glyph)) return true;
+  if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees
   Box const around = BoundsOf(PolygonAround({0, measures.descent, font.WidthOf(code), measures.ascent}, glyph));
@@ -337,7 +357,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
-    bool const isLost = IsMarked(text.state, code, glyph);
+    bool const isLost = IsMarked(text, code, glyph);
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);

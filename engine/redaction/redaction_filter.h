@@ -126,7 +126,8 @@ class RedactionFilter : public OperatorFilter {
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
   void LeavePart();
-  bool IsMarked(GraphicState const& state, FontCode code, Matrix const& glyph);
+  bool IsMarked(ShownText const& text, FontCode code, Matrix const& glyph);
+  bool IsUnseen(ShownText const& text, Matrix const& glyph) const;
   PatternCutter PatternsIn(RedactedArea const& area);
   QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
   std::string Spelled(Color const& color, bool isStroke);
@@ -140,6 +141,11 @@ class RedactionFilter : public OperatorFilter {
   RedactedArea const* area_ = nullptr;
   // Of words that lose letters in that of the page.
   std::optional<RedactedArea> hiddenEnds_, wordsAround_;
+  struct Cover {
+    size_t begin;  // in the page's content: it hides text before that
+    ConvexPart place;
+  };
+  std::vector<Cover> covers_;
   std::optional<RedactedArea> ofPart_;  // with what nobody sees of a form or picture
   Box seen_;                            // of the page, where it shows that
   int areas_ = 0, areaNumber_ = 0;      // of all that there were

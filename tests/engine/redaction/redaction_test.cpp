@@ -1234,6 +1234,8 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT /F 10 Tf 3 Tr 10 26 Td [-3500(K)] TJ ET"},
       {"[20 20 40 40]", "BT /F 10 Tf /Z gs 10 26 Td [(SECRET) -500 (K)] TJ ET",
        "BT /F 10 Tf /Z gs 10 26 Td [-3500(K)] TJ ET"},
+      {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 100 0 0 100 0 0 cm /Scan Do",
+       "BT /F 10 Tf 10 26 Td [-3500(K)] TJ ET 100 0 0 100 0 0 cm /X1 Do"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(
@@ -1241,9 +1243,10 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
         {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0]>>",
          "<</Type/Font/Subtype/Type1/BaseFont/Evenwidth/FirstChar 65/Widths[500 500 500 500 500]/ToUnicode 22 0 R>>",
          Stream("1 begincodespacerange <00> <FF> endcodespacerange 5 beginbfchar <41> <> <42> <> <43> <> "
-                "<44> <05D005D105D205D3> <45> <05D0002005D105D2> endbfchar")},
+                "<44> <05D005D105D205D3> <45> <05D0002005D105D2> endbfchar"),
+         Stream("a", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")},
         "<</Type/Annot/Subtype/Redact/Rect" + std::string(test.mark) + ">>", "",
-        "/Resources<</ExtGState<</Z<</ca 0>>>>/Font<</N 20 0 R/F 9 0 R/L 21 0 R>>>>"));
+        "/Resources<</XObject<</Scan 23 0 R>>/ExtGState<</Z<</ca 0>>>>/Font<</N 20 0 R/F 9 0 R/L 21 0 R>>>>"));
     ThrowErrors const throws;
     if (test.mark == kFirstWord) MarkWord(document, 0);
     RARuziv::ApplyRedactions(document, nullptr);

@@ -69,6 +69,20 @@ void PutRect(QorObj annotation, Box const& box) {
   PutEntry(annotation, Names::Rect, NewNumbers({}, sides));
 }
 
+// A mark for redaction takes along what it covers: something else than what is seen would be removed otherwise.
+void MoveQuads(QorObj mark, Box const& to) {
+  std::optional<Box> const from = ReadBox(GetEntry(mark, Names::Rect));
+  std::vector<double> numbers = NumbersOf(GetEntry(mark, Names::QuadPoints));
+  if (!from || numbers.empty()) return;
+  auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
+  double const x = scale(to.Width(), from->Width()), y = scale(to.Height(), from->Height());
+  for (size_t i = 0; i + 1 < numbers.size(); i += 2) {
+    numbers[i] = to.left + (numbers[i] - from->left) * x;
+    numbers[i + 1] = to.bottom + (numbers[i + 1] - from->bottom) * y;
+  }
+  PutEntry(mark, Names::QuadPoints, NewNumbers({}, numbers));
+}
+
 QorObj Create(QorObj page, Atom subtype, FixedRect const* rect) {
   QorObj const annotation = NewAnnotation(page, subtype, BoxOf(rect));
   PutRect(annotation, BoxOf(rect));
@@ -141,8 +155,11 @@ void FillAnnotationSlots() {
     if (!rect) Fail(EngineError::BadArgument);
     *rect = ToFixed(ReadBox(GetEntry(DictionaryOf(annotation), Names::Rect)).value_or(Box()));
   });
-  Fill(RARuziv::SetAnnotationRect,
-       [](CoreAnnotation annotation, FixedRect const* rect) { PutRect(DictionaryOf(annotation), BoxOf(rect)); });
+  Fill(RARuziv::SetAnnotationRect, [](CoreAnnotation annotation, FixedRect const* rect) {
+    Box const box = BoxOf(rect);
+    if (GetName(GetEntry(DictionaryOf(annotation), Names::Subtype)) == Names::Redact) MoveQuads(annotation, box);
+    PutRect(annotation, box);
+  });
   Fill(RARuziv::GetAnnotationFlags, [](CoreAnnotation annotation) {
     return static_cast<AnnotationFlags>(GetInteger(GetEntry(DictionaryOf(annotation), Names::F)));
   });

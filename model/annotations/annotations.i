@@ -296,7 +296,7 @@ class CRedaction : public CAnnotation {
              double fillOpacity = 0, WString overlayText = {}, CColor const& textColor = CColor(1.0),
              double fontSize = 12, bool repeat = false, bool scaleToFit = false);
   ~CRedaction();
-  /// The areas to remove, such as the quads of a word. An empty list removes nothing.
+  /// The areas to remove, such as the quads of a word. An empty list removes nothing. They move with `Rect`.
   PROPERTY(std::vector<CQuad>, Quads)
   /// The color of the areas once they are redacted, if `FillRedacted` is set. All colors here are device colors.
   PROPERTY(CColor, InternalColor)

@@ -66,6 +66,9 @@ TEST_F(Redactions, AreWhatEveryHandleSays) {
     EXPECT_EQ(handle->GetFillOpacity(), 0.25);
     EXPECT_EQ(handle->GetQuads().size(), 2u);
   }
+  // What is seen is what will be removed.
+  mark.SetRect({110, 20, 210, 50});
+  EXPECT_TRUE(other.GetQuads()[1].SameTypeEquals({{110, 50}, {210, 50}, {110, 40}, {210, 40}}));
   other.SetQuads({});
   EXPECT_TRUE(mark.GetQuads().empty());
 }

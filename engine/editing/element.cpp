@@ -550,9 +550,22 @@ ContainerElement::ContainerElement(ElementType type) : Element(type), content(Ma
 Box ContainerElement::Bounds() const { return content->Bounds(); }
 
 void ContainerElement::SetMatrix(Matrix const& newMatrix) {
-  Matrix const movement = Movement(matrix, newMatrix);
-  for (Ref<Element> const& element : content->elements) element->SetMatrix(element->GetMatrix() * movement);
+  std::unordered_set<Element const*> moved;
+  Move(Movement(matrix, newMatrix), moved);
   matrix = newMatrix;
+}
+
+// Callers may put an element, or a content, into several places.
+void ContainerElement::Move(Matrix const& movement, std::unordered_set<Element const*>& moved) {
+  matrix = matrix * movement;
+  for (Ref<Element> const& element : content->elements) {
+    if (!moved.insert(element.Get()).second) continue;
+    if (auto* const container = dynamic_cast<ContainerElement*>(element.Get())) {
+      container->Move(movement, moved);
+    } else {
+      element->SetMatrix(element->GetMatrix() * movement);
+    }
+  }
 }
 
 bool ContainerElement::IsLayer() const { return tag == Names::OC; }

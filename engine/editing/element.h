@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/api/content_records.h"
@@ -280,7 +281,7 @@ class ContainerElement : public Element {
   explicit ContainerElement(ElementType type);
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix; }
-  void SetMatrix(Matrix const& newMatrix) override;  // moves the whole content
+  void SetMatrix(Matrix const& newMatrix) override;  // moves the whole content, each element once
   QorObj Membership() const override { return IsLayer() ? properties : membership; }
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
@@ -306,6 +307,8 @@ class ContainerElement : public Element {
   mutable std::string inlineEntries;
 
  private:
+  void Move(Matrix const& movement, std::unordered_set<Element const*>& moved);
+
   mutable std::string seen_;  // the properties that callers can change, spelled when they were last looked at
   mutable uint64_t propertiesEdit_ = 0;
 };

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <set>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/list_versions.h"
@@ -180,7 +181,23 @@ void CreateFormObject(CoreContent content, Box const& box, Matrix const& matrix,
   if (store == TemporaryStore().Handle()) ShowTemporarilyFor({});
   ElementList const& list = ListOf(content);
   *stream = NewForm(Document::Of(store), list, WithFarSides(box, list.Bounds()), matrix);
+  Document::Of(store).Part<LiveContent>().NoteFormsIn(*stream, list);
   if (resources) *resources = GetEntry(*stream, Names::Resources);
+}
+
+// The boxes of forms grow with what callers put into them.
+void UpdateBoxes(Element const& element) {
+  std::vector<QorObj> forms;
+  if (auto const* const container = dynamic_cast<ContainerElement const*>(&element)) {
+    forms = container->content->Forms();
+  } else if (element.Type() == ElementType::Form) {
+    forms = {static_cast<FormElement const&>(element).stream};
+  }
+  std::set<Document*> documents;
+  for (QorObj const form : forms) {
+    if (!IsNull(form)) documents.insert(&Document::Of(form));
+  }
+  for (Document* const document : documents) Attempt([document] { document->Settle(Purpose::Reading); });
 }
 
 // Copies have forms of their own, so that changes in them reach nobody else. The tags tell of the old ones.
@@ -245,6 +262,7 @@ void SetContent(ContainerElement& container, CoreContent content) {
   ElementList& list = ListOf(content);
   if (container.content == &list) return;  // callers change it, then set it back
   CheckNesting(list, *container.content);
+  for (QorObj const form : list.Forms()) CheckForm(form, {}, container.content.Get());
   container.content = &list;
   container.NoteEdit();
 }
@@ -260,6 +278,7 @@ void FillPartSlots() {
   });
   Fill(ZURIdidRead::GetBox, [](CoreElement element, FixedRect* box) {
     Need(box);
+    UpdateBoxes(ElementOf(element));
     *box = ToFixed(ElementOf(element).Bounds());
   });
   Fill(ZURIdidRead::GetMatrix, [](CoreElement element, FixedMatrix* matrix) {
@@ -609,6 +628,7 @@ void FillElementSlots() {
     Need(bounds);
     Page const& page = Page::Of(handle);
     Ref<ElementList> const content = page.document.Part<LiveContent>().OfPage(page.object);
+    for (Ref<Element> const& element : content->elements) UpdateBoxes(*element);
     Box box = content->Bounds();
     GlyphBoxes glyphs;
     AddLetters(*content, box, glyphs);

@@ -79,16 +79,31 @@ bool IsFrom(QorObj stream, Element const& element) {
   return element.origin.Owner() == stream && element.origin.list == 0;
 }
 
+bool IsNone(Box const& box) { return box.Width() == 0 && box.Height() == 0; }  // of a form made without content
+bool Shows(Box const& form, Box const& part) { return part.IsEmpty() || form.Intersection(part) == part; }
+
+// Before forms in the element have got other boxes.
+Box OldBounds(Element const& element, std::unordered_map<uint64_t, Box> const& oldBoxes) {
+  if (auto const* const container = dynamic_cast<ContainerElement const*>(&element)) {
+    Box box = Box::Empty();
+    for (Ref<Element> const& part : container->content->elements) box.Add(OldBounds(*part, oldBoxes));
+    return box;
+  }
+  if (element.Type() != ElementType::Form) return element.Bounds();
+  auto const old = oldBoxes.find(QorObj(static_cast<FormElement const&>(element).stream).value);
+  if (old == oldBoxes.end()) return element.Bounds();
+  return IsNone(old->second) ? Box::Empty() : old->second.Transformed(element.GetMatrix());
+}
+
 // The box that a form needs for what has come into it; nothing when it has that. It may cut off some elements on
-// purpose, so that it grows only for new ones, and for changed ones that it has shown whole. All others stay cut off,
-// by clips of their own.
+// purpose, so that it grows only for new ones, and for changed ones that it has shown whole, such as those that are
+// known to have grown. All others stay cut off, by clips of their own.
 std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const& content, std::string const& oldText,
-                           uint64_t written) {
+                           uint64_t written, std::unordered_set<Element const*> const& grownParts) {
   std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
   if (!old) return {};
-  auto const shows = [&](Box const& box) { return box.IsEmpty() || old->Intersection(box) == box; };
-  bool const isNone = old->Width() == 0 && old->Height() == 0;  // it was made without content
-  Box const start = isNone ? Box::Empty() : *old;
+  auto const shows = [&](Box const& box) { return Shows(*old, box); };
+  Box const start = IsNone(*old) ? Box::Empty() : *old;
   Box grown = start;
   Ref<ElementList> before;
   std::vector<Ref<Element>> others;
@@ -101,7 +116,7 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
     }
     Box const box = element->Bounds();
     if (shows(box)) continue;
-    if (!isNew) {
+    if (!isNew && !grownParts.count(element.Get())) {
       if (!before) {
         before = ElementList::Read(document, {oldText, content.resources, true, stream}, origin.content->around);
       }
@@ -296,12 +311,16 @@ void LiveContent::TakeNewContent(QorObj owner) {
 }
 
 Ref<ElementList> LiveContent::HoldForm(QorObj stream, QorObj resourcesAround, GraphicState const& around) {
+  bool isNew = false;
   auto const read = [&] {
+    isNew = true;
     ContentSource source = ContentSource::OfStream(stream);
     if (IsNull(source.resources)) source.resources = resourcesAround;
     return source;
   };
-  return Hold(forms_, stream, read, around);
+  Ref<ElementList> const content = Hold(forms_, stream, read, around);
+  if (isNew) NoteFormsIn(stream, *content);
+  return content;
 }
 
 Ref<ElementList> LiveContent::OfForm(FormElement const& form) {
@@ -380,6 +399,7 @@ void LiveContent::UpdateBox(QorObj stream) {
     if (!shown.IsEmpty()) box.Add(shown);
   }
   PutEntry(stream, Names::BBox, NewBox({}, box.IsEmpty() ? Box() : WithInk(content, box)));
+  if (old) resized_[stream.value] = *old;
 }
 
 bool LiveContent::HasPendingChanges() {
@@ -410,6 +430,40 @@ bool LiveContent::HasPendingChanges() {
 
 void LiveContent::Settle(Purpose, SaveFlags) {
   if (!HasPendingChanges()) return;
+  Parts grown;
+  do grown = FindGrown(WriteForms(grown));
+  while (!grown.empty());
+}
+
+void LiveContent::NoteFormsIn(QorObj form, ElementList const& content) {
+  for (QorObj const inner : content.Forms()) {
+    if (!IsNull(inner) && GetStore(inner) == GetStore(form)) formsWith_[inner.value].insert(form.value);
+  }
+}
+
+LiveContent::Parts LiveContent::FindGrown(Boxes const& old) {
+  std::vector<std::pair<Ref<ElementList>, Box>> around;
+  for (auto const& [inner, box] : old) {
+    for (uint64_t const handle : formsWith_[inner]) {
+      QorObj const outer{{handle}};
+      std::optional<Box> const outerBox = ReadBox(GetEntry(outer, Names::BBox));
+      bool const isWhole = outerBox && !IsNull(GetEntry(outer, Names::Resources));
+      if (!isWhole || DoesShow({{inner}}, outer, nullptr)) continue;
+      Attempt([&] { around.push_back({HoldForm(outer, {}, Interpreter::InitialState()), *outerBox}); });
+    }
+  }
+  Parts grown;
+  for (auto const& [content, box] : around) {
+    for (Ref<Element> const& part : content->elements) {
+      if (Shows(box, part->Bounds()) || !Shows(box, OldBounds(*part, old))) continue;
+      part->NoteEdit();
+      grown.insert(part.Get());
+    }
+  }
+  return grown;
+}
+
+LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
   struct New {
     QorObj stream;
     NewContent content;
@@ -421,16 +475,21 @@ void LiveContent::Settle(Purpose, SaveFlags) {
   for (auto& [handle, held] : forms_) {
     if (!held.content || !held.IsPending() || IsNull({{handle}})) continue;
     QorObj const stream{{handle}};
-    std::optional<Box> const box = GrowBox(document_, stream, *held.content, held.text, held.written);
+    std::optional<Box> const box = GrowBox(document_, stream, *held.content, held.text, held.written, grown);
     changed.push_back(
         {stream, ComposeContent(document_, *held.content, held.text, {StartState::Inherited, stream, &held.copies}),
          box, &held});
   }
   uint64_t const edits = EditCount();
+  Boxes old = std::exchange(resized_, {});
   for (New& form : changed) {
     ReplaceWithFlate(form.stream, form.content.text);
     PutEntry(form.stream, Names::Resources, form.content.resources);
-    if (form.box) PutEntry(form.stream, Names::BBox, NewBox({}, *form.box));
+    if (form.box) {
+      old[form.stream.value] = *ReadBox(GetEntry(form.stream, Names::BBox));
+      PutEntry(form.stream, Names::BBox, NewBox({}, *form.box));
+    }
+    NoteFormsIn(form.stream, *form.held->content);
     form.held->written = edits;
     form.held->copied = std::move(form.content.copied);
     form.held->copies = std::move(form.content.copies);
@@ -438,6 +497,7 @@ void LiveContent::Settle(Purpose, SaveFlags) {
     FindPlaced(*form.held->content, document_.Store().Handle(), form.held->placed);
     AddLayersFrom(form.content.sources, document_);
   }
+  return old;
 }
 
 DocumentPart::Bequest LiveContent::Bequeath() {
@@ -445,7 +505,7 @@ DocumentPart::Bequest LiveContent::Bequeath() {
   for (auto& [form, held] : forms_) {
     if (held.content && held.content->References() > 1) contents.push_back({{{form}}, std::move(held)});
   }
-  return [&document = document_, contents = std::move(contents)](Document& heir) {
+  return [&document = document_, contents = std::move(contents), formsWith = formsWith_](Document& heir) {
     Import copies(document.Store(), heir.Store());
     LiveContent& live = heir.Part<LiveContent>();
     for (auto const& [form, held] : contents) {
@@ -453,6 +513,14 @@ DocumentPart::Bequest LiveContent::Bequeath() {
       if (IsNull(copy)) continue;
       held.content->MoveTo(copy, GetEntry(copy, Names::Resources));
       live.Find(live.forms_, copy) = held;
+    }
+    for (auto const& [inner, outers] : formsWith) {
+      QorObj const copy = copies.Find({{inner}});
+      for (uint64_t const outer : outers) {
+        if (QorObj const outerCopy = copies.Find({{outer}}); !IsNull(copy) && !IsNull(outerCopy)) {
+          live.formsWith_[copy.value].insert(outerCopy.value);
+        }
+      }
     }
   };
 }

@@ -10,7 +10,9 @@
 #pragma once
 
 #include <algorithm>
+#include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/content/new_resources.h"
@@ -34,6 +36,8 @@ class LiveContent : public DocumentPart {
   Ref<ElementList> OfForm(FormElement const& form);
   void SetForm(QorObj stream, Ref<ElementList> content);
   void UpdateBox(QorObj stream);  // of the form, so that it shows all of the content that was set
+  // What a form shows whole it goes on showing so when forms in it grow.
+  void NoteFormsIn(QorObj form, ElementList const& content);
   // Whether a form is the inner one or has the content, or shows a form that does. Either may be missing.
   bool DoesShow(QorObj form, QorObj inner, ElementList const* content) const;
 
@@ -65,6 +69,11 @@ class LiveContent : public DocumentPart {
     bool IsNeeded() { return content->References() > 1 || IsPending() || content->IsInUse(); }
   };
 
+  using Parts = std::unordered_set<Element const*>;
+  using Boxes = std::unordered_map<uint64_t, Box>;  // by form
+  Boxes WriteForms(Parts const& grown);             // answers the old boxes of those that have others now
+  Parts FindGrown(Boxes const& old);                // those of other forms, which have shown them whole
+
   Held& Find(std::unordered_map<uint64_t, Held>& contents, QorObj object);
   Ref<ElementList> HoldPage(QorObj page);
   template <class Read>
@@ -79,10 +88,12 @@ class LiveContent : public DocumentPart {
 
   Document& document_;
   std::unordered_map<uint64_t, Held> pages_, forms_;
-  std::unordered_map<uint64_t, uint64_t> formsAround_;  // through which each was asked for last; none for most
-  size_t manyContents_ = 64;                            // a reason to look for those that are not needed
-  uint64_t seen_ = 0;                                   // edits when no form had any
-  std::vector<ObjectWatch> stores_;                     // that their elements use, since then
+  std::unordered_map<uint64_t, uint64_t> formsAround_;          // through which each was asked for last; none for most
+  std::unordered_map<uint64_t, std::set<uint64_t>> formsWith_;  // each, as they were read or written
+  Boxes resized_;                                               // before they got other content
+  size_t manyContents_ = 64;                                    // a reason to look for those that are not needed
+  uint64_t seen_ = 0;                                           // edits when no form had any
+  std::vector<ObjectWatch> stores_;                             // that their elements use, since then
 };
 
 // A new form XObject, with a box and a matrix.

@@ -218,6 +218,52 @@ TEST_F(Content, FormsMayChangeFromPageToPage) {
   EXPECT_EQ(formOf(1), "Path Path");
 }
 
+TEST_F(Content, FormsGrowWithTheFormsInThem) {
+  auto const contentWith = [](void* element) { return Object(CSharp_new_Content__SWIG_1(element)); };
+  auto const square = [](double size) {
+    Object path = CSharp_new_Path__SWIG_0();
+    CSharp_Path_AddRect(path, Object(CSharp_new_Point__SWIG_1(0, 0)), size, size);
+    CSharp_Path_PaintOp_set(path, int(PaintOp::Fill));
+    return path;
+  };
+  auto const sizeOf = [](void* element) {
+    return CSharp_Rect_Right_get(Object(CSharp_Element_BoundingBox_get(element)));
+  };
+  Object const inner = CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_0())),
+               early = CSharp_new_Form__SWIG_0(contentWith(inner));
+  auto const add = [&inner](void* element) {
+    CSharp_Content_AddElement__SWIG_0(Object(CSharp_Form_Content_get(inner)), element);
+  };
+  add(square(20));
+  Object const middle = CSharp_new_Form__SWIG_0(contentWith(inner)),
+               outer = CSharp_new_Form__SWIG_0(contentWith(middle));
+  EXPECT_EQ(sizeOf(outer), 20);
+  EXPECT_GE(sizeOf(early), 20);
+  add(square(30));
+  EXPECT_EQ(sizeOf(outer), 30);
+  CSharp_Form_Content_set(inner, contentWith(square(40)));
+  EXPECT_EQ(sizeOf(outer), 40);
+
+  // None of them may come into the innermost one, by whatever way.
+  Object const container = CSharp_new_Container__SWIG_0();
+  add(container);
+  EXPECT_EQ(TakeFailure(), "");
+  CSharp_Container_Content_set(container, contentWith(outer));
+  EXPECT_NE(TakeFailure().find("A form cannot hold itself."), std::string::npos);
+}
+
+TEST_F(Content, ContainersMoveTheirElementsOnce) {
+  Object const content = Open(), path = CSharp_Content_GetElement(content, 0), group = CSharp_new_Group__SWIG_0(),
+               container = CSharp_new_Container__SWIG_0();
+  for (int i = 0; i < 2; i++) {
+    CSharp_Content_AddElement__SWIG_0(Object(CSharp_Group_Content_get(group)), path);
+    CSharp_Content_AddElement__SWIG_0(Object(CSharp_Container_Content_get(container)), group);
+  }
+  double const before = CSharp_Rect_Left_get(Object(CSharp_Element_BoundingBox_get(path)));
+  CSharp_Element_Translate(container, 5, 0);
+  EXPECT_EQ(CSharp_Rect_Left_get(Object(CSharp_Element_BoundingBox_get(path))), before + 5);
+}
+
 TEST_F(Content, LayersStayWhatTheyAre) {
   {
     Object const content = Open(), container = CSharp_Content_GetElement(content, 2);

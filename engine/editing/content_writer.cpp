@@ -301,8 +301,7 @@ void Composer::WriteElement(Element const& element, Element const* next) {
 QorObj Composer::BringThing(Element const& element, QorObj stream) {
   if (IsNull(stream) || GetStore(stream) == store_) return stream;
   HeldObject& copy = copies_[stream.value];
-  if (element.isInSeveral && place_.lastCopies) {
-    // Callers may have changed it for another place.
+  if (element.differsByPlace && place_.lastCopies) {
     auto const last = place_.lastCopies->find(stream.value);
     if (last != place_.lastCopies->end()) copy = last->second;
   }

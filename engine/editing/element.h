@@ -23,6 +23,7 @@
 #include "engine/content/interpreter.h"
 #include "engine/editing/origin.h"
 
+class CopiedObjects;
 class ElementList;
 struct Image;
 
@@ -55,13 +56,11 @@ class Element : public Counted {
   virtual void NoteEdit() { lastEdit = NewEdit(); }
   uint64_t lastEdit = 0;
 
-  // Callers may put it into several lists, change it in between, and want each place to stay as it was.
-  void NotePlace(uint64_t list) {
-    isInSeveral = isInSeveral || (place && place != list);
-    place = list;
-  }
   uint64_t place = 0;  // the handle of the list into which a caller has put it
   bool isInSeveral = false;
+  // Callers may change a form or picture before they put it into the next list, and want each place to stay as it was.
+  bool differsByPlace = false;
+  std::shared_ptr<CopiedObjects> asWritten;  // in the last list that was written with it; null: it needs no copies
 
   // Null for containers, groups and texts, whose parts have their own. The clip in it is that of the source.
   std::shared_ptr<GraphicState const> state;

@@ -203,7 +203,7 @@ void UpdateBoxes(Element const& element) {
 // Copies have forms of their own, so that changes in them reach nobody else. The tags tell of the old ones.
 void CopyForms(Element& element) {
   element.place = 0;
-  element.isInSeveral = false;
+  element.isInSeveral = element.differsByPlace = false;
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
     for (Ref<Element> const& inner : container->content->elements) CopyForms(*inner);
   }
@@ -339,7 +339,7 @@ void FillPartSlots() {
       CheckForm(form, {}, &list);
     element.BringResources(list.resources);
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
-    element.NotePlace(list.Handle());
+    LiveContent::NotePlace(element, list);
     list.lastEdit = NewEdit();
   });
   Fill(ZURIdidWrite::RemoveElement, [](CoreContent content, int32_t index) {

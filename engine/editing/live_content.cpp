@@ -132,7 +132,21 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
   return WithInk(content, grown);
 }
 
+bool SettleSource(QorDoc store) {
+  Document* const source = Document::Find(CoreDoc{{store.value}});
+  return !source || Attempt([source] { source->Settle(Purpose::Reading); });
+}
+
 }  // namespace
+
+void LiveContent::NotePlace(Element& element, ElementList& list) {
+  bool const isElsewhere = element.place && element.place != list.Handle();
+  if (isElsewhere && element.asWritten && !element.differsByPlace) {
+    element.differsByPlace = !SettleSource(element.asWritten->Source()) || element.asWritten->AreOutdated();
+  }
+  element.isInSeveral = element.isInSeveral || isElsewhere;
+  element.place = list.Handle();
+}
 
 void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed) {
   for (Ref<Element> const& element : content.elements) {
@@ -144,9 +158,10 @@ void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vect
     } else if (auto const* const image = dynamic_cast<ImageElement const*>(element.Get())) {
       stream = image->stream;
     }
-    if (IsNull(stream) || GetStore(stream) == store || element->origin.content || element->isInSeveral) continue;
-    placed.push_back({Borrow<CoreElement>(element), CopiedObjects(stream)});
-    placed.back().original.Add(stream);
+    if (IsNull(stream) || GetStore(stream) == store || element->origin.content || element->differsByPlace) continue;
+    element->asWritten = std::make_shared<CopiedObjects>(stream);
+    element->asWritten->Add(stream);
+    placed.push_back({Borrow<CoreElement>(element), element->asWritten});
   }
 }
 
@@ -154,20 +169,19 @@ bool LiveContent::Held::IsPending() {
   if (content->lastEdit > written || content->LastEdit() > written) return true;
   auto const isElsewhere = [](PlacedElement const& one) {
     Element const* const element = FindCounted<Element>(one.handle);
-    return !element || element->isInSeveral;
+    return !element || element->differsByPlace;
   };
   placed.erase(std::remove_if(placed.begin(), placed.end(), isElsewhere), placed.end());
   // The documents of the originals write what callers have changed there. They may have copies from here, so that this
   // content is written meanwhile, too.
   std::vector<QorDoc> sources;
   for (CopiedObjects const& one : copied) sources.push_back(one.Source());
-  for (PlacedElement const& one : placed) sources.push_back(one.original.Source());
+  for (PlacedElement const& one : placed) sources.push_back(one.original->Source());
   for (QorDoc const store : sources) {
-    Document* const source = Document::Find(CoreDoc{{store.value}});
-    if (source && !Attempt([source] { source->Settle(Purpose::Reading); })) return true;  // whoever copies them raises
+    if (!SettleSource(store)) return true;  // whoever copies them raises
   }
   return std::any_of(copied.begin(), copied.end(), [](CopiedObjects& one) { return one.AreOutdated(); }) ||
-         std::any_of(placed.begin(), placed.end(), [](PlacedElement& one) { return one.original.AreOutdated(); });
+         std::any_of(placed.begin(), placed.end(), [](PlacedElement& one) { return one.original->AreOutdated(); });
 }
 
 LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& contents, QorObj object) {
@@ -416,7 +430,7 @@ bool LiveContent::HasPendingChanges() {
   std::set<uint64_t> stores = {document_.Store().Handle().value, TemporaryStore().Handle().value};
   for (auto const& [stream, held] : forms_) {
     for (CopiedObjects const& one : held.copied) stores.insert(one.Source().value);
-    for (PlacedElement const& one : held.placed) stores.insert(one.original.Source().value);
+    for (PlacedElement const& one : held.placed) stores.insert(one.original->Source().value);
   }
   stores_.clear();
   for (uint64_t const handle : stores) {

@@ -43,14 +43,16 @@ class LiveContent : public DocumentPart {
 
   bool HasPendingChanges() override;
   void Settle(Purpose, SaveFlags) override;
-  Bequest Bequeath() override;  // the content of forms that callers hold
+
+  static void NotePlace(Element& element, ElementList& list);  // into which a caller has put it
+  Bequest Bequeath() override;                                 // the content of forms that callers hold
 
  private:
-  // A form or picture that a caller has made for any document, and put here. Later changes in it count here as long as
-  // it is nowhere else: there, callers may want it otherwise, and here as it was.
+  // A form or picture that a caller has made for any document, and put here. Later changes in it count here, unless
+  // there were some before it was put elsewhere: there, callers want it otherwise, and here as it was.
   struct PlacedElement {
     CoreElement handle;
-    CopiedObjects original;
+    std::shared_ptr<CopiedObjects> original;
   };
   static void FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed);
 

@@ -354,7 +354,7 @@ class CForm : public CElement {
  public:
   /// Creates a form with a copy of the content as it is now. It can be used in any document. Pages of
   /// the document that it was made for show later changes in it at once. Another page shows them after its
-  /// `UpdateContent`; when the form has been put elsewhere since, the page keeps what it shows.
+  /// `UpdateContent`. It keeps what it shows when the form was changed before it was put on the next one.
   CForm(CContent content);
   CForm(CContent content, CDocument *document);
   ~CForm();

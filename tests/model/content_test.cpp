@@ -264,6 +264,24 @@ TEST_F(Content, ContainersMoveTheirElementsOnce) {
   EXPECT_EQ(CSharp_Rect_Left_get(Object(CSharp_Element_BoundingBox_get(path))), before + 5);
 }
 
+TEST_F(Content, FormsThatPagesShareChangeOnAll) {
+  Object const first = Open(), form = CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_0())),
+               path = CSharp_Content_GetElement(first, 0), box = CSharp_new_Rect__SWIG_1(0, 0, 9, 9);
+  Object const pages[] = {CSharp_Document_GetPage(document_, 0),
+                          CSharp_Document_CreatePage(document_, PagePosition::Last, box)};
+  for (Object const& page : pages) {
+    CSharp_Content_AddElement__SWIG_1(Object(CSharp_Page_Content_get(page)), form, -1);
+    CSharp_Page_UpdateContent(page);
+  }
+  CSharp_Content_AddElement__SWIG_0(Object(CSharp_Form_Content_get(form)), Object(CSharp_Element_Clone__SWIG_0(path)));
+  for (Object const& page : pages) CSharp_Page_UpdateContent(page);
+  SaveAndReopen();
+  for (int const page : {0, 1}) {
+    Object const content = CSharp_Page_Content_get(Object(CSharp_Document_GetPage(document_, page)));
+    EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 0))))), "Path") << page;
+  }
+}
+
 TEST_F(Content, LayersStayWhatTheyAre) {
   {
     Object const content = Open(), container = CSharp_Content_GetElement(content, 2);

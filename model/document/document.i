@@ -311,23 +311,25 @@ class CDocument {
   /// it once it was saved with `SaveFlags.Full`. Returns true when that is done.
   bool FlattenOptionalContent(COptionalContentContext context);
 
-  /// Removes for good what a redaction covers: text, drawings, images, annotations and form fields, visible or not.
-  /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
-  /// name people and reasons; their fields stay, empty. In other descriptions, in scripts and in names of destinations,
-  /// words of it that no page shows any more become "redacted1" and so on. Each area gets its color and its text. The
-  /// title, bookmarks, other metadata, comments elsewhere, labels of pages, names of layers, names and tooltips of
-  /// fields, addresses of other links and attachments stay, and so does what hidden layers and places off the page have
-  /// elsewhere: check them yourself. The next save needs `SaveFlags.Full`, since the old file still holds everything.
-  /// Returns false always. Throws where something cannot be removed faithfully; nothing is changed then.
+  /// Removes for good what a redaction covers: text, drawings, images, annotations and form fields, visible or not. Of
+  /// the words that were recognised in a scan, whole ones go. Descriptions in tags, previews and the form's XFA data
+  /// that tell of it go, too, and so do all signatures, which name people and reasons; their fields stay, empty. In
+  /// other descriptions, in scripts and in names of destinations, words of it that no page shows any more become
+  /// "redacted1" and so on. Each area gets its color and its text. The title, bookmarks, other metadata, comments
+  /// elsewhere, labels of pages, names of layers, names and tooltips of fields, addresses of other links and
+  /// attachments stay, and so does what hidden layers and places off the page have elsewhere: check them yourself. The
+  /// next save needs `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where
+  /// something cannot be removed faithfully; nothing is changed then.
   bool ApplyRedactions(CRedaction *redaction);
   /// Removes for good what all redactions cover: text, drawings, images, annotations and form fields, visible or not.
-  /// Descriptions in tags, previews and the form's XFA data that tell of it go, too, and so do all signatures, which
-  /// name people and reasons; their fields stay, empty. In other descriptions, in scripts and in names of destinations,
-  /// words of it that no page shows any more become "redacted1" and so on. Each area gets its color and its text. The
-  /// title, bookmarks, other metadata, comments elsewhere, labels of pages, names of layers, names and tooltips of
-  /// fields, addresses of other links and attachments stay, and so does what hidden layers and places off the page have
-  /// elsewhere: check them yourself. The next save needs `SaveFlags.Full`, since the old file still holds everything.
-  /// Returns false always. Throws where something cannot be removed faithfully; nothing is changed then.
+  /// Of the words that were recognised in a scan, whole ones go. Descriptions in tags, previews and the form's XFA data
+  /// that tell of it go, too, and so do all signatures, which name people and reasons; their fields stay, empty. In
+  /// other descriptions, in scripts and in names of destinations, words of it that no page shows any more become
+  /// "redacted1" and so on. Each area gets its color and its text. The title, bookmarks, other metadata, comments
+  /// elsewhere, labels of pages, names of layers, names and tooltips of fields, addresses of other links and
+  /// attachments stay, and so does what hidden layers and places off the page have elsewhere: check them yourself. The
+  /// next save needs `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where
+  /// something cannot be removed faithfully; nothing is changed then.
   bool ApplyRedactions();
   /// Stamps pages with the content of a page, which may be of another document. Its annotations are left out.
   void Watermark(CPage& page, CWatermarkParams& placement);

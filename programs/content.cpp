@@ -8,9 +8,9 @@
 
 #include "engine/base/error.h"
 #include "engine/base/switches.h"
-#include "engine/base/thread.h"
 #include "engine/document/pages.h"
 #include "engine/editing/live_content.h"
+#include "programs/start.h"
 
 namespace {
 
@@ -62,7 +62,7 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "content characters|elements FILE\n");
     return 2;
   }
-  StartThread({});
+  StartWithResources();
   EngineError const status = StatusOf([&] {
     CoreFileBody file{File::OpenOnDisk(arguments[2], FileOpenMode::Read)};
     DocumentFile source;

@@ -13,12 +13,12 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/switches.h"
-#include "engine/base/thread.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
 #include "engine/objects/object.h"
 #include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
+#include "programs/start.h"
 
 namespace {
 
@@ -121,13 +121,7 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "draw [--times N] FILE PICTURE.png [PAGE] [DPI] [PASSWORD]\n");
     return 2;
   }
-  std::string const resources = std::string(PROGRAMS_DIR) + "/Resources";
-  StartOptions options;
-  options.fontDirectories = {resources + "/Font"};
-  options.cmapDirectory = resources + "/CMap";
-  options.unicodeDirectory = resources + "/Unicode";
-  options.profileDirectories = {resources + "/Color/Profiles"};
-  StartThread(options);
+  StartWithResources();
   int result = 1;
   try {
     result = Run(arguments[1], arguments[2], count > 3 ? std::atoi(arguments[3]) : 1,

@@ -59,6 +59,7 @@ Sample const kPhoto{"photo", "pictures put '" CORPUS
                              "/jpeg-photo-orientation-3.jpg' small.pdf && "
                              "pdftoppm -scale-to-x 9000 -scale-to-y 6000 -jpeg -jpegopt quality=98 small.pdf photo && "
                              "mv photo-*.jpg file.pdf"};
+Sample const kPhotoPage{"photo on a page", "pictures put '" CORPUS "/jpeg-photo-orientation-3.jpg' file.pdf"};
 Sample const kAnnotations{"20000 annotations", "make_pages annotations file.pdf"};
 Sample const kPaths{"1000000 path segments", "make_pages paths file.pdf"};
 Sample const kLongText{"2 MB text", "make_pages text file.pdf"};
@@ -137,7 +138,7 @@ Comparison const kComparisons[] = {
      "draw file.pdf copy.ppm 1 150",
      {"mutool draw -q -r 150 -o copy.ppm file.pdf 1",
       "sh -c 'pdftoppm -r 150 -l 1 file.pdf page && mv page*.ppm copy.ppm'"},
-     {kPage, kForm, kLongText, kScan, kPhoto},
+     {kPage, kForm, kLongText, kScan, kPhotoPage},
      "head -c 2 copy.ppm"},
     {"DrawAllPages",
      "pictures pixels file.pdf -",

@@ -12,11 +12,11 @@
 #include "engine/base/names.h"
 #include "engine/base/switches.h"
 #include "engine/base/text.h"
-#include "engine/base/thread.h"
 #include "engine/document/pages.h"
 #include "engine/document/save.h"
 #include "engine/redaction/redaction.h"
 #include "engine/words/words.h"
+#include "programs/start.h"
 
 namespace {
 
@@ -48,13 +48,7 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "redact [--words] FILE RESULT.pdf\n");
     return 2;
   }
-  std::string const resources = std::string(PROGRAMS_DIR) + "/Resources";
-  StartOptions options;
-  options.fontDirectories = {resources + "/Font"};
-  options.cmapDirectory = resources + "/CMap";
-  options.unicodeDirectory = resources + "/Unicode";
-  options.profileDirectories = {resources + "/Color/Profiles"};
-  StartThread(options);
+  StartWithResources();
   std::string detail;
   EngineError const status = StatusOf([&] {
     CoreFileBody file{File::OpenOnDisk(arguments[count - 2], FileOpenMode::Read)};

@@ -4,6 +4,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/content/all_content.h"
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
@@ -38,11 +39,14 @@ bool HasPlainCodes(QorObj font, std::vector<FontCode> const& codes) {
          std::all_of(codes.begin(), codes.end(), [](FontCode code) { return code.size == 2; });
 }
 
-// Nobody looks for an embedded font by its name, which old programs wrote in encodings of their own.
+// Nobody looks for an embedded font by its name, which old programs wrote in encodings of their own, or as a string.
 void PutPlainName(QorObj owner, Atom key) {
-  std::string name(AtomText(GetName(GetEntry(owner, key))));
+  QorObj const old = GetEntry(owner, key);
+  bool const isString = TypeOf(old) == ObjectType::String;
+  std::string name = isString ? Utf16ToUtf8(DecodeTextString(GetString(old))) : std::string(AtomText(GetName(old)));
   auto const isPlain = [](char c) { return static_cast<signed char>(c) > 0; };
-  if (std::all_of(name.begin(), name.end(), isPlain)) return;
+  if (!isString && std::all_of(name.begin(), name.end(), isPlain)) return;
+  name.erase(std::remove(name.begin(), name.end(), '\0'), name.end());
   std::replace_if(name.begin(), name.end(), std::not_fn(isPlain), '_');
   PutEntry(owner, key, NewName({}, name));
 }

@@ -213,6 +213,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string named = PdfWith("");
   named.replace(named.find("Unheard"), 7, "Un#E4rd");
   EXPECT_NE(Converted(named, kArchive).find("+Un_"), std::string::npos);
+  std::string byString = PdfWith("");
+  byString.replace(byString.find("/Unheard"), 8, "(Unhear)");
+  EXPECT_EQ(Converted(byString, kArchive).find("/BaseFont("), std::string::npos);
   // Which is read as a composite one, and whose map not all readers have.
   std::string eastern = PdfWith("", "", "BT /F 20 Tf 10 50 Td (\xCB\xCE) Tj ET");
   eastern.replace(eastern.find("/Subtype/Type1/"), 31, "/Subtype/TrueType/BaseFont/\xCB\xCE\xCC\xE5");

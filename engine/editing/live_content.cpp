@@ -264,12 +264,16 @@ void LiveContent::WritePage(QorObj page) {
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
   RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there
+  NoteWritten(held, content, edits);
+  held.streams = StreamsOf(page);
+}
+
+void LiveContent::NoteWritten(Held& held, NewContent& content, uint64_t edits) {
   held.written = edits;
   held.copied = std::move(content.copied);
   held.copies = std::move(content.copies);
   held.placed.clear();
   FindPlaced(*held.content, document_.Store().Handle(), held.placed);
-  held.streams = StreamsOf(page);
   AddLayersFrom(content.sources, document_);
 }
 
@@ -504,12 +508,7 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
       PutEntry(form.stream, Names::BBox, NewBox({}, *form.box));
     }
     NoteFormsIn(form.stream, *form.held->content);
-    form.held->written = edits;
-    form.held->copied = std::move(form.content.copied);
-    form.held->copies = std::move(form.content.copies);
-    form.held->placed.clear();
-    FindPlaced(*form.held->content, document_.Store().Handle(), form.held->placed);
-    AddLayersFrom(form.content.sources, document_);
+    NoteWritten(*form.held, form.content, edits);
   }
   return old;
 }

@@ -71,6 +71,8 @@ class LiveContent : public DocumentPart {
     bool IsNeeded() { return content->References() > 1 || IsPending() || content->IsInUse(); }
   };
 
+  void NoteWritten(Held& held, NewContent& content, uint64_t edits);  // the last of which it has
+
   using Parts = std::unordered_set<Element const*>;
   using Boxes = std::unordered_map<uint64_t, Box>;  // by form
   Boxes WriteForms(Parts const& grown);             // answers the old boxes of those that have others now

@@ -196,26 +196,35 @@ TEST_F(Content, LaterEditsReachThePage) {
   EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 6))))), "Path Path Path");
 }
 
-// As letters do that are written to one person after the other.
+// As letters do that are written to one person after the other. Their heading changes on all pages.
 TEST_F(Content, FormsMayChangeFromPageToPage) {
-  Object const first = Open(), form = CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_0())),
-               path = CSharp_Content_GetElement(first, 0), box = CSharp_new_Rect__SWIG_1(0, 0, 9, 9);
+  auto const newForm = [] { return Object(CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_0()))); };
+  Object const first = Open(), letter = newForm(), heading = newForm(), path = CSharp_Content_GetElement(first, 0),
+               box = CSharp_new_Rect__SWIG_1(0, 0, 9, 9);
+  auto const addPath = [&path](void* content) {
+    CSharp_Content_AddElement__SWIG_0(content, Object(CSharp_Element_Clone__SWIG_0(path)));
+  };
   Object const pages[] = {CSharp_Document_GetPage(document_, 0),
                           CSharp_Document_CreatePage(document_, PagePosition::Last, box)};
   for (Object const& page : pages) {
-    Object const copy = CSharp_Element_Clone__SWIG_0(path);
-    CSharp_Content_AddElement__SWIG_0(Object(CSharp_Form_Content_get(form)), copy);
-    CSharp_Content_AddElement__SWIG_1(Object(CSharp_Page_Content_get(page)), form, -1);
+    addPath(Object(CSharp_Form_Content_get(letter)));
+    for (void* const form : {static_cast<void*>(letter), static_cast<void*>(heading)}) {
+      CSharp_Content_AddElement__SWIG_1(Object(CSharp_Page_Content_get(page)), form, -1);
+    }
     CSharp_Page_UpdateContent(page);
   }
-  CSharp_Content_AddElement__SWIG_0(first, Object(CSharp_Element_Clone__SWIG_0(path)));
+  addPath(Object(CSharp_Form_Content_get(heading)));
+  for (Object const& page : pages) CSharp_Page_UpdateContent(page);
+  addPath(first);
   SaveAndReopen();
-  auto const formOf = [this](int page) {
+  auto const formOf = [this](int page, int index) {
     Object const content = CSharp_Page_Content_get(Object(CSharp_Document_GetPage(document_, page)));
-    return Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 0)))));
+    return Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, index)))));
   };
-  EXPECT_EQ(formOf(0), "Path");
-  EXPECT_EQ(formOf(1), "Path Path");
+  EXPECT_EQ(formOf(0, 0), "Path");
+  EXPECT_EQ(formOf(1, 0), "Path");
+  EXPECT_EQ(formOf(0, 1), "Path");
+  EXPECT_EQ(formOf(1, 1), "Path Path");
 }
 
 TEST_F(Content, FormsGrowWithTheFormsInThem) {
@@ -262,24 +271,6 @@ TEST_F(Content, ContainersMoveTheirElementsOnce) {
   double const before = CSharp_Rect_Left_get(Object(CSharp_Element_BoundingBox_get(path)));
   CSharp_Element_Translate(container, 5, 0);
   EXPECT_EQ(CSharp_Rect_Left_get(Object(CSharp_Element_BoundingBox_get(path))), before + 5);
-}
-
-TEST_F(Content, FormsThatPagesShareChangeOnAll) {
-  Object const first = Open(), form = CSharp_new_Form__SWIG_0(Object(CSharp_new_Content__SWIG_0())),
-               path = CSharp_Content_GetElement(first, 0), box = CSharp_new_Rect__SWIG_1(0, 0, 9, 9);
-  Object const pages[] = {CSharp_Document_GetPage(document_, 0),
-                          CSharp_Document_CreatePage(document_, PagePosition::Last, box)};
-  for (Object const& page : pages) {
-    CSharp_Content_AddElement__SWIG_1(Object(CSharp_Page_Content_get(page)), form, -1);
-    CSharp_Page_UpdateContent(page);
-  }
-  CSharp_Content_AddElement__SWIG_0(Object(CSharp_Form_Content_get(form)), Object(CSharp_Element_Clone__SWIG_0(path)));
-  for (Object const& page : pages) CSharp_Page_UpdateContent(page);
-  SaveAndReopen();
-  for (int const page : {0, 1}) {
-    Object const content = CSharp_Page_Content_get(Object(CSharp_Document_GetPage(document_, page)));
-    EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(Object(CSharp_Content_GetElement(content, 0))))), "Path") << page;
-  }
 }
 
 TEST_F(Content, LayersStayWhatTheyAre) {

@@ -184,11 +184,18 @@ void Element::SetClip(Ref<ClipList> newClip) {
 // ---- Paths ----------------------------------------------------------------------------------------------------------
 
 Box PathElement::Bounds() const {
+  if (bounds_) return *bounds_;
   Box box = Box::Empty();
   if (Has(paint, PaintOp::Fill) || Has(paint, PaintOp::EvenOddFill)) box = ::Bounds(path, state->matrix);
   if (Has(paint, PaintOp::Stroke)) box.Add(StrokeBounds(path, state->line, state->matrix));
   if (paint == PaintOp::None) box = ::Bounds(path, state->matrix);
+  bounds_ = box;
   return box;
+}
+
+void PathElement::NoteEdit() {
+  Element::NoteEdit();
+  bounds_.reset();
 }
 
 // ---- Texts ----------------------------------------------------------------------------------------------------------
@@ -273,6 +280,7 @@ Matrix TextRun::MatrixInState() const {
 
 void TextRun::NoteEdit() {
   Element::NoteEdit();
+  ownBox_.reset();
   if (holder.text) holder.text->HearOfChange(*this);
 }
 
@@ -285,6 +293,21 @@ std::vector<TextRun::Character> TextRun::Characters() const {
     });
   });
   return characters;
+}
+
+Box TextRun::BoxOf(std::vector<Character> const& characters, Matrix const& space) const {
+  Box box = Box::Empty();
+  std::optional<Matrix> const back = space.Inverse();
+  if (!back) return box;
+  for (auto const& [code, glyph, advance] : characters) {
+    for (Point const corner : CornersOf(*state->text.font, code, glyph, advance)) box.Add((*back)(corner));
+  }
+  return box;
+}
+
+Box const& TextRun::OwnBox() const {
+  if (!ownBox_) ownBox_ = BoxOf(Characters(), matrix);
+  return *ownBox_;
 }
 
 size_t TextRun::CountCharacters() const {

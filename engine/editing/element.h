@@ -12,6 +12,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -111,10 +112,14 @@ class PathElement : public Element {
  public:
   PathElement() : Element(ElementType::Path) {}
   Box Bounds() const override;
+  void NoteEdit() override;
   Ref<Element> Clone() const override { return MakeRef<PathElement>(*this); }
 
   Path path;
   PaintOp paint = PaintOp::None;
+
+ private:
+  mutable std::optional<Box> bounds_;  // since the last edit: strokes take long to measure, and callers ask again
 };
 
 class TextElement;
@@ -156,6 +161,9 @@ class TextRun : public Element {
   };
   std::vector<Character> Characters() const;
   size_t CountCharacters() const;
+  // Around characters, from the font's ascent to its descent, in the space that the matrix leads from.
+  Box BoxOf(std::vector<Character> const& characters, Matrix const& space) const;
+  Box const& OwnBox() const;          // of all, in the run's own space
   Ref<TextRun> CutOff(size_t first);  // the characters from there on, which leave this run
 
   struct Piece {
@@ -175,6 +183,9 @@ class TextRun : public Element {
     Holder(Holder const&) {}
     Holder& operator=(Holder const&) { return *this; }
   } holder;
+
+ private:
+  mutable std::optional<Box> ownBox_;  // since the last edit
 };
 
 class TextElement : public Element {

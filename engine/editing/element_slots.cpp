@@ -188,10 +188,16 @@ void CreateFormObject(CoreContent content, Box const& box, Matrix const& matrix,
 // The boxes of forms grow with what callers put into them.
 void UpdateBoxes(Element const& element) {
   std::vector<QorObj> forms;
-  if (auto const* const container = dynamic_cast<ContainerElement const*>(&element)) {
-    forms = container->content->Forms();
-  } else if (element.Type() == ElementType::Form) {
-    forms = {static_cast<FormElement const&>(element).stream};
+  switch (element.Type()) {
+    case ElementType::Container:
+    case ElementType::Group:
+      forms = static_cast<ContainerElement const&>(element).content->Forms();
+      break;
+    case ElementType::Form:
+      forms = {static_cast<FormElement const&>(element).stream};
+      break;
+    default:
+      return;
   }
   std::set<Document*> documents;
   for (QorObj const form : forms) {

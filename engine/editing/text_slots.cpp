@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/zuridid_read.h"
@@ -20,8 +21,8 @@ namespace {
 // A run, or a character in it.
 struct Place {
   TextRun& run;
-  std::vector<TextRun::Character> characters;  // those meant
-  Matrix matrix;                               // of the run, moved to the first of them
+  std::optional<TextRun::Character> character;  // none: the whole run
+  Matrix matrix;                                // of the run, moved to the character
 };
 
 TextElement::CharacterPlace FindCharacter(TextElement& text, int32_t index) {
@@ -34,7 +35,7 @@ Place Find(CoreElement handle, TextSelector what, int32_t index) {
   if (!Has(what, TextSelector::Character)) {
     if (index < 0 || static_cast<size_t>(index) >= text.runs.size()) Fail(EngineError::BadIndex);
     TextRun& run = *text.runs[index];
-    return {run, run.Characters(), run.matrix};
+    return {run, {}, run.matrix};
   }
   TextElement::CharacterPlace const place = FindCharacter(text, index);
   TextRun& run = *text.runs[place.run];
@@ -42,19 +43,12 @@ Place Find(CoreElement handle, TextSelector what, int32_t index) {
   Matrix matrix = run.matrix;
   matrix.e = character.glyph.e;
   matrix.f = character.glyph.f;
-  return {run, {character}, matrix};
+  return {run, character, matrix};
 }
 
-// From the font's ascent and descent, in the space of the place.
+// In the space of the place.
 Box OwnBox(Place const& place) {
-  Box box = Box::Empty();
-  std::optional<Matrix> const back = place.matrix.Inverse();
-  if (!back || place.characters.empty()) return box;
-  Font const& font = *place.run.state->text.font;
-  for (auto const& [code, glyph, advance] : place.characters) {
-    for (Point const corner : CornersOf(font, code, glyph, advance)) box.Add((*back)(corner));
-  }
-  return box;
+  return place.character ? place.run.BoxOf({*place.character}, place.matrix) : place.run.OwnBox();
 }
 
 bool Contains(Place const& place, Point point) {
@@ -368,8 +362,8 @@ void FillTextElementSlots() {
     if (!advance) Fail(EngineError::BadArgument);
     Place const place = Find(text, what, index);
     Point whole;
-    if (Has(what, TextSelector::Character)) {
-      whole = place.characters[0].advance;
+    if (place.character) {
+      whole = place.character->advance;
     } else if (place.run.state->text.font) {
       place.run.Show([&](ShownText const& shown) { whole = shown.matrix.Direction(shown.Advance()); });
     }

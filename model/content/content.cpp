@@ -72,13 +72,15 @@ CRect CContent::GetBoundingBox() const {
   FixedRect others = FixedRect::Empty();  // of which callers may ask after each one that they add
   for (int32_t i = 0, count = GetNumElements(); i < count; i++) {
     CoreElement const element = ZURIdidRead::GetElement(content, i);
+    if (ZURIdidRead::GetElementType(element) == ElementType::Text) {
+      CText const text(AddCoreReference(element));
+      for (int32_t run = 0; run < text.GetNumberOfRuns(); run++) add(text.GetBoundingBoxForTextRun(run));
+      continue;
+    }
     FixedRect box = FixedRect::Empty();
     ZURIdidRead::GetBox(element, &box);
     others = {std::min(others.left, box.left), std::max(others.top, box.top), std::max(others.right, box.right),
               std::min(others.bottom, box.bottom)};
-    if (ZURIdidRead::GetElementType(element) != ElementType::Text) continue;
-    CText const text(AddCoreReference(element));
-    for (int32_t run = 0; run < text.GetNumberOfRuns(); run++) add(text.GetBoundingBoxForTextRun(run));
   }
   add(CRect(others));
   return all;

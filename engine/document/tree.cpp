@@ -55,11 +55,17 @@ int32_t Bisect(int32_t count, IsReached isReached) {
 
 bool HasKids(QorObj node) { return CountItems(GetEntry(node, Names::Kids)) > 0; }
 
+template <class Key>
+struct PlacedEntry : KeyTree<Key>::Entry {
+  QorObj pairs;  // in which the value lies
+  int32_t index;
+};
+
 // Reads a whole tree.
 template <class Key>
 struct Walk {
   using Kind = Traits<Key>;
-  using Entry = typename KeyTree<Key>::Entry;
+  using Entry = PlacedEntry<Key>;
 
   std::vector<Entry> entries = {};  // sorted, each key once
   bool isSound = true;              // Search finds all there is
@@ -104,7 +110,7 @@ struct Walk {
     for (int32_t i = 0; i < kidCount; i++) Visit(GetItem(kids, i), level + 1);
     for (int32_t i = 0; i + 1 < pairCount;) {
       if (IsPair(pairs, i)) {
-        entries.push_back({GetItem(pairs, i), GetItem(pairs, i + 1)});
+        entries.push_back({{GetItem(pairs, i), GetItem(pairs, i + 1)}, pairs, i + 1});
         i += 2;
       } else {
         isSound = false;
@@ -125,7 +131,7 @@ struct Walk {
 // What is known of a document's trees.
 template <class Key>
 struct CheckedTrees : DocumentPart {
-  using Entry = typename KeyTree<Key>::Entry;
+  using Entry = PlacedEntry<Key>;
   struct Tree {
     ObjectWatch watch;
     bool isChecked = false;
@@ -179,9 +185,13 @@ std::vector<Step> Search(QorObj root, Key key) {
       path.push_back({node, place});
       break;
     }
-    int32_t const next = Bisect(
-        kidCount, [&](int32_t i) { return key < Kind::Read(GetItem(GetEntry(GetItem(kids, i), Names::Limits), 0)); });
-    path.push_back({node, std::max(next - 1, 0)});
+    auto const limitOf = [&](int32_t kid, int32_t end) {
+      return Kind::Read(GetItem(GetEntry(GetItem(kids, kid), Names::Limits), end));
+    };
+    int32_t next = Bisect(kidCount, [&](int32_t i) { return !(limitOf(i, 1) < key); });
+    // A new key between two kids belongs to the first one.
+    if (next == kidCount || (next && key < limitOf(next, 0))) next--;
+    path.push_back({node, next});
     node = GetItem(kids, path.back().index);
   }
   return path;
@@ -267,7 +277,10 @@ void Mend(QorDoc store, QorObj root, typename CheckedTrees<Key>::Tree& tree) {
   if (tree.isSound) return;
   QorObj const pairs = NewArray(store);
   for (auto const& entry : tree.entries) {
+    // Callers may hold the value, which therefore goes on here. A copy takes its old place, since trees may share nodes.
+    PutItem(entry.pairs, entry.index, {});
     InsertItem(pairs, CountItems(pairs), entry.value);
+    PutItem(entry.pairs, entry.index, entry.value);
     InsertItem(pairs, CountItems(pairs) - 1, Kind::Copy(store, entry.key));
   }
   RemoveEntry(root, Names::Kids);
@@ -350,15 +363,25 @@ template <class Key>
 KeyTree<Key>::KeyTree(QorObj root) : root_(root), document_(DocumentOfTree(root)) {}
 
 template <class Key>
-QorObj KeyTree<Key>::Find(Key key) {
+typename KeyTree<Key>::Entry KeyTree<Key>::FindEntry(Key key) {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   using Kind = Traits<Key>;
   std::vector<Step> const path = Search(root_, key);
-  if (Leads(path, key)) return GetItem(GetEntry(path.back().node, Kind::Pairs()), 2 * path.back().index + 1);
+  if (Leads(path, key)) {
+    QorObj const pairs = GetEntry(path.back().node, Kind::Pairs());
+    int32_t const index = 2 * path.back().index;
+    return {GetItem(pairs, index), GetItem(pairs, index + 1)};
+  }
   auto const& entries = CheckedTrees<Key>::Check(document_, root_).entries;
   int32_t const count = static_cast<int32_t>(entries.size());
   int32_t const place = Bisect(count, [&](int32_t i) { return !(Kind::Read(entries[i].key) < key); });
-  return place < count && Kind::Read(entries[place].key) == key ? entries[place].value : QorObj();
+  if (place < count && Kind::Read(entries[place].key) == key) return entries[place];
+  return {};
+}
+
+template <class Key>
+QorObj KeyTree<Key>::Find(Key key) {
+  return FindEntry(key).value;
 }
 
 template <class Key>
@@ -388,7 +411,7 @@ template <class Key>
 void KeyTree<Key>::Remove(Key key) {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   using Kind = Traits<Key>;
-  if (IsNull(Find(key))) return;
+  if (IsNull(FindEntry(key).key)) return;  // its value may have gone before it
   QorDoc const store = document_.Store().Handle();
   auto& tree = CheckedTrees<Key>::Check(document_, root_);
   Mend<Key>(store, root_, tree);
@@ -419,7 +442,8 @@ void KeyTree<Key>::PutInOrder() {
 
 template <class Key>
 std::vector<typename KeyTree<Key>::Entry> KeyTree<Key>::Entries() const {
-  return Walk<Key>(document_, root_).entries;
+  Walk<Key> const walk(document_, root_);
+  return {walk.entries.begin(), walk.entries.end()};
 }
 
 template <class Key>

@@ -40,6 +40,8 @@ class KeyTree {
   uint64_t Version() const;
 
  private:
+  Entry FindEntry(Key key);  // empty when there is none
+
   QorObj root_;
   Document& document_;
 };

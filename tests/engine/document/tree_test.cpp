@@ -91,6 +91,8 @@ TEST_F(KeyTrees, FaultyTreesAreReadAndMended) {
       {"none", {"<</Kids[3 0 R 4 0 R]>>", "<</Limits[(a)(a)]/Names[(a)1]>>", "<</Limits[(b)(c)]/Names[(b)2(c)3]>>"}},
       {"unsorted", {"<</Names[(c)3(a)1(b)2]>>"}},
       {"a key twice", {"<</Names[(a)1(b)2(b)9(c)3]>>"}},
+      {"a key in two nodes",
+       {"<</Kids[3 0 R 4 0 R]>>", "<</Limits[(a)(b)]/Names[(a)1(b)2]>>", "<</Limits[(b)(c)]/Names[(b)9(c)3]>>"}},
       {"limits too wide",
        {"<</Kids[3 0 R 4 0 R]>>", "<</Limits[(a)(z)]/Names[(c)3]>>", "<</Limits[(b)(c)]/Names[(a)1(b)2]>>"}},
       {"no limits", {"<</Kids[3 0 R 4 0 R]>>", "<</Names[(b)2(c)3]>>", "<</Names[(a)1]>>"}},
@@ -140,6 +142,26 @@ TEST_F(KeyTrees, ChangesByHandAreSeen) {
   Qor::InsertItem(names, 4, Qor::NewInteger({}, 0, 1));
   Qor::InsertItem(names, 4, Qor::NewString({}, 0, "a", 1));
   EXPECT_EQ("1", Find(tree, "a"));
+}
+
+// Callers read a value, change the tree, and go on changing the value.
+TEST_F(KeyTrees, MendingKeepsTheValuesThatCallersHold) {
+  TestDocument const file(MakePdf({"<</Type/Catalog/Names<</Dests 2 0 R>>>>", "<</Names[(b)<<>>(a)<<>>]>>"}));
+  CoreNameTree const tree = RARuziv::GetDocumentNameTree(file, Name("Dests"));
+  QorObj value;
+  ASSERT_TRUE(RARuziv::GetName(tree, "a", 1, &value));
+  RARuziv::PutName(tree, Qor::NewString({}, 0, "c", 1), Qor::NewInteger({}, 0, 3));
+  Qor::PutByKey(value, "D", Qor::NewInteger({}, 0, 1));
+  EXPECT_EQ("<</D 1>>", Find(tree, "a"));
+}
+
+TEST_F(KeyTrees, KeysOfDestroyedValuesCanBeRemoved) {
+  CoreNameTree const tree = RARuziv::CreateNameTree(document);
+  QorObj const value = Qor::NewDictionary(store, 1, 0);
+  RARuziv::PutName(tree, Qor::NewString({}, 0, "a", 1), value);
+  Qor::Destroy(value);
+  RARuziv::RemoveName(tree, "a", 1);
+  EXPECT_EQ("<</Names[]>>", TextOf(RARuziv::GetNameTreeObject(tree)));
 }
 
 TEST_F(KeyTrees, NumbersMayBeNegative) {

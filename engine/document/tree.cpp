@@ -277,7 +277,7 @@ void Mend(QorDoc store, QorObj root, typename CheckedTrees<Key>::Tree& tree) {
   if (tree.isSound) return;
   QorObj const pairs = NewArray(store);
   for (auto const& entry : tree.entries) {
-    // Callers may hold the value, which therefore goes on here. A copy takes its old place, since trees may share nodes.
+    // Callers may hold the value: it goes on here, and a copy takes its old place, since trees may share nodes.
     PutItem(entry.pairs, entry.index, {});
     InsertItem(pairs, CountItems(pairs), entry.value);
     PutItem(entry.pairs, entry.index, entry.value);

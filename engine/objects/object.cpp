@@ -181,6 +181,11 @@ Value TakeIn(Found& container, QorObj object, QorObj value) {
   return objects::Resolve(Copy(value, GetStore(object), Indirect::No)).value;
 }
 
+// Whether the value lies at that very place: callers read a container, change it, put it back and go on changing it.
+bool IsAt(Value const* place, QorObj value) {
+  return place && place->AsNode() && *place == objects::Resolve(value).value;
+}
+
 Found FindArray(QorObj array) {
   Found const found = objects::Resolve(array);
   if (!found.Array()) Fail(EngineError::BadObject);
@@ -400,6 +405,7 @@ void PutItem(QorObj array, int32_t index, QorObj value) {
   Found found = FindArray(array);
   uint32_t const place = static_cast<uint32_t>(index);
   if (index < 0 || place > found.Array()->size + kLargestGap) Fail(EngineError::BadIndex);
+  if (place < found.Array()->size && IsAt(&found.Array()->items[place], value)) return;
   Value const item = TakeIn(found, array, value);
   ArrayNode& node = *found.Array();
   found.body->NoteChange(node);
@@ -452,6 +458,7 @@ void PutEntry(QorObj dictionary, Atom key, QorObj value) {
   Found found = objects::Resolve(dictionary);
   if (!found.Dictionary()) Fail(EngineError::BadObject);
   if (key == Atom::None) Fail(EngineError::BadArgument);
+  if (IsAt(objects::Nodes::Find(*found.Dictionary(), key), value)) return;
   Value const entry = TakeIn(found, dictionary, value);
   if (entry.IsNull()) return found.body->Remove(*found.Dictionary(), key);
   found.body->Put(*found.Dictionary(), key, entry);

@@ -156,6 +156,7 @@ void StoreBody::PlaceInFile(SavedObject const& saved) {
   delete std::exchange(stream.data, nullptr);
   stream.position = saved.data.position;
   stream.size = saved.data.size;
+  stream.crypt.reset();
 }
 
 void StoreBody::Continue(SavedFile const& saved) {

@@ -101,12 +101,23 @@ std::vector<Filter> FiltersOf(StoreBody& body, DictionaryNode const& dictionary)
   return filters;
 }
 
+static CryptMethod MethodInFile(StoreBody& body, StreamNode const& stream) {
+  if (stream.data || (!body.encryption && !body.lock)) return CryptMethod::None;
+  if (stream.crypt) return *stream.crypt;
+  return CryptFor(body, *stream.dictionary, body.encryption ? &body.encryption->Entries() : &*body.lock).method;
+}
+
 CryptMethod CryptMethodOf(StoreBody& body, StreamNode const& stream) {
-  if (stream.data) return CryptMethod::None;
-  if (body.encryption) return CryptFor(body, *stream.dictionary, &body.encryption->Entries()).method;
-  bool const isHidden = body.lock && CryptFor(body, *stream.dictionary, &*body.lock).method != CryptMethod::None;
-  if (isHidden) Fail(EngineError::PasswordNeeded);
-  return CryptMethod::None;
+  CryptMethod const method = MethodInFile(body, stream);
+  if (method != CryptMethod::None && !body.encryption) Fail(EngineError::PasswordNeeded);
+  return method;
+}
+
+void KeepCryptMethod(StoreBody& body, Value value) {
+  Node* const node = value.AsNode();
+  if (!node || node->kind != Node::Kind::Stream) return;
+  auto& stream = static_cast<StreamNode&>(*node);
+  stream.crypt = MethodInFile(body, stream);
 }
 
 StreamCrypt CryptFor(StoreBody& body, DictionaryNode const& dictionary, EncryptionEntries const* entries,
@@ -163,6 +174,7 @@ StreamNode* CopyStream(StoreBody& body, StreamNode const& stream) {
   if (!stream.data && (method == CryptMethod::None || method == CryptMethod::Aes256)) {
     copy->position = stream.position;
     copy->size = stream.size;
+    copy->crypt = method;
   } else {
     SetData(body, *copy, HoldStored(body, stream));
   }
@@ -450,10 +462,23 @@ QorObj MakeEntries(StoreBody& body, QorObj dictionary, QorObj parameters) {
   return entries;
 }
 
+// A list of filters has a list of parameters. Those given alone are for the last filter, which packs the data; those
+// before it make text of them.
+void ListParameters(QorObj entries) {
+  int32_t const filterCount = CountItems(GetEntry(entries, Names::Filter));
+  QorObj const parameters = GetEntry(entries, Names::DecodeParms);
+  if (!filterCount || !IsDictionary(parameters)) return;
+  QorObj const list = NewArray({});
+  RemoveEntry(entries, Names::DecodeParms);
+  PutItem(list, filterCount - 1, parameters);
+  PutEntry(entries, Names::DecodeParms, list);
+}
+
 std::shared_ptr<HeldData const> Encode(StoreBody& body, QorObj entries, Reader& data, Encoding encoding) {
   HoldingWriter target;
   std::unique_ptr<Writer> writer = std::make_unique<objects::PassingWriter>(target);
   if (encoding == Encoding::ByFilter) {
+    ListParameters(entries);
     for (objects::Filter const& filter : objects::FiltersOf(body, *objects::Resolve(entries).Dictionary())) {
       writer = Encode(filter.name, filter.parameters, std::move(writer));
     }

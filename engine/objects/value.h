@@ -4,12 +4,14 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "engine/api/types.h"
 #include "engine/objects/entry_id.h"
 #include "engine/objects/short_real.h"
 
+enum class CryptMethod : uint8_t;
 struct StreamData;
 
 namespace objects {
@@ -103,6 +105,8 @@ struct StreamNode : Node {
   uint64_t position;      // of the data in the store's file
   mutable uint64_t size;  // there; kUnknownSize until somebody has asked
   StreamData* data;       // what was made or replaced since; null: the data are in the file
+  // How the data are encrypted there, once the dictionary may say something else.
+  std::optional<CryptMethod> crypt;
 };
 
 inline constexpr uint64_t kUnknownSize = UINT64_MAX;

@@ -457,6 +457,20 @@ TEST_F(Documents, StreamsKeepTheirOwnEncryption) {
     EXPECT_EQ(path == open, bytes.find("/Crypt") == std::string::npos);
     EXPECT_EQ("", OutputOfTool("(qpdf --check --password=owner " + path + " 2>&1 >/dev/null)"));
   }
+
+  // Changed entries say how they will be encrypted, not how they are.
+  TestDocument const changed(OpenOnDisk(secured, "owner"));
+  for (char const* const key : {"Plain", "Own"}) {
+    QorObj const stream = Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(changed)), key);
+    Qor::PutByKey(stream, "Filter", NewFromText("/ASCIIHexDecode"));
+    Qor::RemoveByKey(stream, "DecodeParms");
+  }
+  Save(changed, {SaveFlags::Full | SaveFlags::Copy, again});
+  TestDocument const reopened(OpenOnDisk(again, "owner"));
+  for (CoreDoc const doc : {CoreDoc(changed), CoreDoc(reopened)}) {
+    EXPECT_EQ("plain", textIn(doc, "Plain"));
+    EXPECT_EQ("own", textIn(doc, "Own"));
+  }
 }
 
 TEST_F(Documents, OnlySignedFieldsAreSignatures) {

@@ -112,7 +112,14 @@ TEST(Handles, ShowEveryChange) {
   EXPECT_EQ("s", GetString(text));
   PutEntry(pages, kB, text);
   EXPECT_EQ(text, GetEntry(pages, kB));
-  // But what lies somewhere is copied.
+  // The same when it is put where it is.
+  PutEntry(pages, kB, text);
+  EXPECT_EQ(text, GetEntry(pages, kB));
+  PutItem(array, 0, text);
+  QorObj const item = GetItem(array, 0);
+  PutItem(array, 0, item);
+  EXPECT_EQ(item, GetItem(array, 0));
+  // But what lies elsewhere is copied.
   PutEntry(store->Catalog(), kB, text);
   EXPECT_NE(text, GetEntry(store->Catalog(), kB));
   EXPECT_TRUE(AreEqual(text, GetEntry(store->Catalog(), kB)));
@@ -312,9 +319,15 @@ TEST(Streams, AreStoredAsTheirFilterSays) {
   EXPECT_EQ("<</A 1/Length 400000>>", TextOf(dictionary));
   EXPECT_EQ(data + data, ReadAll(*OpenStream(stream, StreamMode::Stored)));
 
+  // Programs look for the parameters of listed filters in a list.
+  PutEntry(entries, MakeAtom("Filter"), NewFromText("[/ASCIIHexDecode/FlateDecode]"));
+  ReplaceStreamData(stream, *ReadCopy(data), Encoding::ByFilter, entries, NewFromText("<</Predictor 12>>"));
+  EXPECT_EQ("[null<</Predictor 12>>]", TextOf(GetEntry(dictionary, MakeAtom("DecodeParms"))));
+  EXPECT_EQ(data, ReadAll(*OpenStream(stream, StreamMode::Decoded)));
+
   PutEntry(entries, MakeAtom("Filter"), NewName({}, MakeAtom("DCTDecode")));
   EXPECT_FAILS(Unsupported, ReplaceStreamData(stream, *ReadCopy("new"), Encoding::ByFilter, entries));
-  EXPECT_EQ(data.size() * 2, GetStreamLength(stream));
+  EXPECT_EQ(data.size(), GetStreamLength(stream));
 }
 
 TEST(Streams, ReachWhoeverDrawsThemAsImagesArePacked) {

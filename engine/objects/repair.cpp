@@ -26,6 +26,7 @@ struct Findings {
   };
   std::vector<Object> objects;  // the last one with a number is the newest
   std::vector<uint32_t> objectStreams, catalogs;
+  uint32_t lock = 0;               // the last encryption dictionary
   std::vector<uint64_t> trailers;  // places of their dictionaries, or of cross-reference streams
 };
 
@@ -150,6 +151,8 @@ class Search {
   void NoteKind(uint32_t number, uint64_t position, std::string_view dictionary, bool isStream) {
     auto const says = [&](char const* name) { return dictionary.find(name) != std::string_view::npos; };
     if (!isStream && says("/Catalog")) found_.catalogs.push_back(number);
+    bool const isLock = (says("/Standard") && says("/O") && says("/U")) || says("/Recipients");
+    if (!isStream && isLock && says("/Filter") && says("/V")) found_.lock = number;
     if (isStream && says("/ObjStm")) found_.objectStreams.push_back(number);
     if (isStream && says("/XRef")) found_.trailers.push_back(position);
   }
@@ -160,26 +163,28 @@ class Search {
 };
 
 enum class Trailers : bool { Whole, Damaged };
-void TakeTrailer(StoreBody& body, uint64_t position, Trailers wanted) {
+// Whether there is one.
+bool TakeTrailer(StoreBody& body, uint64_t position, Trailers wanted) {
   std::string_view const text = body.file->View(position, 4096);
   size_t at = 0;
   Value value;
   if (size_t const header = StoreBody::ReadHeader(text).size) at = header;
   Parser::Rules rules;
   rules.isRelaxed = wanted == Trailers::Damaged;
-  if (body.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return;
+  if (body.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return false;
   body.MaySearch(at);
   Node* const node = value.AsNode();
-  if (!node || node->kind != Node::Kind::Dictionary) return body.parser.Discard(value);
-  AddToTrailer(body, static_cast<DictionaryNode*>(node));
+  bool const isTrailer = node && node->kind == Node::Kind::Dictionary;
+  isTrailer ? AddToTrailer(body, static_cast<DictionaryNode*>(node)) : body.parser.Discard(value);
+  return isTrailer;
 }
 
-void SetRoot(StoreBody& body, EntryId catalog) {
+void PutInTrailer(StoreBody& body, Atom key, EntryId object) {
   Entry& entry = body.entries[0];
   if (!entry.isRead) AddToTrailer(body, body.nodes.NewDictionary(2));
   auto& trailer = static_cast<DictionaryNode&>(*body.entries[0].value.AsNode());
-  body.LetGo(Nodes::Remove(trailer, Names::Root));
-  body.nodes.Add(trailer, Names::Root, Value::Reference(catalog));
+  body.LetGo(Nodes::Remove(trailer, key));
+  body.nodes.Add(trailer, key, Value::Reference(object));
 }
 
 // Where an object stream lies. The search for lost objects may have read it.
@@ -242,12 +247,24 @@ bool Repair(StoreBody& body) {
     entry.generation = object.generation;
   }
   // What a damaged one says may be cut off. So it counts only where the others say nothing.
+  bool hasTrailer = false;
   for (Trailers const wanted : {Trailers::Whole, Trailers::Damaged}) {
     for (auto trailer = found.trailers.rbegin(); trailer != found.trailers.rend() && body.MaySearch(0); ++trailer) {
-      if (body.found.lists.Allow(kNoEntry, *trailer)) TakeTrailer(body, *trailer, wanted);
+      if (!body.found.lists.Allow(kNoEntry, *trailer)) continue;
+      bool const isThere = TakeTrailer(body, *trailer, wanted);
+      hasTrailer |= isThere && wanted == Trailers::Whole;
     }
   }
+  body.found.lock = hasTrailer ? 0 : found.lock;
   return true;
+}
+
+void TakeLostLock(StoreBody& body) {
+  if (!body.found.lock) return;
+  Node* const node = body.entries[0].value.AsNode();
+  Value const* const named = node ? Nodes::Find(static_cast<DictionaryNode const&>(*node), Names::Encrypt) : nullptr;
+  if (named && (named->AsNode() || named->KindOf() == Value::Kind::Reference)) return;  // not cut off
+  PutInTrailer(body, Names::Encrypt, body.entries.Find(body.found.lock));
 }
 
 void FinishRepair(StoreBody& body) {
@@ -282,7 +299,7 @@ void FinishRepair(StoreBody& body) {
   for (auto number = body.found.catalogs.rbegin(); number != body.found.catalogs.rend(); ++number) {
     EntryId const id = body.entries.Find(*number);
     if (id == kNoEntry || !IsCatalog(body, id)) continue;
-    SetRoot(body, id);
+    PutInTrailer(body, Names::Root, id);
     return;
   }
 }

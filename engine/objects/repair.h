@@ -9,6 +9,9 @@ namespace objects {
 // file. Values that were read already stay as they are.
 bool Repair(ObjectStore::Body& body);
 
+// Follows Repair when a file is opened: where its end is missing, nothing else tells that it is encrypted.
+void TakeLostLock(ObjectStore::Body& body);
+
 // What Repair could not do while the file was locked: reads the lists of the encrypted object streams.
 void FinishRepair(ObjectStore::Body& body);
 

@@ -3,8 +3,10 @@
 #include <fstream>
 #include <sstream>
 
+#include "engine/base/atom.h"
 #include "engine/codecs/filters.h"
 #include "engine/crypto/crypto.h"
+#include "engine/objects/object.h"
 #include "engine/objects/store.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
@@ -212,6 +214,19 @@ TEST(Encryption, PermissionsMayBeWrittenAsAnyNumber) {
     std::unique_ptr<File> const source = FileOf(std::string(file).replace(place, 3, number));
     EXPECT_TRUE(ObjectStore::Open(*source, Damage::Repair)->Unlock("")) << number;
   }
+}
+
+// Else what is encrypted would pass for content, and be saved as such.
+TEST(Encryption, ShowsInFilesWithoutTheirEnd) {
+  auto const open = [](int revision, char const* lost) {
+    std::string const file = EncryptedFile(Encryption::Create({revision, -44, "", "owner", true, "id"}), "text");
+    auto store = OpenPdf(file.substr(0, file.find(lost)));
+    EXPECT_TRUE(store->Unlock(""));
+    return std::string(GetString(GetEntry(store->FindByNumber(5), MakeAtom("Title"))));
+  };
+  EXPECT_EQ("text", open(6, "trailer"));
+  EXPECT_EQ("text", open(6, " 0 R/ID"));
+  EXPECT_FAILS(Damaged, open(4, "trailer"));  // the identifier is part of its keys
 }
 
 // A save that was not asked to change security goes on with the keys there are.

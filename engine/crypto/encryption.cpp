@@ -373,6 +373,8 @@ bool Encryption::OpenedByOwner() const {
   return *byOwner;
 }
 
+void Encryption::NoteOwner() const { state_->byOwner = true; }
+
 std::optional<Encryption> Encryption::Open(EncryptionEntries entries, std::string_view password) {
   CheckEntries(entries);
   std::vector<int> const lengths = KeyLengths(entries);

@@ -66,6 +66,7 @@ class Encryption {
 
   EncryptionEntries const& Entries() const;
   bool OpenedByOwner() const;
+  void NoteOwner() const;  // whose password is known now, too
 
   // `number` and `generation` are those of the indirect object that holds the data. Readers and writers may outlive
   // this object.

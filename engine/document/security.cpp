@@ -111,7 +111,10 @@ void Security::Choose(std::shared_ptr<Encryption const> encryption) {
   changeCount_++;
 }
 
-Atom Security::Handler() { return awaitsSettings_ || ToSave() ? Names::Standard : Atom::None; }
+Atom Security::Handler() {
+  bool const isLocked = !isChosen_ && store_.Lock();  // where only attachments are encrypted
+  return awaitsSettings_ || isLocked || ToSave() ? Names::Standard : Atom::None;
+}
 
 void Security::SetHandler(Atom handler) {
   if (handler == Atom::None) return Choose(nullptr);

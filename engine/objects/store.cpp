@@ -89,7 +89,11 @@ bool ObjectStore::Unlock(std::string_view password) {
   std::optional<Encryption> found =
       Encryption::Open(body_->lock ? *body_->lock : body_->encryption->Entries(), password);
   if (!found) return false;
-  if (body_->lock || found->OpenedByOwner()) body_->encryption = std::make_shared<Encryption>(std::move(*found));
+  if (body_->lock) {
+    body_->encryption = std::make_shared<Encryption>(std::move(*found));
+  } else if (found->OpenedByOwner()) {
+    body_->encryption->NoteOwner();  // and not another one with the same key: savers tell new ones by their address
+  }
   bool const wasLocked = body_->IsLocked();
   body_->lock.reset();
   if (wasLocked) {

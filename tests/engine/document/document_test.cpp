@@ -418,6 +418,8 @@ TEST_F(Documents, AttachmentsAloneMayBeEncrypted) {
     EXPECT_FAILS(PasswordNeeded, Save(open, {SaveFlags::Full | SaveFlags::Copy, folder / "other.pdf"}));
     EXPECT_FAILS(PasswordNeeded, optimize(open));
     EXPECT_EQ(PermStatus::Granted, RARuziv::RequestPermission(open, 1, PermOperation::Print, nullptr));
+    EXPECT_NE(Atom::None, RARuziv::GetSecurityHandler(open));  // nobody may change it
+    EXPECT_EQ(PermStatus::Denied, RARuziv::RequestPermission(open, 1, PermOperation::ChangeSecurity, nullptr));
     EXPECT_EQ(PermStatus::Denied, RARuziv::RequestPermission(open, 1, PermOperation::Open, "wrong"));
     EXPECT_EQ(PermStatus::Granted, RARuziv::RequestPermission(open, 1, PermOperation::Open, kPassword));
     EXPECT_EQ(text, ReadAll(*OpenStream(FirstAttachment(open), StreamMode::Decoded)));

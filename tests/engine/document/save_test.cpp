@@ -334,6 +334,24 @@ TEST(Save, RefusesChangesMeanwhile) {
   EXPECT_EQ("Other", TitleOf(path));
 }
 
+TEST(Save, GoesOnWithItsKeysWhenSomebodyGivesAnotherPasswordMeanwhile) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf";
+  static CoreDoc document;
+  TestDocument const opened(OpenOnDisk(CORPUS "/encrypted-r4-aes-libreoffice.pdf", "baz"));
+  document = opened;
+  std::string const content = ContentOf(document, 0);
+  Target target(SaveFlags::Full, path);
+  target.record.cancel = [](void*) {
+    static int calls = 0;
+    if (calls++ == 1) RARuziv::RequestPermission(document, 1, PermOperation::Open, "foo");  // the owner's
+    return Bool16(0);
+  };
+  Save(document, target);
+  Save(document, {SaveFlags::Full, path});
+  EXPECT_EQ(content, ContentOf(TestDocument(OpenOnDisk(path, "baz")), 0));
+}
+
 // ---- Streams --------------------------------------------------------------------------------------------------------
 
 // A caller's stream, which cannot be cut.

@@ -257,20 +257,26 @@ void Redaction::FindUnseenPlaces() {
     bySize[sizeOf(marked[i].page)].push_back(i);
   }
   byContent.erase(QorObj().value);
+  std::unordered_map<uint64_t, size_t> texts;  // of pages, as numbers that differ
+  auto const textOf = [&](QorObj page) {
+    auto const [text, isNew] = texts.try_emplace(page.value);
+    if (isNew) text->second = std::hash<std::string>()(ContentSource::OfPage(document_, page).text);
+    return text->second;
+  };
   for (QorObj const page : document_.Part<Pages>().All()) {
+    Box const box = VisibleBox(document_, page);
     std::set<size_t> alike;
-    auto const add = [&alike](auto const& marks, uint64_t key) {
-      if (auto const found = marks.find(key); found != marks.end()) {
-        alike.insert(found->second.begin(), found->second.end());
+    auto const add = [&](auto const& marks, uint64_t key, auto const& isSame) {
+      auto const found = marks.find(key);
+      if (found == marks.end()) return;
+      for (size_t const i : found->second) {
+        if (marked[i].page != page && boxes[i] != box && isSame(marked[i].page)) alike.insert(i);
       }
     };
-    for (QorObj const part : ContentsOf(page)) add(byContent, part.value);
-    add(bySize, sizeOf(page));
-    if (alike.empty()) continue;
-    Box const box = VisibleBox(document_, page);
+    for (QorObj const part : ContentsOf(page)) add(byContent, part.value, [](QorObj) { return true; });
+    add(bySize, sizeOf(page), [&](QorObj other) { return textOf(other) == textOf(page); });
     std::vector<QorObj> unseen;
     for (size_t const i : alike) {
-      if (marked[i].page == page || boxes[i] == box || !SharesContent(marked[i].page, page)) continue;
       for (QorObj const mark : marked[i].marks) {
         if (!RedactedArea(ReadRedactionMark(mark).quads).Touches(PolygonAround(box))) unseen.push_back(mark);
       }
@@ -280,7 +286,7 @@ void Redaction::FindUnseenPlaces() {
     auto const known = std::find_if(found_.begin(), found_.end(), isPage);
     known == found_.end() ? found_.push_back({page, {}, unseen}) : void(known->unseen = unseen);
   }
-  std::unordered_map<uint64_t, std::u16string> texts;  // by the mark
+  std::unordered_map<uint64_t, std::u16string> covered;  // by the mark
   for (QorObj const hidden : HiddenPages(document_)) {
     PageWords const words = FindWords(document_, hidden, {});
     std::vector<QorObj> unseen;
@@ -293,7 +299,7 @@ void Redaction::FindUnseenPlaces() {
           unseen.push_back(mark);
           continue;
         }
-        auto const [text, isNew] = texts.try_emplace(mark.value);
+        auto const [text, isNew] = covered.try_emplace(mark.value);
         if (isNew) {
           if (!ofPage) ofPage = FindWords(document_, page.page, {});
           text->second = TextIn(*ofPage, area);

@@ -1,6 +1,7 @@
 #include "engine/objects/import.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -60,6 +61,8 @@ struct Import::State {
     if (!isKnown) {
       map.copies.clear();
       map.sources.clear();
+      map.users.clear();
+      map.knowsUsers = false;
     }
     bool const pagesDiffer = !isPrepared && (map.hadMappedPages || !mapped.empty());
     map.hadMappedPages = !mapped.empty();
@@ -79,18 +82,33 @@ struct Import::State {
     };
     outdated.erase(std::remove_if(outdated.begin(), outdated.end(), isDone), outdated.end());
     if (outdated.empty()) return;
-    std::unordered_map<EntryId, std::vector<EntryId>> referredBy;
-    for (auto const& entry : map.copies) {
-      objects::ForEachReference(source.entries[entry.first].value,
-                                [&](EntryId id) { referredBy[id].push_back(entry.first); });
+    if (!map.knowsUsers) {
+      for (auto const& entry : map.copies) NoteUser(entry.first);
+      map.knowsUsers = true;
     }
     while (!outdated.empty()) {
       EntryId const id = outdated.back();
       outdated.pop_back();
       if (!(map.copies.erase(id) + map.parted.erase(id))) continue;
-      std::vector<EntryId> const& users = referredBy[id];
-      outdated.insert(outdated.end(), users.begin(), users.end());
+      auto const users = map.users.find(id);
+      if (users == map.users.end()) continue;
+      std::copy_if(users->second.begin(), users->second.end(), std::back_inserter(outdated),
+                   [&](EntryId user) { return DoesRefer(user, id); });
+      map.users.erase(users);
     }
+  }
+
+  void NoteUser(EntryId user) {
+    objects::ForEachReference(source.entries[user].value, [&](EntryId id) {
+      std::vector<EntryId>& users = map.users[id];
+      if (users.empty() || users.back() != user) users.push_back(user);
+    });
+  }
+
+  bool DoesRefer(EntryId user, EntryId to) {
+    bool does = false;
+    objects::ForEachReference(source.entries[user].value, [&](EntryId id) { does |= id == to; });
+    return does;
   }
 
   // ---- Copying ------------------------------------------------------------------------------------------------------
@@ -214,6 +232,7 @@ struct Import::State {
     for (Pending const& entry : made) {
       source.entries[entry.from].isWatched = true;
       target.entries[entry.to].isWatched = true;
+      if (map.knowsUsers && map.copies.count(entry.from)) NoteUser(entry.from);
     }
     made.clear();
   }
@@ -319,6 +338,7 @@ void Import::Know(QorObj source, QorObj target) {
   state.Prepare();
   state.map.copies[from.entry] = to.entry;
   state.map.sources[to.entry] = from.entry;
+  if (state.map.knowsUsers) state.NoteUser(from.entry);
   state.source.entries[from.entry].isWatched = state.target.entries[to.entry].isWatched = true;
 }
 

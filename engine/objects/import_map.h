@@ -16,6 +16,9 @@ class ImportMap {
   std::unordered_map<EntryId, EntryId> layers;   // of the temporary store, and what they are in the source
   std::unordered_set<EntryId> alone;             // those of them that no other one refers to, as far as is known
   std::unordered_set<EntryId> parted;  // copied only in part, each time anew, though others refer to such copies
+  // Objects with copies, by what they refer to; some no longer do. Made when first needed, then kept up to date.
+  std::unordered_map<EntryId, std::vector<EntryId>> users;
+  bool knowsUsers = false;
   std::vector<EntryId> withPages;  // those that refer to pages by themselves, which may be mapped otherwise next time
 
   // The places up to which the stores' changes are known.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
@@ -44,12 +45,35 @@ bool HoldsSignature(Value value) {
   return holds;
 }
 
-ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption,
-                           Edits const* edits)
-    : store_(store), places_(places), newEncryption_(std::move(encryption)), edits_(edits) {
+std::vector<EntryId> EncryptionObjects(ObjectStore& store) {
+  std::vector<EntryId> found;
+  auto const enter = [&](Value value) {
+    if (value.KindOf() == Value::Kind::Reference) found.push_back(value.AsReference());
+    return AsDictionary(Follow(store, value));
+  };
   DictionaryNode const* const trailer = AsDictionary(store.ValueOf(0));
   Value const* const own = trailer ? Nodes::Find(*trailer, Names::Encrypt) : nullptr;
-  if (own && own->KindOf() == Value::Kind::Reference) encryptionEntry_ = own->AsReference();
+  DictionaryNode const* const encryption = own ? enter(*own) : nullptr;
+  for (uint32_t i = 0; encryption && i < encryption->size; i++) {
+    Value const value = encryption->values[i];
+    bool const isFilters = encryption->Keys()[i] == MakeAtom("CF");
+    if (!isFilters && AsDictionary(Follow(store, value))) continue;  // something else that it leads to
+    DictionaryNode const* const filters = enter(value);
+    for (uint32_t k = 0; filters && k < filters->size; k++) enter(filters->values[k]);
+  }
+  return found;
+}
+
+ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption,
+                           Edits const* edits)
+    : store_(store),
+      places_(places),
+      newEncryption_(std::move(encryption)),
+      encryptionObjects_(EncryptionObjects(store)),
+      edits_(edits) {}
+
+bool ObjectCopier::IsEncryptionObject() const {
+  return std::find(encryptionObjects_.begin(), encryptionObjects_.end(), entry_) != encryptionObjects_.end();
 }
 
 void ObjectCopier::Take(EntryId entry) {
@@ -76,7 +100,7 @@ void ObjectCopier::ReadValue() {
 }
 
 bool ObjectCopier::CanBePacked() const {
-  if (raw_.isStream || stream_ || entry_ == encryptionEntry_) return false;
+  if (raw_.isStream || stream_ || IsEncryptionObject()) return false;
   if (isRaw_) return !HoldsSignature(raw_.text);
   return value_.KindOf() != Value::Kind::Reference && !HoldsSignature(value_);
 }
@@ -103,7 +127,7 @@ DataPlace ObjectCopier::Write(NewPlace place, Output& output) {
   text_ += ' ';
   AppendNumber(place.generation, text_);
   text_ += " obj\n";
-  encryption = entry_ == encryptionEntry_ ? nullptr : newEncryption_.get();
+  encryption = IsEncryptionObject() ? nullptr : newEncryption_.get();
   number = place.number;
   generation = place.generation;
   if (isRaw_ && !CanCopy(encryption, KeepsKey(entry_, place))) ReadValue();

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/objects/edits.h"
 #include "engine/objects/raw.h"
@@ -20,6 +21,10 @@ namespace objects {
 // object stream may take it.
 bool HoldsSignature(std::string_view rawText);
 bool HoldsSignature(Value value);
+
+// The objects that the store's own encryption dictionary consists of: itself, and its parts when these are objects of
+// their own. Nobody could decrypt a file that encrypts them.
+std::vector<EntryId> EncryptionObjects(ObjectStore& store);
 
 struct NewPlace {
   uint32_t number = 0;  // 0: the object has gone, references to it become null
@@ -67,6 +72,7 @@ class ObjectCopier : private SpellingRules {
   void SpellValue(std::string& text);
   void ReadValue();
   bool CanCopy(bool encrypts, bool keepsKey) const;
+  bool IsEncryptionObject() const;
 
   DataPlace WriteConverted(NewPlace place, Output& output);
   void SpellEntries(DictionaryNode const& dictionary, std::string& text);
@@ -77,7 +83,7 @@ class ObjectCopier : private SpellingRules {
   ObjectStore& store_;
   NewPlaces& places_;
   std::shared_ptr<Encryption const> const newEncryption_;
-  EntryId encryptionEntry_ = kNoEntry;  // of the store's own encryption dictionary, whose strings are plain
+  std::vector<EntryId> const encryptionObjects_;  // whose strings are plain
 
   Edits const* const edits_;
 

@@ -100,6 +100,7 @@ class Sorter {
   enum class Part { Opening, FirstPage, SharedWithFirstPage, OnePage, Shared, Outlines, Rest, RestOfPages, Count };
 
   // ---- Reading
+  bool IsOfEncryption(EntryId id) const;
   void Meet(EntryId id);
   void MeetAll();
   void ReadLinks(EntryId id);
@@ -123,7 +124,8 @@ class Sorter {
   std::vector<EntryId> met_;
   std::unordered_map<EntryId, EntryId> thumbnails_;  // by page
   std::vector<EntryId> pages_;
-  EntryId root_ = 0, outlines_ = 0, encryption_ = 0;
+  EntryId root_ = 0, outlines_ = 0;
+  std::vector<EntryId> const encryption_ = EncryptionObjects(store_);
 
   uint32_t visits_ = 0;
   uint64_t steps_ = 0;
@@ -139,9 +141,13 @@ void Sorter::Meet(EntryId id) {
   met_.push_back(id);
 }
 
+bool Sorter::IsOfEncryption(EntryId id) const {
+  return std::find(encryption_.begin(), encryption_.end(), id) != encryption_.end();
+}
+
 void Sorter::MeetAll() {
   ForEachReference(store_.ValueOf(0), [this](EntryId target) {
-    bool const isOldEncryption = target == encryption_ && settings_.encryption != store_.FileEncryption();
+    bool const isOldEncryption = IsOfEncryption(target) && settings_.encryption != store_.FileEncryption();
     if (!isOldEncryption) Meet(target);
   });
   for (EntryId const page : pages_) objects_[page].isPage = true;
@@ -271,7 +277,7 @@ Sorter::Part Sorter::PartOf(Object const& object) {
 void Sorter::Put(std::vector<EntryId> const& entries, bool mayPack) {
   constexpr size_t kPack = 100, kWorthPacking = 4;
   auto const isPlain = [this](EntryId id) {
-    return !objects_[id].mustStandAlone && !objects_[id].isPage && id != root_ && id != encryption_;
+    return !objects_[id].mustStandAlone && !objects_[id].isPage && id != root_ && !IsOfEncryption(id);
   };
   bool const packs = settings_.objectStreams && mayPack &&
                      std::count_if(entries.begin(), entries.end(), isPlain) >= static_cast<int>(kWorthPacking);
@@ -321,7 +327,6 @@ LinearOrder Sorter::Run() {
     return value && value->KindOf() == Value::Kind::Reference ? value->AsReference() : 0;
   };
   root_ = reference(*AsDictionary(store_.ValueOf(0)), Names::Root);
-  encryption_ = reference(*AsDictionary(store_.ValueOf(0)), Names::Encrypt);
   DictionaryNode const* const catalog = AsDictionary(store_.ValueOf(root_));
   if (!root_ || !catalog) Fail(EngineError::Damaged);
   outlines_ = reference(*catalog, Names::Outlines);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/atom.h"
+#include "engine/base/names.h"
 #include "engine/objects/held_object.h"
 #include "engine/objects/store_body.h"
 #include "engine/writing/file_parts.h"
@@ -483,6 +484,30 @@ TEST(Writer, NewObjectsHaveNoNumbersThatOthersRefuse) {
   std::unique_ptr<File> const whole = NewFile();
   EXPECT_GT(10u, WriteWhole(*store, *whole, {}).objects.back().number);
   EXPECT_EQ(GraphOf(*store), GraphOf(*Reopen(*whole)));
+}
+
+// Nobody could open the file any more.
+TEST(Writer, NoPartOfTheEncryptionDictionaryIsEncrypted) {
+  std::shared_ptr<Encryption const> const encryption = NewEncryption(6);
+  std::string lock = objects::SpellEncryption(3, encryption->Entries());
+  lock = lock.substr(lock.find("<<"), lock.rfind("endobj") - lock.find("<<"));
+  size_t const filters = lock.find("/CF") + 3, filter = filters + 8, end = lock.find("/StmF");
+  std::string const own = lock.substr(filter, end - 2 - filter);
+  lock.replace(filters, end - filters, " 4 0 R");
+  std::string const bytes = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[6 0 R]>>", lock,
+                                     "<</StdCF 5 0 R>>", own, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"},
+                                    "/Root 1 0 R/Encrypt 3 0 R/ID[<30313233343536373839616263646566><>]");
+  std::unique_ptr<ObjectStore> const store = OpenPdf(bytes, Damage::Refuse);
+  ASSERT_TRUE(store->Unlock("user"));
+  for (bool const isLinearized : {false, true}) {
+    std::unique_ptr<File> const file = NewFile();
+    WriteSettings settings;
+    settings.encryption = store->FileEncryption();
+    settings.objectStreams = true;
+    settings.isLinearized = isLinearized;
+    WriteWhole(*store, *file, settings);
+    EXPECT_EQ(1, GetInteger(GetEntry(GetEntry(Reopen(*file)->Catalog(), Names::Pages), Names::Count)));
+  }
 }
 
 TEST(Writer, EncryptedObjectsKeepTheirGeneration) {

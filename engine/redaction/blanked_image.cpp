@@ -102,13 +102,17 @@ class BlankedRows : public RowReader {
     for (auto const& [first, end] : gone) {
       for (uint32_t column = first; column < end; column++) {
         for (uint32_t i = 0; i < shape_.components; i++) {
-          PutSample(row, uint64_t{column} * shape_.components + i, shape_.bits, blank_[i]);
+          uint64_t const index = uint64_t{column} * shape_.components + i;
+          hasChanged_ = hasChanged_ || SampleIn(row, index, shape_.bits) != blank_[i];
+          PutSample(row, index, shape_.bits, blank_[i]);
         }
       }
     }
     next_++;
     return true;
   }
+
+  bool HasChanged() const { return hasChanged_; }  // any sample of the rows up to here
 
  private:
   // All that the part touches in the row.
@@ -146,6 +150,7 @@ class BlankedRows : public RowReader {
   std::vector<uint32_t> const blank_;
   std::vector<bool>* const left_;
   uint32_t next_ = 0;
+  bool hasChanged_ = false;
 };
 
 bool IsInk(ColorSpace const& space) {
@@ -227,27 +232,51 @@ QorObj SpaceWith(Palette const& palette, ColorSpace const& old, QorDoc store) {
   return space;
 }
 
-QorObj Blank(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area, bool isOpacity) {
-  auto const blanked = [&](std::vector<uint32_t> blank, std::vector<bool>* left = nullptr) {
-    std::unique_ptr<RowReader> rows = std::make_unique<FinerRows>(image.Rows(), place);
-    std::vector<ConvexPart> parts = InSamples(area, place, rows->Shape());
-    return std::make_unique<BlankedRows>(std::move(rows), std::move(parts), std::move(blank), left);
-  };
-  std::optional<Palette> palette;
-  if (image.space && image.space->IsIndexed()) {
+// A picture, or the mask of one.
+class Blanking {
+ public:
+  Blanking(Image const& image, Matrix const& place, RedactedArea const& area, bool isOpacity)
+      : image_(image), place_(place), area_(area), blank_(BlankOf(image, isOpacity)) {
+    if (!image.space || !image.space->IsIndexed()) return;
     std::vector<bool> left(size_t{1} << image.shape.bits);
-    std::unique_ptr<RowReader> const rows = blanked({0}, &left);
+    blank_ = {0};
+    std::unique_ptr<RowReader> const rows = Rows(&left);
     for (std::vector<uint8_t> row(rows->Shape().RowBytes()); rows->Next(row.data());) {
     }
-    palette = PaletteWithout(image, left);
+    palette_ = PaletteWithout(image, left);
+    blank_ = {palette_->paper};
   }
-  Remaking remaking;
-  remaking.rows = blanked(palette ? std::vector{palette->paper} : BlankOf(image, isOpacity));
-  remaking.removesContent = true;
-  QorObj const result = RemakeImage(store, image, std::move(remaking));
-  if (palette) PutEntry(result, Names::ColorSpace, SpaceWith(*palette, *image.space, store));
-  return result;
-}
+
+  bool ChangesAnything() const {
+    std::unique_ptr<BlankedRows> const rows = Rows();
+    std::vector<uint8_t> row(rows->Shape().RowBytes());
+    while (!rows->HasChanged() && rows->Next(row.data())) {
+    }
+    return rows->HasChanged();
+  }
+
+  QorObj NewImage(QorDoc store) const {
+    Remaking remaking;
+    remaking.rows = Rows();
+    remaking.removesContent = true;
+    QorObj const result = RemakeImage(store, image_, std::move(remaking));
+    if (palette_) PutEntry(result, Names::ColorSpace, SpaceWith(*palette_, *image_.space, store));
+    return result;
+  }
+
+ private:
+  std::unique_ptr<BlankedRows> Rows(std::vector<bool>* left = nullptr) const {
+    std::unique_ptr<RowReader> rows = std::make_unique<FinerRows>(image_.Rows(), place_);
+    std::vector<ConvexPart> parts = InSamples(area_, place_, rows->Shape());
+    return std::make_unique<BlankedRows>(std::move(rows), std::move(parts), blank_, left);
+  }
+
+  Image const image_;
+  Matrix const& place_;
+  RedactedArea const& area_;
+  std::vector<uint32_t> blank_;
+  std::optional<Palette> palette_;
+};
 
 }  // namespace
 
@@ -262,11 +291,19 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area) {
 }
 
 QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area) {
-  QorObj const blanked = Blank(store, image, place, area, false);
+  Blanking const picture(image, place, area, false);
+  auto const hidesNothing = [&](QorObj mask, bool isOpacity) {
+    return !mask || !Blanking(Image::OfMask(mask), place, area, isOpacity).ChangesAnything();
+  };
+  bool const isBlank = TypeOf(image.dictionary) == ObjectType::Stream && !image.softMaskInData &&
+                       !picture.ChangesAnything() && hidesNothing(image.mask, false) &&
+                       hidesNothing(image.softMask, true);
+  if (isBlank) return image.dictionary;
+  QorObj const blanked = picture.NewImage(store);
   for (Atom const key : {Names::SMask, Names::Mask}) {
     QorObj const mask = GetEntry(blanked, key);
     if (TypeOf(mask) != ObjectType::Stream) continue;
-    PutEntry(blanked, key, Blank(store, Image::OfMask(mask), place, area, key == Names::SMask));
+    PutEntry(blanked, key, Blanking(Image::OfMask(mask), place, area, key == Names::SMask).NewImage(store));
   }
   return blanked;
 }

@@ -11,5 +11,6 @@ enum class Touched : uint8_t { Nothing, Some, All };
 Touched TouchedOf(Matrix const& place, RedactedArea const& area);
 
 // A new image, for one of which some is touched. Every sample there has the same value, with those of its masks, and
-// nothing is left of what else the picture says about itself.
+// nothing is left of what else the picture says about itself. Where nothing but paper is touched, as between the lines
+// of a letterhead, the image itself.
 QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area);

@@ -427,6 +427,7 @@ void RedactionFilter::CutImage(ShownImage const& shown) {
     if (isMarked) Refuse("Removing a part of an image that cannot be written again");
     touched = Touched::Nothing;
   }
+  if (touched == Touched::Some && rest == shown.stream) touched = Touched::Nothing;
   QorObj const entries = shown.stream ? shown.stream : shown.inlineImage->dictionary;
   bool const isStencil = GetBoolean(GetEntry(entries, Names::ImageMask)) || GetBoolean(GetEntry(entries, Names::IM));
   if (isStencil && touched != Touched::All) {

@@ -946,6 +946,40 @@ TEST(Redaction, BlanksNoMoreOfCoarsePicturesThanIsMarked) {
   EXPECT_EQ(samples, expected);
 }
 
+// Else each letter of thousands would get a letterhead of its own.
+TEST(Redaction, LeavesPicturesThatHaveOnlyPaperInTheArea) {
+  struct {
+    char const *samples, *entries;
+    bool stays;
+  } const tests[] = {
+      {"ab\xFF"
+       "d",
+       "/ColorSpace/DeviceGray", true},
+      {"ab\xFE"
+       "d",
+       "/ColorSpace/DeviceGray", false},
+      {"\1\1\0\1", "/ColorSpace[/Indexed/DeviceRGB 1<FFFFFF2040FF>]", true},
+      {"ab\xFF"
+       "d",
+       "/ColorSpace/DeviceGray/SMask 21 0 R", false},  // white that hides what is below
+  };
+  std::string const shape = "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8";
+  for (auto const& test : tests) {
+    TestDocument const document(Marked("100 0 0 100 0 0 cm /Pic Do",
+                                       {Stream(std::string(test.samples, 4), shape + test.entries),
+                                        Stream("\xFF\xFF\xFF\xFF", shape + "/ColorSpace/DeviceGray")},
+                                       "<</Type/Annot/Subtype/Redact/Rect[20 20 40 40]>>", "",
+                                       "/Resources<</XObject<</Pic 20 0 R>>>>"));
+    auto const pictures = [&] {
+      return GetEntry(GetEntry(Document::Of(document).Part<Pages>().At(0), Names::Resources), Names::XObject);
+    };
+    QorObj const before = GetEntry(pictures(), Name("Pic"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_EQ(GetEntry(pictures(), Name("Pic")) == before, test.stays) << test.samples << test.entries;
+  }
+}
+
 // Which letters a font has would tell of those that are gone.
 TEST(Redaction, LeavesNoLettersInFonts) {
   Folder const folder;

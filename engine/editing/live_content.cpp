@@ -8,6 +8,7 @@
 #include "engine/codecs/codec.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
+#include "engine/content/painted_walk.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
@@ -18,6 +19,7 @@
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/looks.h"
 
 namespace {
 
@@ -222,6 +224,26 @@ std::vector<QorObj> StreamsOf(QorObj page) {
   return streams;
 }
 
+struct ShownForms : PaintedWalk {
+  using PaintedWalk::PaintedWalk;
+  unsigned Wishes() const override { return kInner; }
+  bool BeginForm(PlacedForm const& form) override {
+    streams.insert(form.stream.value);
+    return PaintedWalk::BeginForm(form);
+  }
+  void RunAll(Document& document) {
+    for (QorObj const page : document.Part<Pages>().All()) {
+      RunPage(page);
+      QorObj const annotations = GetEntry(page, Names::Annots);
+      for (int32_t i = 0; i < CountItems(annotations); i++) {
+        ForEachLook(GetItem(annotations, i), [this](Look const& look) { RunForm(look.form); });
+      }
+    }
+  }
+
+  std::unordered_set<uint64_t> streams;
+};
+
 }  // namespace
 
 Ref<ElementList> LiveContent::OfPage(QorObj page) {
@@ -325,6 +347,22 @@ void LiveContent::TakeNewContent(QorObj owner) {
   for (auto& [page, held] : pages_) {
     bool const isIts = std::find(held.streams.begin(), held.streams.end(), owner) != held.streams.end();
     if (isIts) held.streams.push_back({});  // as if it had another one now
+  }
+}
+
+void LiveContent::TakeNewForms(std::unordered_map<uint64_t, QorObj> const& forms) {
+  std::optional<ShownForms> shown;
+  for (auto const& [old, now] : forms) {
+    auto const found = forms_.find(old);
+    if (IsNull(now) || found == forms_.end() || !found->second.content->IsInUse()) continue;
+    if (!shown) shown.emplace(document_).RunAll(document_);
+    if (shown->streams.count(old)) continue;
+    Ref<ElementList> const content = std::move(found->second.content);
+    forms_.erase(found);
+    GraphicState const& around = content->source ? content->source->around : Interpreter::InitialState();
+    ElementList& next = *HoldForm(now, content->resources, around);
+    PassOnForms(PassOnCallers(*content, next));
+    content->PassCallersTo(next);
   }
 }
 

@@ -79,7 +79,9 @@ void OperatorFilter::Apply() {
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
   tags.Apply();
   if (work_) work_->undo.isDone = true;
-  for (QorObj const page : pages_) document_.Part<LiveContent>().ReadPageAgain(page);
+  LiveContent& live = document_.Part<LiveContent>();
+  for (QorObj const page : pages_) live.ReadPageAgain(page);
+  Attempt([&] { live.TakeNewForms(movedTags_); });  // else callers go on with what they have
   work_ = {};
   changes_.clear();
   movedTags_.clear();
@@ -168,13 +170,18 @@ QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResou
   }
   bool const hasNewNames = ownsResources && level.names->changed;
   if (level.edits.empty() && level.newEntries.empty() && !hasNewNames) return stream;
-  // Many pages mean the same by its names.
-  bool const mayBeShared = level.edits.empty() && level.newEntries.empty();
-  Use const use{stream.value, mayBeShared ? Spelled(level.names->changed->Dictionary()) : ""};
-  auto const known = mayBeShared ? done_.find(use) : done_.end();
-  if (known != done_.end()) return known->second;
+  // Many pages mean the same by its names, or lose the same of it.
+  std::string change = "changed";
+  if (hasNewNames) change += Spelled(level.names->changed->Dictionary());
+  for (auto const& [key, value] : level.newEntries) {
+    change += ' ' + std::to_string(static_cast<uint32_t>(key));
+    if (value) change += Spelled(value);
+  }
+  if (!level.edits.empty()) change += ' ' + std::to_string(std::hash<std::string>()(text));
+  QorObj& known = done_[{stream.value, change}];
+  if (known && (level.edits.empty() || ContentSource::OfStream(known).text == text)) return known;
   QorObj const changed = Copy(stream, document_.Store().Handle(), Indirect::Yes);
-  if (mayBeShared) done_[use] = changed;
+  known = changed;
   if (!level.edits.empty()) ReplaceWithFlate(changed, text);
   if (hasNewNames) PutEntry(changed, Names::Resources, level.names->changed->Dictionary());
   for (auto const& [key, value] : level.newEntries) PutEntry(changed, key, value);

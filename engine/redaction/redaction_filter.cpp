@@ -406,11 +406,16 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
   if (isPart) LeavePart();
 }
 
-// Null when it cannot be read. Some programs draw one in many strips, each behind a clip.
+// Null when it cannot be read. Some programs draw one in many strips, each behind a clip, and many pages have the same
+// background, marked in the same place.
 QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  std::string const area = ofPart_ ? "part " + std::to_string(pageNumber_) : std::to_string(areaNumber_);
-  QorObj& rest = images_[std::to_string(shown.stream.value) + ' ' + area + ' ' + SpellMatrix(place)];
+  std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
+  for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
+    use += '\n';
+    for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
+  }
+  QorObj& rest = images_[use];
   if (!shown.stream) rest = {};  // another one in the content itself
   if (!rest) {
     static_cast<void>(Attempt([&] { rest = BlankImage(document_.Store().Handle(), ImageOf(shown), place, *area_); }));

@@ -5,7 +5,10 @@
 #include <map>
 
 #include "engine/api/kx_extras.h"
+#include "engine/api/page_pde_content.h"
 #include "engine/api/raruziv_annotations.h"
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -694,6 +697,34 @@ TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
     EXPECT_EQ(all.find("SECRET"), all.npos) << all;
     EXPECT_NE(all.find("SEEN"), all.npos) << all;
   }
+}
+
+// Letterheads and backgrounds lose the same on each page. Callers who hold their content edit what the pages show.
+TEST(Redaction, LeavesOneOfWhatPagesShare) {
+  std::string const page = "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Annots[";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>",
+       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</XObject<</Form 8 0 R>>>>>>",
+       page + "6 0 R]>>", page + "7 0 R]>>", Stream("/Form Do"), kMark, kMark,
+       Stream(
+           "q 100 0 0 100 0 0 cm /Picture Do Q BT /F 10 Tf 20 26 Td (SECRET) Tj ET BT /F 10 Tf 60 70 Td (SEEN) Tj ET",
+           "/Subtype/Form/BBox[0 0 100 100]/Resources<</Font<</F 9 0 R>>/XObject<</Picture 10 0 R>>>>"),
+       "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
+       Stream("SECRETSEEN", "/Subtype/Image/Width 10/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")}));
+  ThrowErrors const throws;
+  CoreContent const elements = PagePDEContent::AcquireContent(RARuziv::AcquirePage(document, 0), 0);
+  CoreElement const form = ZURIdidRead::GetElement(elements, 0);
+  CoreContent const held = ZURIdidWrite::GetFormContent(form);
+  ZURIdidRead::AddReference(form);
+  ZURIdidRead::AddReference(held);
+  RARuziv::ApplyRedactions(document, nullptr);
+  ZURIdidWrite::RemoveElement(held, ZURIdidRead::GetElementCount(held) - 1);
+  ZURIdidWrite::SetFormContent(form, held);
+  std::string const all = Saved(document);
+  for (char const* const gone : {"SECRET", "SEEN"}) EXPECT_EQ(all.find(gone), all.npos) << all;
+  size_t const picture = all.find("/Image");
+  EXPECT_NE(picture, all.npos);
+  EXPECT_EQ(all.find("/Image", picture + 1), all.npos) << all;
 }
 
 // They compute the same, and say what they said unless it was on the page.

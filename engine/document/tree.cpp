@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -55,6 +56,15 @@ int32_t Bisect(int32_t count, IsReached isReached) {
 
 bool HasKids(QorObj node) { return CountItems(GetEntry(node, Names::Kids)) > 0; }
 
+// Where a key or a value is missing, the pairs behind it are still there.
+template <class Key>
+bool IsPair(QorObj pairs, int32_t i) {
+  using Kind = Traits<Key>;
+  bool const lacksValue =
+      Kind::IsKey(GetItem(pairs, i + 1)) && i + 2 < CountItems(pairs) && !Kind::IsKey(GetItem(pairs, i + 2));
+  return Kind::IsKey(GetItem(pairs, i)) && !lacksValue;
+}
+
 template <class Key>
 struct PlacedEntry : KeyTree<Key>::Entry {
   QorObj pairs;  // in which the value lies
@@ -84,13 +94,6 @@ struct Walk {
   }
 
  private:
-  // Where a key or a value is missing, the pairs behind it are still there.
-  static bool IsPair(QorObj pairs, int32_t i) {
-    bool const lacksValue =
-        Kind::IsKey(GetItem(pairs, i + 1)) && i + 2 < CountItems(pairs) && !Kind::IsKey(GetItem(pairs, i + 2));
-    return Kind::IsKey(GetItem(pairs, i)) && !lacksValue;
-  }
-
   void Visit(QorObj node, int level) {
     if (!IsDictionary(node)) {
       isSound = false;
@@ -109,7 +112,7 @@ struct Walk {
     int32_t const kidCount = CountItems(kids), pairCount = CountItems(pairs);
     for (int32_t i = 0; i < kidCount; i++) Visit(GetItem(kids, i), level + 1);
     for (int32_t i = 0; i + 1 < pairCount;) {
-      if (IsPair(pairs, i)) {
+      if (IsPair<Key>(pairs, i)) {
         entries.push_back({{GetItem(pairs, i), GetItem(pairs, i + 1)}, pairs, i + 1});
         i += 2;
       } else {
@@ -126,41 +129,6 @@ struct Walk {
 
   ObjectWatch* const watch_;
   std::unordered_set<uint64_t> visited_;
-};
-
-// What is known of a document's trees.
-template <class Key>
-struct CheckedTrees : DocumentPart {
-  using Entry = PlacedEntry<Key>;
-  struct Tree {
-    ObjectWatch watch;
-    bool isChecked = false;
-    bool isSound = false;
-    std::vector<Entry> entries = {};  // of a tree that is not sound
-    uint64_t version = 0;
-
-    void Accept() {
-      watch.Accept();
-      version++;
-    }
-  };
-  std::unordered_map<uint64_t, Tree> byRoot;
-
-  explicit CheckedTrees(Document&) {}
-
-  static Tree& Check(Document& document, QorObj root) {
-    auto& trees = document.Part<CheckedTrees>().byRoot;
-    Tree& tree = trees.try_emplace(root.value, Tree{ObjectWatch(document.Store())}).first->second;
-    if (tree.isChecked && !tree.watch.HasChanged()) return tree;
-    tree.isChecked = false;
-    tree.watch.Clear();
-    Walk<Key> walk(document, root, &tree.watch);
-    tree.isChecked = true;
-    tree.version++;
-    tree.isSound = walk.isSound;
-    tree.entries = tree.isSound ? std::vector<Entry>() : std::move(walk.entries);
-    return tree;
-  }
 };
 
 // A place in a node: of a kid, or of a pair.
@@ -205,25 +173,98 @@ bool Leads(std::vector<Step> const& path, Key key) {
   return Kind::IsKey(found) && Kind::Read(found) == key;
 }
 
+// The first and the last key in a node.
+template <class Key>
+std::pair<QorObj, QorObj> EndsOf(QorObj node) {
+  if (QorObj const kids = GetEntry(node, Names::Kids); int32_t const count = CountItems(kids)) {
+    return {GetItem(GetEntry(GetItem(kids, 0), Names::Limits), 0),
+            GetItem(GetEntry(GetItem(kids, count - 1), Names::Limits), 1)};
+  }
+  QorObj const pairs = GetEntry(node, Traits<Key>::Pairs());
+  return {GetItem(pairs, 0), GetItem(pairs, CountItems(pairs) - 2)};
+}
+
+template <class Key>
+bool HasLimits(QorObj node, std::pair<QorObj, QorObj> const& ends) {
+  using Kind = Traits<Key>;
+  QorObj const limits = GetEntry(node, Names::Limits);
+  return CountItems(limits) == 2 && Kind::Read(GetItem(limits, 0)) == Kind::Read(ends.first) &&
+         Kind::Read(GetItem(limits, 1)) == Kind::Read(ends.second);
+}
+
+// Whether a sound tree still is after a change in this object. Callers change values that lie in the tree itself, one
+// after the other.
+template <class Key>
+bool IsSoundAround(QorObj root, QorObj leaf) {
+  using Kind = Traits<Key>;
+  QorObj const pairs = GetEntry(leaf, Kind::Pairs());
+  int32_t const count = CountItems(pairs);
+  if (!count || count % 2 || HasEntry(leaf, Names::Kids)) return false;
+  for (int32_t i = 0; i < count; i += 2) {
+    if (!IsPair<Key>(pairs, i)) return false;
+    if (i && !(Kind::Read(GetItem(pairs, i - 2)) < Kind::Read(GetItem(pairs, i)))) return false;
+  }
+  std::vector<Step> const path = Search(root, Kind::Read(GetItem(pairs, 0)));
+  if (path.back().node != leaf || path.back().index) return false;
+  for (size_t level = path.size(); level-- > 1;) {
+    auto const ends = EndsOf<Key>(path[level].node);
+    if (!HasLimits<Key>(path[level].node, ends)) return false;
+    QorObj const next = GetItem(GetEntry(path[level - 1].node, Names::Kids), path[level - 1].index + 1);
+    if (next && !(Kind::Read(ends.second) < Kind::Read(GetItem(GetEntry(next, Names::Limits), 0)))) return false;
+  }
+  return true;
+}
+
+// What is known of a document's trees.
+template <class Key>
+struct CheckedTrees : DocumentPart {
+  using Entry = PlacedEntry<Key>;
+  struct Tree {
+    ObjectWatch watch;
+    bool isChecked = false;
+    bool isSound = false;
+    std::vector<Entry> entries = {};  // of a tree that is not sound
+    uint64_t version = 0;
+
+    void Accept() {
+      watch.Accept();
+      version++;
+    }
+  };
+  std::unordered_map<uint64_t, Tree> byRoot;
+
+  explicit CheckedTrees(Document&) {}
+
+  static Tree& Check(Document& document, QorObj root) {
+    Tolerance const tolerance(document.Store(), Damage::Accept);
+    auto& trees = document.Part<CheckedTrees>().byRoot;
+    Tree& tree = trees.try_emplace(root.value, Tree{ObjectWatch(document.Store())}).first->second;
+    if (tree.isChecked && !tree.watch.HasChanged()) return tree;
+    bool const wasSound = std::exchange(tree.isChecked, false) && tree.isSound && IsIndirect(root);
+    std::vector<QorObj> const changed = tree.watch.TakeChanges();
+    if (wasSound && !changed.empty() &&
+        std::all_of(changed.begin(), changed.end(), [root](QorObj node) { return IsSoundAround<Key>(root, node); })) {
+      tree.isChecked = true;
+      tree.version++;
+      return tree;
+    }
+    tree.watch.Clear();
+    Walk<Key> walk(document, root, &tree.watch);
+    tree.isChecked = true;
+    tree.version++;
+    tree.isSound = walk.isSound;
+    tree.entries = tree.isSound ? std::vector<Entry>() : std::move(walk.entries);
+    return tree;
+  }
+};
+
 // ---- Changing -------------------------------------------------------------------------------------------------------
 
 template <class Key>
 void SetLimits(QorDoc store, QorObj node) {
   using Kind = Traits<Key>;
-  QorObj first, last;
-  if (QorObj const kids = GetEntry(node, Names::Kids); int32_t const count = CountItems(kids)) {
-    first = GetItem(GetEntry(GetItem(kids, 0), Names::Limits), 0);
-    last = GetItem(GetEntry(GetItem(kids, count - 1), Names::Limits), 1);
-  } else {
-    QorObj const pairs = GetEntry(node, Kind::Pairs());
-    first = GetItem(pairs, 0);
-    last = GetItem(pairs, CountItems(pairs) - 2);
-  }
-  QorObj const old = GetEntry(node, Names::Limits);
-  if (CountItems(old) == 2 && Kind::Read(GetItem(old, 0)) == Kind::Read(first) &&
-      Kind::Read(GetItem(old, 1)) == Kind::Read(last)) {
-    return;
-  }
+  auto const [first, last] = EndsOf<Key>(node);
+  if (HasLimits<Key>(node, {first, last})) return;
   PutEntry(node, Names::Limits, NewArray(store, Indirect::No, {Kind::Copy(store, first), Kind::Copy(store, last)}));
 }
 

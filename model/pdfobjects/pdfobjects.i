@@ -158,8 +158,8 @@ class CPDFString : public CPDFObject {
   WString ToString() const;
 };
 
-/// A list of objects, counted from 0. An object that is put into it stays the same one, unless it comes from another
-/// document: then a copy is put in.
+/// A list of objects, counted from 0. An object that is put into it stays the same one. A copy is put in when it comes
+/// from another document, or is a direct one that lies elsewhere already.
 EXPORT(PDFArray)
 class CPDFArray : public CPDFObject {
  public:
@@ -185,8 +185,8 @@ class CPDFArray : public CPDFObject {
   WString ToString();
 };
 
-/// Objects with keys, which are names without a slash. An object that is put into it stays the same one, unless it
-/// comes from another document: then a copy is put in.
+/// Objects with keys, which are names without a slash. An object that is put into it stays the same one. A copy is put
+/// in when it comes from another document, or is a direct one that lies elsewhere already.
 EXPORT(PDFDict)
 class CPDFDict : public CPDFObject {
  public:

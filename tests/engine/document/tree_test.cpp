@@ -142,6 +142,20 @@ TEST_F(KeyTrees, ChangesByHandAreSeen) {
   Qor::InsertItem(names, 4, Qor::NewInteger({}, 0, 1));
   Qor::InsertItem(names, 4, Qor::NewString({}, 0, "a", 1));
   EXPECT_EQ("1", Find(tree, "a"));
+
+  // Also in one of many nodes, whose limits come to cover the next one.
+  auto const put = [&](std::string const& key) {
+    RARuziv::PutName(tree, Qor::NewString({}, 0, key.data(), int32_t(key.size())), Qor::NewInteger({}, 0, 7));
+  };
+  for (int32_t i = 100; i < 300; i++) put(std::to_string(i));
+  QorObj const node = Qor::GetItem(Qor::GetByKey(file.Object(2), "Kids"), 0);
+  int32_t const last = Qor::CountItems(Qor::GetByKey(node, "Names")) - 2;
+  for (QorObj const list : {Qor::GetByKey(node, "Limits"), Qor::GetByKey(node, "Names")}) {
+    Qor::PutItem(list, last < Qor::CountItems(list) ? last : 1, Qor::NewString({}, 0, "299x", 4));
+  }
+  EXPECT_EQ("7", Find(tree, "299x"));
+  EXPECT_EQ("", Find(tree, "298x"));
+  EXPECT_EQ("7", Find(tree, "299"));
 }
 
 // Callers read a value, change the tree, and go on changing the value.

@@ -131,6 +131,17 @@ SharedEntry const kShared[] = {
     {Names::Trapped, {kPdf, "pdf", "Trapped"}},
 };
 
+// Where many programs say the same once more.
+constexpr char kPhotoshop[] = "http://ns.adobe.com/photoshop/1.0/";
+SharedEntry const kSaidAgain[] = {
+    {Names::Author, {kPdfx, "pdfx", "creator"}},
+    {Names::Author, {kDublinCore, "dc", "author"}},
+    {Names::Subject, {kPhotoshop, "photoshop", "headline"}},
+    {Names::Subject, {kPhotoshop, "photoshop", "Headline"}},
+    {Names::Subject, {kXmp, "xmp", "Description"}},
+    {Names::Subject, {kPdfx, "pdfx", "Description"}},
+};
+
 void SetShared(XmpPacket& packet, SharedEntry const& entry, std::u16string const& value) {
   if (entry.FromXmp(packet) == value) return;
   std::string const text = entry.ToXmp(value);
@@ -233,11 +244,8 @@ bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16st
   // Some programs write entries once more by their own names, such as the company.
   std::string const name = XmlNameOf(AtomText(key));
   std::vector<XmpPath> copies = {{kPdfx, "pdfx", name}, {kPdf, "pdf", name}, {kXmp, "xmp", name}};
-  // Many programs write the subject again as a headline, old ones as a description.
-  constexpr char const* kPhotoshop = "http://ns.adobe.com/photoshop/1.0/";
-  for (XmpPath const& path : {XmpPath{kPhotoshop, "photoshop", "headline"},
-                              XmpPath{kPhotoshop, "photoshop", "Headline"}, XmpPath{kXmp, "xmp", "Description"}}) {
-    if (key == Names::Subject && packet.Get(path) == old) copies.push_back(path);
+  for (SharedEntry const& other : kSaidAgain) {
+    if (other.key == key && packet.Get(other.path) == old) copies.push_back(other.path);
   }
   for (XmpPath const& copy : copies) {
     bool hasCopy = false;

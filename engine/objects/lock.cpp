@@ -91,7 +91,10 @@ std::optional<EncryptionEntries> ReadLock(StoreBody& body) {
   if (!node || node->kind != Node::Kind::Dictionary) return std::nullopt;
 
   Reader const reader{body, static_cast<DictionaryNode const&>(*node)};
-  if (reader.Get("Filter") != Value::Name(Names::Standard)) Fail(EngineError::UnknownSecurity);
+  if (Value const handler = reader.Get("Filter"); handler != Value::Name(Names::Standard)) {
+    std::string const name(handler.KindOf() == Value::Kind::Name ? AtomText(handler.AsName()) : "");
+    Fail(EngineError::UnknownSecurity, name == "Adobe.PubSec" ? "by certificates, not by passwords" : name);
+  }
   EncryptionEntries lock;
   lock.version = reader.Integer("V", 0);
   lock.revision = reader.Integer("R", 0);

@@ -91,7 +91,9 @@ TEST_F(Metadata, EntriesOfOtherProgramsStayInStepWhereXmpHasThem) {
   SetProperty(document, "http://ns.adobe.com/photoshop/1.0/", "headline", "secret");
   SetProperty(document, kXmp, "Description", "secret");
   SetProperty(document, kPdfx, "Clientↂ0020Name", "secret");
-  for (char const* key : {"Subject", "Client Name"}) SetInfo(document, key, "");
+  SetInfo(document, "Author", "secret");
+  SetProperty(document, kPdfx, "creator", "secret");
+  for (char const* key : {"Subject", "Client Name", "Author"}) SetInfo(document, key, "");
   EXPECT_EQ(std::string::npos, PacketOf(document).find("secret"));
 }
 

@@ -254,9 +254,9 @@ void Redaction::FindUnseenPlaces() {
   for (size_t i = 0; i < marked.size(); i++) {
     boxes.push_back(VisibleBox(document_, marked[i].page));
     for (QorObj const part : ContentsOf(marked[i].page)) byContent[part.value].push_back(i);
-    bySize[sizeOf(marked[i].page)].push_back(i);
   }
   byContent.erase(QorObj().value);
+  bool const areSame = std::all_of(boxes.begin(), boxes.end(), [&](Box const& box) { return box == boxes[0]; });
   std::unordered_map<uint64_t, size_t> texts;  // of pages, as numbers that differ
   auto const textOf = [&](QorObj page) {
     auto const [text, isNew] = texts.try_emplace(page.value);
@@ -265,6 +265,8 @@ void Redaction::FindUnseenPlaces() {
   };
   for (QorObj const page : document_.Part<Pages>().All()) {
     Box const box = VisibleBox(document_, page);
+    if (areSame && box == boxes[0]) continue;  // as in most documents, which need not be read for it
+    for (size_t i = 0; bySize.empty() && i < marked.size(); i++) bySize[sizeOf(marked[i].page)].push_back(i);
     std::set<size_t> alike;
     auto const add = [&](auto const& marks, uint64_t key, auto const& isSame) {
       auto const found = marks.find(key);

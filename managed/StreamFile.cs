@@ -7,7 +7,8 @@ using System.Runtime.InteropServices;
 namespace Kestrion.Vxkl {
 
 // A .NET stream as the native library reads and writes it. It lives until the call that it was made for has returned
-// and the library has closed it: a document reads its stream for as long as it is open.
+// and the library has closed it: a document reads its stream for as long as it is open. Others may do so on other threads,
+// so each goes to its own place before it reads or writes.
 sealed class StreamFile : CDotNetStreamFile {
   delegate void OpenedProc(IntPtr stream, byte opened);
   [DllImport("VXKL")] static extern void VXKLRegisterStreamOpened(OpenedProc proc);
@@ -25,6 +26,7 @@ sealed class StreamFile : CDotNetStreamFile {
   readonly long start;  // where the file begins in it
   readonly ByteVector bytes = new ByteVector();  // the same for every read
   byte[] buffer = new byte[0];
+  long place;  // of the next read or write, counted from the start
   long end;  // of what was written
   bool hasFailed;
   int users;
@@ -42,26 +44,29 @@ sealed class StreamFile : CDotNetStreamFile {
       stream.CopyTo(copy);
       stream = copy;
     }
-    return Use(new StreamFile(stream, 0));
+    return new StreamFile(stream, 0);
   }
 
   // One to write to, from its position on. Only what an open document reads is replaced as a whole.
   public static StreamFile To(Stream stream) {
     bool isRead;
     lock (used) isRead = used.Values.Any(file => file.stream == stream);
-    return Use(new StreamFile(stream, isRead || !stream.CanSeek ? 0 : stream.Position));
+    return new StreamFile(stream, isRead || !stream.CanSeek ? 0 : stream.Position);
   }
 
-  static StreamFile Use(StreamFile file) {
-    lock (used) used.Add(file.swigCPtr.Handle, file);
-    file.Count(1);
-    return file;
+  // Its pointer for the call, which another argument may still keep from being made.
+  public HandleRef Lend() {
+    lock (used) used.Add(swigCPtr.Handle, this);
+    Count(1);
+    return swigCPtr;
   }
 
   public static void LetGo(StreamFile file) {
     // After a failure it holds what it held before, and is ready for another try.
-    if (file.end > 0 && file.stream.CanSeek) file.stream.Position = file.start + (file.hasFailed ? 0 : file.end);
-    if (!file.Count(-1)) return;
+    lock (file.stream) {
+      if (file.end > 0 && file.stream.CanSeek) file.stream.Position = file.start + (file.hasFailed ? 0 : file.end);
+    }
+    if (file.users > 0 && !file.Count(-1)) return;
     file.bytes.Dispose();
     file.Dispose();
   }
@@ -81,7 +86,11 @@ sealed class StreamFile : CDotNetStreamFile {
     if (!stream.CanRead) count = 0;  // one that is only saved to, too
     if (buffer.Length < count) buffer = new byte[count];
     int total = 0;
-    for (int got = 1; total < count && got > 0; total += got) got = stream.Read(buffer, total, count - total);
+    lock (stream) {
+      GoToPlace();
+      for (int got = 1; total < count && got > 0; total += got) got = stream.Read(buffer, total, count - total);
+    }
+    place += total;
     bytes.Assign(buffer, total);
     return bytes;
   }
@@ -92,20 +101,28 @@ sealed class StreamFile : CDotNetStreamFile {
     Marshal.Copy(given.getBase(), buffer, 0, count);
     bool failedBefore = hasFailed;
     hasFailed = true;
-    stream.Write(buffer, 0, count);
+    lock (stream) {
+      GoToPlace();
+      stream.Write(buffer, 0, count);
+    }
     hasFailed = failedBefore;
-    end = stream.CanSeek ? Math.Max(end, stream.Position - start) : end + count;
+    place += count;
+    end = Math.Max(end, place);
   }
 
   // A response to a browser, or a compressing stream, takes a file from start to end.
-  public override uint endOfFile() { return stream.CanSeek ? Size(stream.Length) : 0; }
-  public override void seek(uint offset) {
-    if (IsClosed || (!stream.CanSeek && offset == end)) return;
+  void GoToPlace() {
+    if (IsClosed || (!stream.CanSeek && place == end)) return;
     // Damaged documents point far behind their end, where a stream in memory cannot go.
-    long position = start + offset;
+    long position = start + place;
     stream.Position = position > int.MaxValue ? Math.Min(position, stream.Length) : position;
   }
-  public override uint position() { return stream.CanSeek ? Size(stream.Position) : (uint)end; }
+
+  public override uint endOfFile() {
+    lock (stream) return stream.CanSeek ? Size(stream.Length) : 0;
+  }
+  public override void seek(uint offset) { place = offset; }
+  public override uint position() { return (uint)place; }
 
   uint Size(long position) {
     long size = Math.Max(0, position - start);

@@ -71,8 +71,8 @@ class JavaStreamFile {
 
 %typemap(cstype) CDotNetStreamFile *, CDotNetStreamFile * target "global::System.IO.Stream"
 %typemap(csin, pre="    var file_$csinput = StreamFile.Of(Native.Required($csinput, nameof($csinput)));", post="      StreamFile.LetGo(file_$csinput);")
-  CDotNetStreamFile * "NativeObject.Handle(file_$csinput)"
+  CDotNetStreamFile * "file_$csinput.Lend()"
 
 // One that is written to.
 %typemap(csin, pre="    var file_$csinput = StreamFile.To(Native.Required($csinput, nameof($csinput)));", post="      StreamFile.LetGo(file_$csinput);")
-  CDotNetStreamFile * target "NativeObject.Handle(file_$csinput)"
+  CDotNetStreamFile * target "file_$csinput.Lend()"

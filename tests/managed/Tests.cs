@@ -255,6 +255,17 @@ static class Tests {
     var target = new MemoryStream();
     Probe.CopyFile(source, target, 4097);
     Equal(true, target.ToArray().SequenceEqual(content));
+    int wrong = 0;
+    OnThreads(4, () => {  // which share the stream
+      using (new Library()) {
+        for (int i = 0; i < 20; i++) {
+          var copy = new MemoryStream();
+          Probe.CopyFile(source, copy, 4097);
+          if (!copy.ToArray().SequenceEqual(content)) Interlocked.Increment(ref wrong);
+        }
+      }
+    });
+    Equal(0, wrong);
 
     var probe = new Probe(source);
     GC.Collect();

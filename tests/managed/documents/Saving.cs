@@ -94,6 +94,13 @@ static class Saving {
     }
     using (var document = new Document(stream)) Equal(2, document.NumPages);
 
+    // A call that never came to read it leaves no mark on it.
+    Equal("ArgumentNullException", ErrorOf(() => new Document(stream, null)).Split(':')[0]);
+    stream.Position = 5;
+    using (var document = new Document(MakeStream(1))) document.Save(SaveFlags.Full, stream);
+    Equal('%', (char)stream.ToArray()[5]);
+    stream = MakeStream(2);
+
     // Another document may have lost its stream by then, but does not take itself for an empty one.
     var closed = new MemoryStream(stream.ToArray());
     using (var other = new Document(closed))

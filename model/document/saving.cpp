@@ -38,6 +38,9 @@ bool CDocumentImpl::IsOwnFile(WString const& path) const {
 // `record` names the target; `title` stands before the message of a failure.
 void CDocument::Write(SaveFlags flags, CoreSaveRecord record, ErrorTitle const& title, CProgressMonitor* monitor,
                       CCancelProc* cancel, WString const* newName) {
+  if (Has(flags, SaveFlags::Linearized) && !Has(flags, SaveFlags::Full)) {
+    throw BadInput("Without the flag Full, a document cannot be linearized");
+  }
   EmbedOCRFonts();
   record.SetFlags(flags & ~(SaveFlags::CloseAfterSave | SaveFlags::KeepDates));
   record.keepDates = Has(flags, SaveFlags::KeepDates);

@@ -110,6 +110,8 @@ TEST_F(Document, SavesWholeOrAppendsToItsOwnFile) {
     Save(document, SaveFlags::None, copy);
     EXPECT_EQ(TakeFailure(),
               "ApplicationException: Without the flag Full, a document can only be saved to its own file");
+    Save(document, SaveFlags::Linearized, own);
+    EXPECT_EQ(TakeFailure(), "ApplicationException: Without the flag Full, a document cannot be linearized");
     Save(document, SaveFlags::Full | SaveFlags::Copy, copy);
     EXPECT_EQ(TakeText(CSharp_Document_FileName_get(document)), own);
     EXPECT_EQ(ReadFile(own), before);

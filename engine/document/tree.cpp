@@ -1,14 +1,18 @@
 #include "engine/document/tree.h"
 
 #include <algorithm>
+#include <string>
+#include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/held_object.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -77,8 +81,9 @@ struct Walk {
   using Kind = Traits<Key>;
   using Entry = PlacedEntry<Key>;
 
-  std::vector<Entry> entries = {};  // sorted, each key once
-  bool isSound = true;              // Search finds all there is
+  std::vector<Entry> entries = {};       // sorted, each key once
+  std::vector<HeldObject> newKeys = {};  // of some of them
+  bool isSound = true;                   // Search finds all there is
   bool isLooping = false;
 
   Walk(Document& document, QorObj root, ObjectWatch* watch = nullptr) : watch_(watch) {
@@ -90,10 +95,40 @@ struct Walk {
     isSound = false;
     // Of equal keys the first one counts.
     std::stable_sort(entries.begin(), entries.end(), isBefore);
+    if constexpr (std::is_same_v<Key, std::string_view>) {
+      GiveOwnNames();
+      std::stable_sort(entries.begin(), entries.end(), isBefore);
+    }
     entries.erase(std::unique(entries.begin(), entries.end(), isNotBefore), entries.end());
   }
 
  private:
+  // Others of the same name are not lost, since each may be a file: they get numbers.
+  void GiveOwnNames() {
+    std::unordered_set<std::string> taken;
+    for (Entry const& entry : entries) taken.emplace(Kind::Read(entry.key));
+    std::unordered_set<uint64_t> values;
+    std::string name;
+    int number = 0;
+    for (size_t i = 0; i < entries.size(); i++) {
+      Entry& entry = entries[i];
+      bool const isFirst = !i || Kind::Read(entry.key) != name;
+      if (isFirst) {
+        name = Kind::Read(entry.key);
+        number = 1;
+        values.clear();
+      }
+      if (!values.insert(entry.value.value).second || isFirst) continue;
+      std::string ownName;
+      do {
+        ownName = EncodeTextString(DecodeTextString(name) + u" (" + Utf8ToUtf16(std::to_string(++number)) + u")");
+      } while (!taken.insert(ownName).second);
+      bool const isHex = IsHex(entry.key);
+      entry.key = newKeys.emplace_back(NewString({}, ownName));
+      if (isHex) SetHex(entry.key, true);
+    }
+  }
+
   void Visit(QorObj node, int level) {
     if (!IsDictionary(node)) {
       isSound = false;
@@ -224,6 +259,7 @@ struct CheckedTrees : DocumentPart {
     bool isChecked = false;
     bool isSound = false;
     std::vector<Entry> entries = {};  // of a tree that is not sound
+    std::vector<HeldObject> newKeys = {};
     uint64_t version = 0;
 
     void Accept() {
@@ -254,6 +290,7 @@ struct CheckedTrees : DocumentPart {
     tree.version++;
     tree.isSound = walk.isSound;
     tree.entries = tree.isSound ? std::vector<Entry>() : std::move(walk.entries);
+    tree.newKeys = std::move(walk.newKeys);
     return tree;
   }
 };
@@ -329,6 +366,7 @@ void Mend(QorDoc store, QorObj root, typename CheckedTrees<Key>::Tree& tree) {
   Balance<Key>(store, tree.watch, {{root, 0}});
   tree.isSound = true;
   tree.entries.clear();
+  tree.newKeys.clear();
 }
 
 template <class Key>

@@ -4,7 +4,7 @@
 //   QorObj destination = names.Find("chapter.1");
 //
 // Reading takes any tree that a file may hold: unsorted, leading back to itself, or with wrong limits. The first change
-// mends such a tree.
+// mends such a tree. Where a name stands for several things, all but the first get numbers: "a", "a (2)".
 #pragma once
 
 #include <cstdint>

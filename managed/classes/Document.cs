@@ -37,7 +37,7 @@ public partial class Document {
     var tree = GetNameTree("EmbeddedFiles");
     if (tree != null) {
       var names = tree.PDFDict["Names"] as PDFArray;
-      if (names != null) {
+      if (names != null && names.Length > 0) {
         CollectNamesOfTree(names, found);
       } else {
         LookForKidsInNameTree(tree.PDFDict, found);

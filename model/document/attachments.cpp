@@ -32,7 +32,7 @@ CDocument::Attachments CDocument::GetAttachments() const {
   CPDFDict const root = tree->GetPDFDict();
   QorObj const names = Qor::GetByKey(root.GetQorObj(), "Names");
   Attachments attachments;
-  if (Qor::TypeOf(names) == ObjectType::Array) {
+  if (Qor::CountItems(names)) {
     CollectNamesOfTree(CPDFArray(*this, names), attachments);
   } else {
     LookForKidsInNameTree(root, attachments);
@@ -76,7 +76,7 @@ class AttachmentSearch {
       if (!seen.insert(next.value).second) continue;
       Try([&] {
         QorObj const names = Qor::GetByKey(next, "Names");
-        if (Qor::TypeOf(names) == ObjectType::Array) {
+        if (Qor::CountItems(names)) {
           AddNames(names);
         } else {
           addKids(next);

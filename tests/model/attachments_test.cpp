@@ -85,6 +85,7 @@ TEST_F(Attachments, AreFoundInEveryTree) {
       {{"<</Kids[3 0 R 4 0 R]>>", "<</Names[(x)<<>>]>>", "<</Names[(a)10 0 R]>>"}, "a"},
       {{"<</Names[(x)<<>>(x)12 0 R]>>"}, "ApplicationException: The file specification dictionary is broken."},
       {{"<</Names[(a)10 0 R]/Kids[3 0 R]>>", "<</Names[(b)11 0 R]>>"}, "a"},
+      {{"<</Names[]/Kids[3 0 R]>>", "<</Names[]/Kids[4 0 R]>>", "<</Names[(b)11 0 R]>>"}, "b"},
       {{"<</Kids[3 0 R 4 0 R]>>", "<</Kids[5 0 R 5 0 R]>>", "<</Names[(b)11 0 R]>>", "<</Kids[6 0 R]>>",
         "<</Names[(a)10 0 R]>>"},
        "a b"},

@@ -90,9 +90,9 @@ TEST_F(KeyTrees, FaultyTreesAreReadAndMended) {
   } const cases[] = {
       {"none", {"<</Kids[3 0 R 4 0 R]>>", "<</Limits[(a)(a)]/Names[(a)1]>>", "<</Limits[(b)(c)]/Names[(b)2(c)3]>>"}},
       {"unsorted", {"<</Names[(c)3(a)1(b)2]>>"}},
-      {"a key twice", {"<</Names[(a)1(b)2(b)9(c)3]>>"}},
+      {"a key twice", {"<</Names[(a)1(b)2(b)2(c)3]>>"}},
       {"a key in two nodes",
-       {"<</Kids[3 0 R 4 0 R]>>", "<</Limits[(a)(b)]/Names[(a)1(b)2]>>", "<</Limits[(b)(c)]/Names[(b)9(c)3]>>"}},
+       {"<</Kids[3 0 R 4 0 R]>>", "<</Limits[(a)(b)]/Names[(a)1(b)2]>>", "<</Limits[(b)(c)]/Names[(b)2(c)3]>>"}},
       {"limits too wide",
        {"<</Kids[3 0 R 4 0 R]>>", "<</Limits[(a)(z)]/Names[(c)3]>>", "<</Limits[(b)(c)]/Names[(a)1(b)2]>>"}},
       {"no limits", {"<</Kids[3 0 R 4 0 R]>>", "<</Names[(b)2(c)3]>>", "<</Names[(a)1]>>"}},
@@ -131,6 +131,19 @@ TEST_F(KeyTrees, FaultyTreesAreReadAndMended) {
     std::vector<std::string> keys;
     CheckNode(RARuziv::GetNameTreeObject(tree), true, keys);
   }
+}
+
+// Each may be an attached file.
+TEST_F(KeyTrees, OthersOfTheSameNameGetNumbers) {
+  TestDocument const file(MakePdf({"<</Type/Catalog/Names<</EmbeddedFiles 2 0 R>>>>", "<</Kids[3 0 R 4 0 R 3 0 R]>>",
+                                   "<</Names[(a)1(a)2(a \\(2\\))3(a)1]>>", "<</Names[(a)4<feff4e00>5<feff4e00>6]>>"}));
+  CoreNameTree const tree = RARuziv::GetDocumentNameTree(file, Name("EmbeddedFiles"));
+  EXPECT_EQ("1", Find(tree, "a"));
+  EXPECT_EQ("4", Find(tree, "a (4)"));
+  RARuziv::RemoveName(tree, "a", 1);
+  std::vector<std::string> const names = {R"((a \(2\))3)", R"((a \(3\))2)", R"((a \(4\))4)", "<FEFF4E00>5",
+                                          "<FEFF4E000020002800320029>6"};
+  EXPECT_EQ(names, Names(tree));
 }
 
 TEST_F(KeyTrees, ChangesByHandAreSeen) {

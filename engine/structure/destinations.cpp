@@ -10,6 +10,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/tree.h"
 #include "engine/structure/insertion.h"
+#include "engine/structure/page_tags.h"
 
 namespace {
 
@@ -132,6 +133,12 @@ QorObj ResolveDestination(Document& document, QorObj destination) {
 
 QorObj PageOf(Pages& pages, QorObj destination) {
   QorObj const page = GetItem(destination, 0);
+  // PDF 2.0 lets them name a tag, for what it begins with.
+  if (HasEntry(page, Names::S)) {
+    int most = 1000;
+    QorObj const first = Document::Of(page).Part<PageTags>().FindPage(page, {}, TagEnd::First, most);
+    return first ? first : GetEntry(page, Names::Pg);
+  }
   // Some producers give its number, as for other files.
   if (TypeOf(page) != ObjectType::Integer) return IsDictionary(page) ? page : QorObj();
   int32_t const index = GetInteger(page);

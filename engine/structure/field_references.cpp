@@ -121,7 +121,6 @@ std::u16string RenameFields(std::u16string_view script,
 void FieldReferences::Follow(NewFieldNames const& names) {
   std::vector<QorObj> actions;
   for (auto const& [old, renamed] : names) {
-    if (renamed.name == old && !names_.count(old)) continue;
     names_[old] = renamed;
     if (auto const found = actions_.find(old); found != actions_.end()) {
       actions.insert(actions.end(), found->second.begin(), found->second.end());
@@ -133,12 +132,17 @@ void FieldReferences::Follow(NewFieldNames const& names) {
   }
 }
 
+RenamedField const* FieldReferences::Find(std::u16string const& old) const {
+  auto const found = names_.find(old);
+  return found != names_.end() && IsThere(found->second.field) ? &found->second : nullptr;
+}
+
 void FieldReferences::Update(QorObj action) {
   auto const rename = [this, action](std::u16string_view name) {
     std::u16string outermost(name.substr(0, name.find(u'.')));
-    auto const found = names_.find(outermost);
-    if (found != names_.end() && IsThere(found->second.field))
-      return found->second.name + std::u16string(name.substr(outermost.size()));
+    if (RenamedField const* const renamed = Find(outermost)) {
+      return renamed->name + std::u16string(name.substr(outermost.size()));
+    }
     std::vector<QorObj>& same = actions_[std::move(outermost)];
     if (same.empty() || same.back() != action) same.push_back(action);
     return std::u16string(name);

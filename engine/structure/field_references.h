@@ -21,6 +21,7 @@ class FieldReferences {
  public:
   void Add(QorObj action) { Update(action); }
   void Follow(NewFieldNames const& names);
+  RenamedField const* Find(std::u16string const& old) const;  // null when no such field has come, or it has gone
 
  private:
   void Update(QorObj action);

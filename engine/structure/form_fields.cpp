@@ -117,11 +117,15 @@ class FieldNames : public DocumentPart {
   }
 
   // The field becomes an outermost one. When its name is taken, it gets a number, but no name that others of its form
-  // have: scripts could not tell them apart. Answers the name.
-  std::u16string Add(QorObj field, FieldNames const& others) {
+  // have: scripts could not tell them apart. `twin` is the copy of one that had the same name in that form; null for
+  // none. Answers the name.
+  std::u16string Add(QorObj field, FieldNames const& others, RenamedField const* twin) {
     std::u16string const name = GetText(field, Names::T);
     std::u16string unique = name;
-    if (!name.empty() && taken_.count(name)) {
+    if (twin && GetText(twin->field, Names::T) == twin->name) {
+      unique = twin->name;  // viewers take them for one field, such as radio buttons without a parent
+      if (unique != name) PutText(field, Names::T, unique);
+    } else if (!name.empty() && taken_.count(name)) {
       int& number = numbers_.try_emplace(name, 1).first->second;
       while (taken_.count(unique) || others.taken_.count(unique)) {
         unique = name + u"_" + Utf8ToUtf16(std::to_string(++number));
@@ -132,6 +136,11 @@ class FieldNames : public DocumentPart {
     Append(roots_, field);
     watch_.Add(field);
     return unique;
+  }
+
+  bool HasSeveral(std::u16string const& name) const {
+    auto const found = taken_.find(name);
+    return found != taken_.end() && found->second > 1;
   }
 
   void Accept() { watch_.Accept(); }
@@ -264,7 +273,7 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
 }
 
 NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
-                        std::function<QorObj(QorObj)> const& bring) {
+                        FieldReferences const& references, std::function<QorObj(QorObj)> const& bring) {
   QorObj const sourceForm = Form(source);
   NewFieldNames newNames;
   if (fields.empty() || !IsDictionary(sourceForm)) return newNames;
@@ -289,7 +298,10 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
       for (Atom const key : {Names::DA, Names::Q}) {
         if (!HasEntry(to, key)) PutEntry(to, key, GetEntry(sourceForm, key));
       }
-      std::u16string const old = GetText(to, Names::T), name = names.Add(to, theirs);
+      std::u16string const old = GetText(to, Names::T);
+      RenamedField const* twin = theirs.HasSeveral(old) ? references.Find(old) : nullptr;
+      if (auto const known = newNames.find(old); known != newNames.end()) twin = &known->second;
+      std::u16string const name = names.Add(to, theirs, twin);
       newNames[old] = {name, to};
     }
     fonts.Bring(to);

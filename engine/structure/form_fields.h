@@ -39,11 +39,12 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets);
 void RemoveFields(Document& document, std::vector<QorObj> const& pages);
 
 // Copies of another form's fields, or of this one's, join the form. Names that are taken get a number: the answer.
+// `references` know the names of those that came before.
 struct CopiedField {
   QorObj from, to;
 };
 NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
-                        std::function<QorObj(QorObj)> const& bring);
+                        FieldReferences const& references, std::function<QorObj(QorObj)> const& bring);
 
 // The looks of fields that came with pages. They are as new as the fields, but nobody has made them for a later value.
 class CopiedLooks : public DocumentPart {

@@ -138,7 +138,8 @@ class Copying {
       for (Atom const key : Copies::kLinks) MoveEntry(links, owner.copy, key);
       Destroy(links);
     }
-    references_.Follow(AddFields(source_, target_, Fields(), [this](QorObj object) { return Bring(object); }));
+    references_.Follow(
+        AddFields(source_, target_, Fields(), references_, [this](QorObj object) { return Bring(object); }));
     auto const shows = AsksForLooks(source_) ? CopiedLooks::Shows::OlderValue : CopiedLooks::Shows::Value;
     for (NewAnnotation const& annotation : annotations_) {
       if (IsWidget(annotation.to)) target_.Part<CopiedLooks>().Add(annotation.to, shows);

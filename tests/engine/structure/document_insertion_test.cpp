@@ -783,6 +783,30 @@ TEST_F(PageCopies, FieldsAndFontsGetFreeNames) {
   }
 }
 
+// As viewers take them for one, such as radio buttons without a parent.
+TEST_F(PageCopies, FieldsOfOneNameKeepOneName) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R]>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Btn/T(a)>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Btn/T(a)>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Btn/T(a)>>",
+  })),
+      target(empty);
+  for (char const* const name : {"(a)", "(a_2)"}) {
+    int32_t const first = RARuziv::CountPages(target);
+    for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
+    EXPECT_EQ(name, TextAt(Page(target, first), "Annots/0/T"));
+    EXPECT_EQ(name, TextAt(Page(target, first), "Annots/1/T"));
+    EXPECT_EQ(name, TextAt(Page(target, first + 1), "Annots/0/T"));
+  }
+  Insert(target, PagePosition::Last, target, 0, 1);
+  EXPECT_EQ("(a_3)", TextAt(Page(target, 4), "Annots/0/T"));
+  EXPECT_EQ("(a_3)", TextAt(Page(target, 4), "Annots/1/T"));
+}
+
 // The second copy of a form works with its own fields, whichever of its pages comes first. The text "a" stands for more
 // than the field.
 TEST_F(PageCopies, ActionsNameTheNewFields) {

@@ -99,15 +99,16 @@ TEST_F(Navigation, DestinationsAreReadAsFilesHaveThem) {
   TestDocument const document(
       TurnedPages("/Dests<</old[4 0 R/Fit]/both[4 0 R/Fit]>>/Names<</Dests<</Names[(both)[5 0 R/Fit](new)<</D[3 0 "
                   "R/FitH 9]>>(odd)(new)]>>>>",
-                  {"[3 0 R/XYZ 1]", "[2/XYZ(x)/y 0]", "[99 0 R/Fit]", "[9/Fit]", "[3 0 R/Other 1 2]", "[]"}));
+                  {"[3 0 R/XYZ 1]", "[2/XYZ(x)/y 0]", "[99 0 R/Fit]", "[9/Fit]", "[3 0 R/Other 1 2]", "[]",
+                   "[14 0 R/Fit]", "<</S/Sect/K[15 0 R]/Pg 3 0 R>>", "<</S/P/P 14 0 R/Pg 5 0 R/K 0>>"}));
   struct {
     int32_t object;
     bool isValid;
     int32_t page;
     char const* sides;
   } const cases[] = {
-      {7, true, 0, "1 - 1 -"},    {8, true, 2, "- - - -"},   {9, false, -1, "- - - -"},
-      {10, false, -1, "- - - -"}, {11, false, 0, "- - - -"}, {12, false, -1, "- - - -"},
+      {7, true, 0, "1 - 1 -"},   {8, true, 2, "- - - -"},    {9, false, -1, "- - - -"}, {10, false, -1, "- - - -"},
+      {11, false, 0, "- - - -"}, {12, false, -1, "- - - -"}, {13, true, 2, "- - - -"},  // a tag in place of a page
   };
   for (auto const& [object, isValid, page, sides] : cases) {
     CoreViewDestination const destination{document.Object(object)};

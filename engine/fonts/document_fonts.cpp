@@ -21,8 +21,7 @@ int16_t Thousandths(double ems) {
 
 bool IsFontDictionary(QorObj object) {
   if (!IsDictionary(object)) return false;
-  QorObj const type = GetEntry(object, Names::Type);
-  return GetName(type) == Names::Font || (IsNull(type) && HasEntry(object, Names::BaseFont));
+  return GetName(GetEntry(object, Names::Type)) == Names::Font || HasEntry(object, Names::BaseFont);
 }
 
 CoreFontRecord Describe(Font const& font) {

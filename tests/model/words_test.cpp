@@ -18,7 +18,7 @@ endobj
 BT /A 10 Tf 20 200 Td (two ) Tj (sty) Tj 1 0 0 rg /B 12 Tf (les) Tj ET
 endstream endobj
 5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding>> endobj
-6 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Times-Roman /Encoding /WinAnsiEncoding>> endobj
+6 0 obj <</Type /Wrong /Subtype /Type1 /BaseFont /Times-Roman /Encoding /WinAnsiEncoding>> endobj
 trailer <</Root 1 0 R>>)";
 
 using WordList = Returned<CSharp_delete_WordVector>;

@@ -46,7 +46,12 @@ class WordFinder {
 
   // Fills row_ with the glyphs of a line and the gaps between its words.
   void FindGaps(Line const& line);
-  float LeastGap(Line const& line);
+  struct SpacedPart {
+    uint32_t begin, end;  // in Lines::glyphs
+    float leastGap;
+  };
+  std::vector<SpacedPart> SpacedParts(Line const& line);
+  float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest);
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
   float SpacingBehind(Line const& line, uint32_t place);
   void AddRow();
@@ -102,12 +107,12 @@ float WordFinder::GapBetween(Line const& line, uint32_t place, uint32_t next) {
   return At(lines_.glyphs[next]).start - At(lines_.glyphs[place]).end - SpacingBehind(line, place);
 }
 
-// The smallest gap between words, in ems. In text with spaced letters it is larger.
-float WordFinder::LeastGap(Line const& line) {
+// The smallest gap between words in a part of a line, in ems. In text with spaced letters it is larger.
+float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest) {
   std::vector<float> gaps, steps;
   size_t letters = 0;
   Glyph const* last = nullptr;
-  for (uint32_t i = line.begin; i < line.end; i++) {
+  for (uint32_t i = begin; i < end; i++) {
     Glyph const& glyph = At(lines_.glyphs[i]);
     bool const isLetter = glyph.length && IsLetter(glyph.text[0]);
     if (last && isLetter) {
@@ -120,7 +125,7 @@ float WordFinder::LeastGap(Line const& line) {
     }
     last = isLetter ? &glyph : nullptr;
   }
-  if (gaps.size() < 4 || gaps.size() * 10 < letters * 7) return kWordGap;
+  if (gaps.size() < fewest || gaps.size() * 10 < letters * 7) return kWordGap;
   // Letters in columns begin at equal distances, however wide they are.
   auto const spread = [](std::vector<float> const& lengths) {
     auto const [least, most] = std::minmax_element(lengths.begin(), lengths.end());
@@ -134,24 +139,58 @@ float WordFinder::LeastGap(Line const& line) {
   return alike * 4 > gaps.size() * 3 ? middle * 1.2F + 0.1F : kWordGap;
 }
 
+// A whole line, or single words that are stressed so. There are blanks around these, or wider gaps than between words
+// of one letter.
+std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line) {
+  constexpr size_t kFewest = 4;  // gaps, with those around the part
+  float const ofLine = LeastGap(line, line.begin, line.end, kFewest);
+  if (ofLine > kWordGap) return {{line.begin, line.end, ofLine}};
+  std::vector<uint32_t> places;  // of all but blanks
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    if (At(lines_.glyphs[i]).kind != CharacterKind::Blank) places.push_back(i);
+  }
+  auto const gapBefore = [&](size_t i) {
+    return GapBetween(line, places[i - 1], places[i]) / LookOf(At(lines_.glyphs[places[i]])).size;
+  };
+  std::vector<SpacedPart> parts;
+  for (size_t begin = 0, end = 1; end <= places.size(); end++) {
+    if (end < places.size() && gapBefore(end) > kWordGap) continue;
+    bool const hasBefore = begin > 0, hasBehind = end < places.size();  // letters that are not spaced
+    size_t const first = begin + hasBefore, last = end - 1 - hasBehind;
+    begin = end;
+    if (!(hasBefore || hasBehind) || last < first + 3) continue;
+    float const least = LeastGap(line, places[first], places[last] + 1, kFewest - hasBefore - hasBehind);
+    auto const isBetweenWords = [&](size_t i) { return places[i] - places[i - 1] > 1 || gapBefore(i) > least; };
+    if (least == kWordGap || (hasBefore && !isBetweenWords(first)) || (hasBehind && !isBetweenWords(last + 1)))
+      continue;
+    parts.push_back({places[first], places[last] + 1, least});
+  }
+  return parts;
+}
+
 void WordFinder::FindGaps(Line const& line) {
   row_.clear();
-  size_t gaps = 0;
+  std::vector<SpacedPart> spaced;
   for (int pass = 0; pass < 2; pass++) {
-    float const least = pass ? LeastGap(line) : kWordGap;
+    auto part = spaced.begin();
+    int inARow = 0, mostInARow = 0;  // gaps with one glyph between them
+    uint32_t gapPlace = 0;
     row_.clear();
-    gaps = 0;
     Glyph const* last = nullptr;  // of those before, the one that reaches farthest
     uint32_t lastPlace = 0;
     for (uint32_t i = line.begin; i < line.end; i++) {
       Glyph const& glyph = At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
       if (last && !isBlank && !options_.ignoreCharGaps && !isMark) {
+        while (part != spaced.end() && part->end <= i) ++part;
+        float const least = part != spaced.end() && part->begin < i ? part->leastGap : kWordGap;
         float const most = least * std::min(LookOf(glyph).size, LookOf(*last).size);
         bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
         if (mayBeGap && GapBetween(line, lastPlace, i) > most) {
           row_.push_back(kGap);
-          gaps++;
+          inARow = gapPlace + 1 == i ? inARow + 1 : 1;
+          mostInARow = std::max(mostInARow, inARow);
+          gapPlace = i;
         }
       }
       if (glyph.length) {
@@ -163,7 +202,9 @@ void WordFinder::FindGaps(Line const& line) {
       last = isBlank ? nullptr : &glyph;
       lastPlace = i;
     }
-    if (gaps < 4 || gaps * 10 < row_.size() * 3) return;  // else the letters may be spaced
+    if (pass || mostInARow < 2) return;  // else letters may be spaced
+    spaced = SpacedParts(line);
+    if (spaced.empty()) return;
   }
 }
 

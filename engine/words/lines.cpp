@@ -13,6 +13,7 @@ constexpr float kLargestGap = 0.9F;    // within a line that is drawn at one go
 constexpr float kLargestJoint = 0.6F;  // between parts that are not drawn one after the other
 constexpr float kSameBase = 0.15F;     // lines are as level as that
 constexpr float kSamePlace = 0.2F;     // of letters that are drawn twice to look bold or to have a shadow
+constexpr float kVeryPlace = 0.03F;    // of letters that are drawn twice in the same place
 
 // Glyphs that were drawn one after the other on one line.
 struct Piece {
@@ -63,6 +64,7 @@ class LineFinder {
   bool Hides(Glyph const& glyph, Glyph const& below) const;
   bool LiesOver(Piece const& letters, Piece const& line) const;
   bool IsWithinWord(Piece const& piece, uint32_t glyph) const;
+  bool HasLetterBetween(uint32_t before, uint32_t next) const;
   uint32_t FirstFrom(Piece const& piece, float place) const;
   void AddLine(std::vector<uint32_t> const& pieces);
   void SortGlyphs(Line const& line);
@@ -219,12 +221,20 @@ bool LineFinder::IsWithinWord(Piece const& piece, uint32_t glyph) const {
          next.start - before.end < kSamePlace * piece.size;
 }
 
+bool LineFinder::HasLetterBetween(uint32_t before, uint32_t next) const {
+  for (uint32_t i = before + 1; i < next; i++) {
+    if (page_.glyphs[i].length && page_.glyphs[i].kind != CharacterKind::Blank) return true;
+  }
+  return false;
+}
+
 // Where one piece repeats another, it loses the words that the other has as well. True when nothing is left of it that
 // would lie over the other.
 bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
   if (!piece.isSorted || !over.isSorted || over.letters * 10 < piece.letters * 9) return false;
   ownLetters_.clear();
   size_t doubles = 0, covered = 0;
+  bool isExact = true, skips = false;  // letters of the other that stand between those repeated
   uint32_t other = FirstFrom(over, piece.left - kSamePlace * piece.size);
   float shift = 0;  // from a letter to the one it repeats: it may grow, as in another font
   for (uint32_t i = piece.begin; i < piece.end; i++) {
@@ -237,6 +247,8 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
     while (same < last && !IsSameLetter(page_.glyphs[same], glyph, shift)) same++;
     if (same < last) {
       shift = page_.glyphs[same].start - glyph.start;
+      isExact = isExact && std::abs(shift) < kVeryPlace * LookOf(glyph).size;
+      skips = skips || (doubles && HasLetterBetween(ownLetters_.back().same, same));
       doubles++;
     }
     ownLetters_.push_back({i, same < last ? same : kNone});
@@ -245,6 +257,13 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
     covered += same < last || (middle > over.left && middle < over.right);
   }
   if (doubles * 10 < covered * 9 || !doubles) return false;
+  if (isExact && doubles == ownLetters_.size() && (doubles == 1 || skips)) {
+    // Drivers of printers draw letters of a table again where they reach into the next row.
+    for (uint32_t i = piece.begin; i < piece.end; i++) Drop(page_.glyphs[i]);
+    for (Letter const& letter : ownLetters_) page_.doubles.push_back({letter.glyph, letter.same});
+    piece.letters = 0;
+    return true;
+  }
   auto const areNext = [&](uint32_t before, uint32_t next) {  // nothing else is between them
     for (uint32_t i = before + 1; i < next; i++) {
       if (page_.glyphs[i].length) return false;

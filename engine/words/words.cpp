@@ -267,6 +267,14 @@ void WordFinder::AddRow() {
   }
 }
 
+// Of a word at the end of a line, without its last hyphen: it has no other, or a part such as those of double names.
+bool EndsWithinPart(std::u16string_view text) {
+  size_t const hyphen = text.rfind(u'-');
+  if (hyphen == text.npos) return true;
+  std::u16string_view const part = text.substr(hyphen + 1);
+  return part.size() > 1 && CategoryOf(part[0]) == UTF8PROC_CATEGORY_LU && IsSmallLetter(part[1]);
+}
+
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
 bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (!isInWord_ || !next || !read.endsRow || options_.noHyphenDetection) return false;
@@ -279,8 +287,7 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (start.empty() || !(IsLetter(before) || IsDigit(before))) return false;
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
-  bool const isOther = text.substr(0, text.size() - 1).find(u'-') != text.npos;
-  if (endsSoftly_ || (IsLetter(before) && IsSmallLetter(after) && !isOther)) {
+  if (endsSoftly_ || (IsLetter(before) && IsSmallLetter(after) && EndsWithinPart(text.substr(0, text.size() - 1)))) {
     found_.text.pop_back();
     found_.places.pop_back();
   }

@@ -115,6 +115,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(all functions required of it under the Education Act) Tj 0 0 Td 0.2 Tc "
             "(all functions required of it under the Education Act) Tj"),
        "all functions required of it under the Education Act"},
+      {"single letters that are drawn again",
+       Show("(Company pays 7.6) Tj 0 0 Td [-1800 (p) -1200 (y) -1800 (y) -1200 (7) -600 (6)] TJ 54 0 Td (a) Tj"),
+       "Company pays 7.6"},
       {"a text that replaces another", Show("(in 2023) Tj 0 0 Td (in 2024) Tj"), "in 2023 in 2024"},
       {"a long text with one other word",
        Show("(The buyer pays until June 2023) Tj 0 0 Td (The buyer pays until June 2024) Tj"),
@@ -129,6 +132,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
       {"a hyphen at the end of a line", Show("(a remark-) Tj 0 -12 Td (able word) Tj"), "a remarkable word"},
       {"a hyphen that belongs to the word", Show("(Jean-) Tj 0 -12 Td (Paul) Tj"), "Jean-Paul"},
+      {"a double name", Show("(Anne Lee-Smither-) Tj 0 -12 Td (son) Tj"), "Anne Lee-Smitherson"},
+      {"several hyphens", Show("(an up-to-) Tj 0 -12 Td (date list) Tj"), "an up-to-date list"},
       {"a dash", Show("(12 -) Tj 0 -12 Td (14) Tj"), "12 -\n14"},
       {"columns drawn line by line",
        Show("(the first goes) Tj 150 0 Td (and the next) Tj -150 -12 Td (on down here) Tj 150 0 Td (is read then) Tj"),

@@ -27,6 +27,8 @@ std::optional<std::u16string> ActualTextOf(MarkedContent const& marked) {
 
 namespace {
 
+constexpr char16_t kSoftHyphen = 0xAD;
+
 // Glyphs of a page, and the text that takes their place.
 struct Replacement {
   size_t first, last;
@@ -74,7 +76,6 @@ void AddJoiner(PageGlyphs& page, std::u16string_view text) {
 
 // Such glyphs show what is left of a letter, or a hyphen that the text leaves out, since its word goes on.
 void TakeTextFrom(std::vector<Glyph>& glyphs, size_t first, size_t last) {
-  static constexpr char16_t kSoftHyphen = 0xAD;
   if (first < last && last == glyphs.size() && glyphs.back().Text() == u"-") glyphs[--last].text = &kSoftHyphen;
   for (size_t i = first; i < last; i++) {
     glyphs[i].length = 0;
@@ -128,7 +129,11 @@ void Exchange(std::vector<Item>& items, Replacement const& part, std::vector<Ite
 }  // namespace
 
 void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
-  bool const hasInks = !page.inks.empty(), isHidden = text.find_first_not_of(u' ') == text.npos;
+  // Browsers draw a blank below the next letter where a word might have ended its line.
+  bool const isBreak = !text.empty() && text.find_first_not_of(kSoftHyphen) == text.npos &&
+                       std::all_of(page.glyphs.begin() + static_cast<std::ptrdiff_t>(from), page.glyphs.end(),
+                                   [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; });
+  bool const hasInks = !page.inks.empty(), isHidden = isBreak || text.find_first_not_of(u' ') == text.npos;
   if (isHidden) {
     page.glyphs.resize(from);
     if (hasInks) page.inks.resize(from);

@@ -78,11 +78,11 @@ bool IsSilent(char32_t character) {
          character == 0xFEFF || (character & 0xFFFE) == 0xFFFE;
 }
 
-// Forms that only fonts need: ligatures and the shapes that Arabic letters take.
+// Forms that only fonts need: ligatures, the shapes that Arabic letters take, and Chinese ones as parts of others.
 bool IsPresentationForm(char32_t character, bool keepsLigatures) {
   bool const isLigature = character >= 0xFB00 && character <= 0xFB06;
-  return (isLigature && !keepsLigatures) || (character >= 0xFB13 && character <= 0xFDFB) ||
-         (character >= 0xFE70 && character <= 0xFEFC);
+  return (isLigature && !keepsLigatures) || (character >= 0x2E80 && character <= 0x2FD5) ||
+         (character >= 0xFB13 && character <= 0xFDFB) || (character >= 0xFE70 && character <= 0xFEFC);
 }
 
 void AppendCharacter(std::u16string& text, char32_t character) {

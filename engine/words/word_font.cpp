@@ -70,6 +70,8 @@ CharacterKind KindOf(std::u16string_view text) {
 
 namespace {
 
+constexpr char16_t kSoftHyphen = 0xAD;
+
 // Control characters, marks of direction and the like. Tabs and line ends are blanks.
 bool IsSilent(char32_t character) {
   return character < 0x20 || (character >= 0x7F && character < 0xA0) ||
@@ -103,6 +105,7 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
   for (size_t i = 0; i < text.size(); i++) {
     char32_t const character = CharacterAt(text, i);
     if (character >= 0x10000) i++;
+    if (character == kSoftHyphen && i + 1 < text.size()) continue;  // only the end of a line would show it
     if (character == '\t' || character == '\n' || character == '\r') {
       cleaned += u' ';
     } else if (IsPresentationForm(character, keepsLigatures)) {
@@ -148,16 +151,21 @@ WordFont::Character const& WordFont::Find(FontCode code) {
     std::u16string cleaned = CleanText(text, keepsLigatures_);
     if (cleaned != text) text = texts_.emplace_back(std::move(cleaned));
   }
+  bool const mayBeBreak = text == std::u16string_view(&kSoftHyphen, 1);  // that a word did not need: nobody sees it
+  bool drawsNothing = false;
+  if (text.empty() || mayBeBreak) {
+    Attempt([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
+    if (drawsNothing) text = {};
+  }
   found->text = text.data();
   found->length = static_cast<uint16_t>(std::min<size_t>(text.size(), UINT16_MAX));
   found->kind = KindOf(text);
   if (text.empty()) {
-    bool drawsNothing = false;
-    Attempt([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
-    if (drawsNothing) {
-      found->kind = CharacterKind::Blank;
-    } else if (font_->Type() == FontKind::Composite && font_->WidthOf(code) == 0) {
+    bool const isNarrow = font_->Type() == FontKind::Composite && font_->WidthOf(code) == 0;
+    if (isNarrow || mayBeBreak) {
       found->kind = CharacterKind::Combining;  // a part of the letter beside it, which has the text
+    } else if (drawsNothing) {
+      found->kind = CharacterKind::Blank;
     }
   }
   found->isKnown = true;

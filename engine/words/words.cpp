@@ -54,6 +54,7 @@ class WordFinder {
   float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest);
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
   float SpacingBehind(Line const& line, uint32_t place);
+  bool IsTakenBack(Line const& line, uint32_t blank) const;
   void AddRow();
   void AddBlank(char16_t unit);
   void AddUnit(char16_t unit, PageWords::Share place);
@@ -100,6 +101,16 @@ float WordFinder::SpacingBehind(Line const& line, uint32_t place) {
   bool const isOfLetters = end - begin > 2 && added < line.size && spaced * 3 > pairs * 2;
   spacing_ = {begin, end, isOfLetters ? added : 0};
   return spacing_.added;
+}
+
+// Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width.
+bool WordFinder::IsTakenBack(Line const& line, uint32_t blank) const {
+  if (blank == line.begin || blank + 1 == line.end) return false;
+  Glyph const &glyph = At(lines_.glyphs[blank]), &before = At(lines_.glyphs[blank - 1]),
+              &next = At(lines_.glyphs[blank + 1]);
+  float const same = 0.01F * line.size;
+  return std::abs(next.start - glyph.start) < same && std::abs(before.end - glyph.start) < same &&
+         glyph.end - glyph.start > same && next.kind != CharacterKind::Blank;
 }
 
 // From one glyph of a line to another, beyond what the text adds behind every letter.
@@ -181,6 +192,7 @@ void WordFinder::FindGaps(Line const& line) {
     for (uint32_t i = line.begin; i < line.end; i++) {
       Glyph const& glyph = At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
+      if (isBlank && IsTakenBack(line, i)) continue;
       if (last && !isBlank && !options_.ignoreCharGaps && !isMark) {
         while (part != spaced.end() && part->end <= i) ++part;
         float const least = part != spaced.end() && part->begin < i ? part->leastGap : kWordGap;

@@ -41,6 +41,7 @@ class GlyphCollector : public Sink {
   // False for text that cannot be seen, such as flat one.
   bool Prepare(ShownText const& shown);
   uint16_t DirectionFor(Point along, Point up);
+  void SpreadOverBlank(size_t first);
   // The matrix leads from the glyph's space to its line.
   Box InkOf(Font const& font, FontCode code, Matrix const& matrix, Glyph const& glyph) const;
 
@@ -132,6 +133,11 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   look.size = static_cast<float>(size * font.em);
   look.ascent = static_cast<float>(size * font.ascent);
   look.descent = static_cast<float>(size * font.descent);
+  if (isInvisible && !isVertical) {  // recognised text: the letters that are seen are in a picture, and in any font
+    constexpr float kHighest = 0.9F, kLowest = -0.3F;
+    look.ascent = std::max(look.ascent, kHighest * look.size);
+    look.descent = std::min(look.descent, kLowest * look.size);
+  }
   look.direction = DirectionFor(unit, side);
   look.isInvisible = isInvisible;
   look_ = static_cast<uint32_t>(page_.looks.size());
@@ -164,6 +170,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   };
   double const characterSpacing = spacing(text.characterSpacing), wordSpacing = spacing(text.wordSpacing);
   Matrix const size{text.size * text.scale, 0, 0, text.size, 0, 0};
+  size_t const first = page_.glyphs.size();
 
   shown.ForEachPlace([&](FontCode code, Point origin, Point advance) {
     WordFont::Character const& character = font.CharacterOf(code);
@@ -187,6 +194,30 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     if (!options_.preciseQuad) return;
     page_.inks.push_back(InkOf(*text.font, code, size * Matrix::Move(origin.x, origin.y) * toLine, glyph));
   });
+  if (font.isShapeless) SpreadOverBlank(first);
+}
+
+// A widespread program for recognising text gives each word, with a blank behind it, the width that the word has in the
+// picture without one. The last letter would lie beside its place.
+void GlyphCollector::SpreadOverBlank(size_t first) {
+  std::vector<Glyph>& glyphs = page_.glyphs;
+  if (glyphs.size() < first + 2) return;
+  size_t const last = glyphs.size() - 1;
+  auto const isBlank = [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; };
+  if (std::find_if(glyphs.begin() + first, glyphs.end(), isBlank) != glyphs.end() - 1) return;
+  float const start = glyphs[first].start, end = glyphs[last].end, width = glyphs[last].start - start;
+  if (!(width > 0)) return;
+  for (size_t i = first; i <= last; i++) {
+    auto const spread = [&](auto place) {
+      return std::min<float>(start + (place - start) * (end - start) / width, end);
+    };
+    glyphs[i].start = spread(glyphs[i].start);
+    glyphs[i].end = spread(glyphs[i].end);
+    if (!options_.preciseQuad) continue;
+    Box& ink = page_.inks[i];
+    ink.left = spread(ink.left);
+    ink.right = spread(ink.right);
+  }
 }
 
 // ---- Marked content -------------------------------------------------------------------------------------------------

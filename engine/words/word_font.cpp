@@ -187,21 +187,22 @@ void WordFont::Measure() {
   }
   ascent = std::clamp(measures.ascent, 0.6, 0.8);
   descent = std::clamp(measures.descent, -0.25, -0.15);
-  auto const reach = [&](std::u16string_view letters) {
-    Box box = Box::Empty();
+  bool hasLetters = false;
+  auto const find = [&](std::u16string_view letters) -> Path const* {
     for (char16_t const letter : letters) {
       std::optional<std::string> const code = font_->Encode({&letter, 1});
       if (!code || code->empty()) continue;
+      hasLetters = true;
       std::string_view rest = *code;
-      Path const* const outline = font_->OutlineOf(font_->GlyphOf(font_->Next(rest)));
-      if (!outline) continue;
-      box = Bounds(*outline);
-      break;
+      if (Path const* const outline = font_->OutlineOf(font_->GlyphOf(font_->Next(rest)))) return outline;
     }
-    return box;
+    return nullptr;
   };
-  if (Box const box = reach(u"dbhlkf"); !box.IsEmpty()) ascent = std::clamp(box.top, 0.3, 1.5);
-  if (Box const box = reach(u"pqgy"); !box.IsEmpty()) descent = std::clamp(box.bottom, -1.0, -0.05);
+  Path const *const high = find(u"dbhlkf"), *const low = find(u"pqgy");
+  isShapeless = hasLetters && high == low;
+  if (isShapeless) return;
+  if (high) ascent = std::clamp(Bounds(*high).top, 0.3, 1.5);
+  if (low) descent = std::clamp(Bounds(*low).bottom, -1.0, -0.05);
 }
 
 WordFont& WordFonts::Of(Ref<Font> const& font, WordOptions const& options) {

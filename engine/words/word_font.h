@@ -51,6 +51,7 @@ class WordFont {
 
   // Measures at size 1: what text of this font takes for an em, and how far letters reach, such as "d" and "p".
   double em = 1, ascent = 0.7, descent = -0.2;
+  bool isShapeless = false;  // all letters are alike, as in recognised text, which is seen in a picture
 
  private:
   using Row = std::unique_ptr<std::array<Character, 256>>;

@@ -5,6 +5,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/objects/repair.h"
 
 namespace objects {
 namespace {
@@ -107,9 +108,7 @@ std::optional<EncryptionEntries> ReadLock(StoreBody& body) {
   // Older versions know no exceptions.
   lock.encryptMetadata = lock.version < 4 || reader.Get("EncryptMetadata") != Value::Boolean(false);
   lock.fileIdentifier = FirstIdentifier(body, entries);
-  if (body.found.lock && lock.version < 5 && lock.fileIdentifier.empty()) {
-    Fail(EngineError::Damaged, "Its end is missing, without which nobody can decrypt the rest.");
-  }
+  if (body.found.lock && lock.version < 5 && lock.fileIdentifier.empty()) FailForLostKey();
   switch (lock.version) {
     case 0:
     case 1:

@@ -8,6 +8,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/codecs/filters.h"
 #include "engine/objects/cross_reference.h"
 #include "engine/objects/damage.h"
 #include "engine/syntax/characters.h"
@@ -27,6 +28,7 @@ struct Findings {
   std::vector<Object> objects;  // the last one with a number is the newest
   std::vector<uint32_t> objectStreams, catalogs;
   uint32_t lock = 0;               // the last encryption dictionary
+  int packed = 0, unreadable = 0;  // streams that can be unpacked, and those that cannot
   std::vector<uint64_t> trailers;  // places of their dictionaries, or of cross-reference streams
 };
 
@@ -101,7 +103,18 @@ class Search {
     }
     while (data < end && (*data == ' ' || *data == '\r')) data++;
     if (data < end && *data == '\n') data++;
+    NoteData(value, {data, static_cast<size_t>(end - data)});
     return EndOfData(position + (data - text.data()), length);
+  }
+
+  // How a stream begins. Until one can be unpacked, all may be encrypted.
+  void NoteData(std::string_view dictionary, std::string_view data) {
+    constexpr size_t kFewest = 256;  // shorter ones may look like anything
+    data = data.substr(0, data.find("endstream"));
+    size_t const filter = dictionary.find('/', dictionary.find("/Filter") + 1);
+    bool const isFlate = filter != dictionary.npos && dictionary.substr(filter, 12) == "/FlateDecode";
+    if (!isFlate || data.size() < kFewest || found_.packed) return;
+    (Inflate(data).size() < data.size() / 2 ? found_.unreadable : found_.packed)++;
   }
 
   // One that does not fit into the text, or that only the parser understands.
@@ -256,14 +269,19 @@ bool Repair(StoreBody& body) {
     }
   }
   body.found.lock = hasTrailer ? 0 : found.lock;
+  constexpr int kEnough = 3;
+  body.found.isEncrypted = !hasTrailer && !found.packed && found.unreadable >= kEnough;
   return true;
 }
 
+void FailForLostKey() { Fail(EngineError::Damaged, "Its end is missing, without which nobody can decrypt the rest."); }
+
 void TakeLostLock(StoreBody& body) {
-  if (!body.found.lock) return;
   Node* const node = body.entries[0].value.AsNode();
   Value const* const named = node ? Nodes::Find(static_cast<DictionaryNode const&>(*node), Names::Encrypt) : nullptr;
   if (named && (named->AsNode() || named->KindOf() == Value::Kind::Reference)) return;  // not cut off
+  if (!body.found.lock && body.found.isEncrypted) FailForLostKey();
+  if (!body.found.lock) return;
   PutInTrailer(body, Names::Encrypt, body.entries.Find(body.found.lock));
 }
 

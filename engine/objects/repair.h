@@ -11,6 +11,7 @@ bool Repair(ObjectStore::Body& body);
 
 // Follows Repair when a file is opened: where its end is missing, nothing else tells that it is encrypted.
 void TakeLostLock(ObjectStore::Body& body);
+[[noreturn]] void FailForLostKey();
 
 // What Repair could not do while the file was locked: reads the lists of the encrypted object streams.
 void FinishRepair(ObjectStore::Body& body);

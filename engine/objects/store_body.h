@@ -219,6 +219,7 @@ class ObjectStore::Body {
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;
     uint32_t lock = 0;                          // an encryption dictionary in a file that has lost its trailer
+    bool isEncrypted = false;                   // such a file that has lost that, too
     std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked
     objects::SignedLists lists;
   } found;

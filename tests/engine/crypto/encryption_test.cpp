@@ -227,6 +227,19 @@ TEST(Encryption, ShowsInFilesWithoutTheirEnd) {
   EXPECT_EQ("text", open(6, "trailer"));
   EXPECT_EQ("text", open(6, " 0 R/ID"));
   EXPECT_FAILS(Damaged, open(4, "trailer"));  // the identifier is part of its keys
+
+  // Without the encryption dictionary, too, only the data tell.
+  std::string const content(9999, 'x');
+  Encryption const encryption = Encryption::Create({6, -44, "", "owner", true, "id"});
+  for (bool const isEncrypted : {false, true}) {
+    std::string file = "1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[]/Count 0>> endobj\n";
+    for (int number = 3; number < 7; number++) {
+      std::string data = Deflate(content, 0);
+      if (isEncrypted) data = encryption.Encrypt(CryptMethod::Aes256, data, 0, 0);
+      file += std::to_string(number) + " 0 obj " + Stream(data, "/Filter/FlateDecode") + " endobj\n";
+    }
+    EXPECT_EQ(isEncrypted ? EngineError::Damaged : EngineError::None, StatusOf([&] { OpenPdf("%PDF-1.7\n" + file); }));
+  }
 }
 
 // A save that was not asked to change security goes on with the keys there are.

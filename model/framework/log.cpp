@@ -1,10 +1,12 @@
 #include "framework/log.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <ctime>
+#include <filesystem>
 #include <mutex>
 
 #include "framework/file_name.h"
@@ -17,8 +19,11 @@ constexpr char kSource[] = "REZizaridid";
 struct Log {
   std::mutex mutex;  // guards the rest
   LogOutputFlags outputs = LogOutputFlags::None;
+  std::string fileName;  // the whole path: the program may change its folder
   int file = -1;
   std::string format;
+
+  void FollowFileName();
 };
 
 Log& TheLog() {
@@ -40,24 +45,39 @@ void WriteAll(int file, std::string_view text) {
   }
 }
 
+bool IsSameFile(int file, std::string const& name) {
+  struct stat ours, named;
+  return !fstat(file, &ours) && !stat(name.c_str(), &named) && ours.st_dev == named.st_dev &&
+         ours.st_ino == named.st_ino;
+}
+
+// Logs are moved away when they grow old. Until another file can be opened, the old one serves.
+void Log::FollowFileName() {
+  if (file >= 0 && IsSameFile(file, fileName)) return;
+  // Non-blocking for a pipe that nobody reads: it must not hold up the program.
+  constexpr int kMode = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK;
+  int const next = open(fileName.c_str(), kMode, 0666);
+  if (next < 0) return;
+  if (file >= 0) close(file);
+  file = next;
+}
+
 }  // namespace
 
 void ApplyLogParams(CLogParams const& parameters) {
   LogOutputFlags const outputs = parameters.GetLogOutputFlags();
   std::string format = WStringToString(parameters.GetLogFormat());
   WString const given = parameters.GetLogFileName();
-  std::string const name = given.empty() ? std::string() : FileNameOf(given);
-  // Non-blocking for a pipe that nobody reads: it must not hold up the program.
-  constexpr int kMode = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK;
-  int file = Has(outputs, LogOutputFlags::File) ? open(name.c_str(), kMode, 0666) : -1;
+  std::string fileName = given.empty() ? std::string() : FileNameOf(given);
+  std::error_code error;
+  if (auto const path = std::filesystem::absolute(fileName, error); !error) fileName = path;
   Log& log = TheLog();
-  {
-    std::lock_guard lock(log.mutex);
-    log.outputs = outputs;
-    std::swap(log.file, file);
-    log.format.swap(format);
-  }
-  if (file >= 0) close(file);
+  std::lock_guard lock(log.mutex);
+  log.outputs = outputs;
+  log.format.swap(format);
+  log.fileName.swap(fileName);
+  if (log.file >= 0) close(std::exchange(log.file, -1));
+  if (Has(outputs, LogOutputFlags::File)) log.FollowFileName();
 }
 
 void LogException(std::string_view message) noexcept {
@@ -70,6 +90,7 @@ void LogException(std::string_view message) noexcept {
       if (Has(log.outputs, LogOutputFlags::EventLog)) WriteSystemLog(kSource, line);
       line += '\n';
       if (Has(log.outputs, LogOutputFlags::Console)) WriteAll(STDOUT_FILENO, line);
+      if (Has(log.outputs, LogOutputFlags::File)) log.FollowFileName();
       if (log.file >= 0) WriteAll(log.file, line);
     }
   } catch (...) {

@@ -29,7 +29,7 @@ class CLogParams {
   WString format_ = u"%T | %s | %e | %m";
 };
 
-// Replaces the outputs. A file that cannot be opened stays silent.
+// Replaces the outputs. A file that cannot be opened stays silent until it can be.
 void ApplyLogParams(CLogParams const& parameters);
 
 // Writes one whole line to every output. Never fails: the error itself matters more than its line.

@@ -154,6 +154,21 @@ TEST(Errors, LinesOfManyThreadsStayWhole) {
   EXPECT_EQ(log.Text(), expected);
 }
 
+// As programs do that keep logs small.
+TEST(Errors, AreLoggedToTheFileThatHasTheNameNow) {
+  LogFile const log(u"%m");
+  InternalError("first");
+  std::filesystem::rename("記録.log", "old.log");
+  InternalError("second");
+  EXPECT_EQ(log.Text(), "Exception: second\n");
+  std::filesystem::remove("記録.log");
+  std::filesystem::create_directory("記録.log");  // nobody can write there
+  InternalError("third");
+  std::filesystem::remove("記録.log");
+  InternalError("fourth");
+  EXPECT_EQ(log.Text(), "Exception: fourth\n");
+}
+
 TEST(Errors, FormatOfALogLine) {
   struct {
     char const *zone, *format, *line;

@@ -80,10 +80,16 @@ public abstract class NativeObject : IDisposable {
   // may be ending it.
   internal HandleRef swigCPtr {
     get {
-      var mine = Volatile.Read(ref ownership);
-      if (mine != null && mine.IsOfAnotherThread) throw Native.WrongThread();
+      if (IsOfAnotherThread) throw Native.WrongThread();
       if (IsDisposed) throw new ObjectDisposedException(GetType().Name);
       return new HandleRef(this, pointer);
+    }
+  }
+
+  internal bool IsOfAnotherThread {
+    get {
+      var mine = Volatile.Read(ref ownership);
+      return mine != null && mine.IsOfAnotherThread;
     }
   }
 

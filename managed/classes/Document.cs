@@ -1,5 +1,6 @@
 using System.Collections.Generic;
 using System.IO;
+using System.Runtime.InteropServices;
 
 namespace Kestrion.Vxkl {
 
@@ -78,10 +79,16 @@ public partial class Document {
   /// <param name="disposing">True for a call of Dispose, false for the garbage collector.</param>
   protected override void Dispose(bool disposing) {
     try {
-      if (disposing && !IsView && !IsDisposed) DisposeChildren();
+      if (disposing && !IsView && !IsDisposed && !IsOfAnotherThread) DisposeChildren();
     } finally {
       base.Dispose(disposing);
     }
+  }
+
+  // Behind an await, a using block may end on another thread. The document's own one closes it when it next opens or makes
+  // something.
+  internal override void EndOthers(HandleRef pointer) {
+    if (!IsView) VXKLPINVOKE.Document_DisposeChildren(pointer);
   }
 }
 

@@ -246,6 +246,13 @@ static class Programs {
     thread.Join();
   }
 
+  static void BlocksMayEndOnAnotherThread() {
+    var document = new Document(Make("left.pdf", 1));
+    var page = document.GetPage(0);
+    OnAnotherThread(() => Equal("none", ErrorOf(document.Dispose)));
+    using (new Document()) Equal("BadObject", Errors(() => page.GetAnnotation(0)).Split(':')[0]);
+  }
+
   // A progress display, or a forgotten timer.
   static void DocumentsMayCloseWhileOtherThreadsAsk() {
     Document shared = null;
@@ -493,6 +500,7 @@ static class Programs {
     StreamsAreWrittenFromTheirPositionOn();
     WhatCannotWorkIsRefused();
     ErrorsSayWhatIsWrong();
+    BlocksMayEndOnAnotherThread();
     DocumentsMayCloseWhileOtherThreadsAsk();
     TwoHandlesOfOneThingAreEqual();
     ListsEndAForeachWhenTheyChange();

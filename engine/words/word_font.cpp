@@ -58,6 +58,7 @@ CharacterKind KindOf(char32_t character) {
 }
 
 CharacterKind KindOf(std::u16string_view text) {
+  while (text.size() > 1 && IsJoiner(text[0])) text.remove_prefix(1);
   CharacterKind const first = text.empty() ? CharacterKind::Other : KindOf(CharacterAt(text, 0));
   for (size_t i = 1; i < text.size() && first == CharacterKind::RightToLeft; i++) {
     // Of several directions: as most of them are.
@@ -111,8 +112,11 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
     } else if (IsPresentationForm(character, keepsLigatures)) {
       utf8proc_int32_t letters[18];
       constexpr auto kToLetters = static_cast<utf8proc_option_t>(UTF8PROC_DECOMPOSE | UTF8PROC_COMPAT);
-      utf8proc_ssize_t const count =
+      utf8proc_ssize_t count =
           utf8proc_decompose_char(static_cast<utf8proc_int32_t>(character), letters, 18, kToLetters, nullptr);
+      // People write a letter with its hamza as one.
+      constexpr auto kAsWritten = static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE);
+      count = utf8proc_normalize_utf32(letters, count, kAsWritten);
       // Marks that stand alone begin with a blank.
       for (utf8proc_ssize_t j = letters[0] == ' '; j < count; j++) AppendCharacter(cleaned, letters[j]);
     } else if (!IsSilent(character)) {

@@ -496,6 +496,7 @@ void Destroy(QorObj object) {
   Node* const node = value.AsNode();
   if (!node) return;
   if (Node* const parent = node->parent) {
+    if (node->kind == Node::Kind::Number) return;  // as those do that need no node
     body.NoteChange(*parent);
     if (parent->kind == Node::Kind::Array) {
       auto const& items = static_cast<ArrayNode const&>(*parent);

@@ -87,7 +87,9 @@ TEST(Handles, OfTextsLieInOneContainer) {
   QorObj const text = GetItem(array, 1);
   InsertItem(other, 0, text);
   Destroy(text);
-  EXPECT_EQ("[0.5 null]", TextOf(array));
+  PutItem(array, 2, NewReal({}, "123456.789"));
+  for (int32_t const number : {0, 2}) Destroy(GetItem(array, number));  // does nothing, however long they are
+  EXPECT_EQ("[0.5 null 123456.789]", TextOf(array));
   EXPECT_EQ("[(s)]", TextOf(other));
 }
 

@@ -64,7 +64,8 @@ class CPDFObject {
   READ_ONLY(std::unique_ptr<CDocument>, Document)
   /// Whether the object has a number of its own, by which others refer to it.
   READ_ONLY(bool, Indirect)
-  /// The number of an indirect object. Throws for a direct one.
+  /// The number of an indirect object, which may change when the document is saved with `SaveFlags.Full`. Throws for a
+  /// direct one.
   READ_ONLY(int32_t, ID)
   /// The generation of an indirect object, mostly 0. Throws for a direct one.
   READ_ONLY(uint16_t, Generation)

@@ -13,6 +13,7 @@
 #include "engine/fonts/font_body.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/objects/watch.h"
 
 namespace {
 
@@ -21,7 +22,11 @@ constexpr size_t kMostProgramBytes = 1 << 28;
 // Fonts with different encodings often share a program.
 struct FontPrograms : DocumentPart {
   explicit FontPrograms(Document&) {}
-  std::unordered_map<uint64_t, std::weak_ptr<FontProgram const>> byStream;
+  struct Known {
+    std::weak_ptr<FontProgram const> program;
+    ObjectWatch source;
+  };
+  std::unordered_map<uint64_t, Known> byStream;
 };
 
 }  // namespace
@@ -32,9 +37,15 @@ std::shared_ptr<FontProgram const> ReadProgram(QorObj stream) {
   };
   Document* const document = Document::Find(stream);
   if (!document) return read();
-  std::weak_ptr<FontProgram const>& known = document->Part<FontPrograms>().byStream[stream.value];
-  std::shared_ptr<FontProgram const> program = known.lock();
-  if (!program) known = program = read();
+  auto& [known, source] = document->Part<FontPrograms>().byStream[stream.value];
+  if (!source.HasChanged()) {
+    if (auto const program = known.lock()) return program;
+  }
+  source = ObjectWatch(stream);
+  source.Add(stream);
+  std::shared_ptr<FontProgram const> const program = read();
+  known = program;
+  source.Accept();
   return program;
 }
 

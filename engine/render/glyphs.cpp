@@ -186,6 +186,6 @@ std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix
 
 std::shared_ptr<StencilGlyphs> const& GlyphCache::StencilsOf(Ref<Font> const& font) {
   return Find(
-      stencils_, [&](StencilGlyphs const& glyphs) { return glyphs.IsFor(*font); },
+      stencils_, [&](StencilGlyphs& glyphs) { return glyphs.IsFor(*font); },
       [&] { return std::make_shared<StencilGlyphs>(font); });
 }

@@ -82,6 +82,11 @@ GlyphMask const* StencilGlyph::MaskIn(ImagePlace const& place) {
 StencilGlyph* StencilGlyphs::Find(Document& document, InnerContent const& glyph) {
   auto const known = glyphs_.find(glyph.stream.value);
   if (known != glyphs_.end()) return known->second.get();
+  if (glyphs_.empty()) {
+    sources_ = ObjectWatch(glyph.stream);
+    sources_.Accept();
+  }
+  sources_.Add(glyph.stream);
   std::unique_ptr<StencilGlyph> stencil = StencilGlyph::Read(document, glyph, size_);
   return (glyphs_[glyph.stream.value] = std::move(stencil)).get();
 }

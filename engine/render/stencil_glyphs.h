@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "engine/content/inner_content.h"
+#include "engine/objects/watch.h"
 #include "engine/render/display_list.h"
 #include "engine/render/pictures.h"
 
@@ -36,12 +37,14 @@ class StencilGlyphs {
  public:
   explicit StencilGlyphs(Ref<Font> font) : font_(std::move(font)) {}
 
-  bool IsFor(Font const& font) const { return &font == font_.Get(); }
+  // False, too, once one of them has changed.
+  bool IsFor(Font const& font) { return &font == font_.Get() && (glyphs_.empty() || !sources_.HasChanged()); }
   StencilGlyph* Find(Document& document, InnerContent const& glyph);  // null for others
   size_t Size() const { return size_; }
 
  private:
   Ref<Font> const font_;
   size_t size_ = 0;
+  ObjectWatch sources_;
   std::unordered_map<uint64_t, std::unique_ptr<StencilGlyph>> glyphs_;  // by their streams; null: it is another
 };

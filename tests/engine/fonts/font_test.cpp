@@ -245,6 +245,12 @@ TEST(Fonts, AreReadAnewWhenTheyChange) {
   Font::Of(composite);
   PutEntry(GetItem(GetEntry(composite, Names::DescendantFonts), 0), Names::DW, NewInteger({}, 321));
   EXPECT_EQ(Font::Of(composite)->WidthOf(code), 0.321);
+
+  // Also when the program is still that of a font that somebody has.
+  FontProgram const* const program = before->Program();
+  ReplaceWithFlate(GetEntry(GetEntry(simple, Names::FontDescriptor), Names::FontFile2),
+                   BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"));
+  EXPECT_NE(Font::Of(simple)->Program(), program);
 }
 
 TEST(Fonts, ThatLackedMemoryHaveTheirGlyphsLater) {

@@ -48,9 +48,7 @@ struct Drawn {
   }
 };
 
-Drawn Draw(std::string const& pdf, PageDrawing drawing = {}) {
-  TestDocument const opened(pdf);
-  Document& document = Document::Of(opened.doc);
+Drawn Draw(Document& document, PageDrawing drawing = {}) {
   Drawn drawn;
   drawn.bitmap = drawing.bitmap;
   drawn.bitmap.width = drawn.bitmap.height = 100;
@@ -61,6 +59,11 @@ Drawn Draw(std::string const& pdf, PageDrawing drawing = {}) {
   drawing.matrix = {1, 0, 0, -1, 0, 100};
   DrawPage(document, document.Part<Pages>().At(0), drawing);
   return drawn;
+}
+
+Drawn Draw(std::string const& pdf, PageDrawing const& drawing = {}) {
+  TestDocument const opened(pdf);
+  return Draw(Document::Of(opened.doc), drawing);
 }
 
 // Red with half its opacity, without a word about its channels.
@@ -484,7 +487,10 @@ TEST(RenderedPages, ShowGlyphsAsThePicturesThatTheyAre) {
       text += place + " Tm (a) Tj ";
       pictures += "q " + place + " cm .01 0 0 .01 0 0 cm " + glyph.substr(glyph.find('d') + 2) + " Q ";
     }
-    Drawn const drawn = Draw(Page(text + "ET", {font, Stream("", glyph)}));
+    TestDocument const opened(Page(text + "ET", {font, Stream("", "1 0 d0 BI/W 1/H 1/IM true ID \x01 EI")}));
+    Draw(Document::Of(opened.doc));
+    ReplaceWithFlate(opened.Object(6), glyph);
+    Drawn const drawn = Draw(Document::Of(opened.doc));
     EXPECT_EQ(Draw(Page(pictures, {"<<>>"})).pixels, drawn.pixels) << glyph.substr(0, 40);
     EXPECT_NE(Draw(Page("", {"<<>>"})).pixels, drawn.pixels);
   }

@@ -197,6 +197,16 @@ std::optional<Secret> FindKey(EncryptionEntries const& entries, Hasher& hasher, 
   return key;
 }
 
+// Where version 4 has shorter ones, zeros follow, of which no standard speaks.
+Secret WholeKey(EncryptionEntries const& entries, Secret const& key) {
+  constexpr size_t kWhole = 16;
+  if (entries.version != 4 || key.Size() >= kWhole) return key;
+  Secret whole(kWhole);
+  std::memset(whole.Bytes(), 0, kWhole);
+  std::string_view(key).copy(whole.Bytes(), kWhole);
+  return whole;
+}
+
 // ---- Data -----------------------------------------------------------------------------------------------------------
 
 // How many bytes the last block holds before its padding. A wrong padding is taken for data.
@@ -346,7 +356,7 @@ struct Encryption::State {
                            char(generation >> 8)};
     std::string_view const salt = method == CryptMethod::Aes128 ? "sAlT"sv : ""sv;
     lastKey = hasher.Hash(Digest::Md5, {fileKey, {object, sizeof object}, salt})
-                  .First(std::min<size_t>(16, size_t(entries.keyLength) + 5));
+                  .First(std::min<size_t>(16, fileKey.Size() + 5));
     lastMethod = method, lastNumber = number, lastGeneration = generation;
     return lastKey;
   }
@@ -389,7 +399,7 @@ std::optional<Encryption> Encryption::Open(EncryptionEntries entries, std::strin
       for (Role const role : {first, second}) {
         std::optional<Secret> const key = FindKey(state->entries, state->hasher, possible, role);
         if (!key) continue;
-        state->fileKey = *key;
+        state->fileKey = WholeKey(state->entries, *key);
         if (state->entries.revision >= 5) state->entries.permissions = CheckedPermissions(state->entries, *key);
         if (!isEmpty || role == Role::Owner) state->byOwner = role == Role::Owner;
         return Encryption(std::move(state));

@@ -119,7 +119,7 @@ std::optional<EncryptionEntries> ReadLock(StoreBody& body) {
       break;
     case 4:
     case 5:
-      lock.keyLength = lock.version == 4 ? 16 : 32;
+      lock.keyLength = lock.version == 4 ? std::clamp(reader.Integer("Length", 128) / 8, 5, 16) : 32;
       lock.named = reader.NamedMethods();
       lock.streams = reader.Method(lock, "StmF", CryptMethod::None);
       lock.strings = reader.Method(lock, "StrF", CryptMethod::None);

@@ -83,12 +83,14 @@ std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& f
 
 // "CF" and what names its filters.
 std::string SpellMethods(EncryptionEntries const& entries) {
-  constexpr char const* kKinds[] = {"/None", "/V2/Length 16", "/AESV2/Length 16", "/AESV3/Length 32"};
+  constexpr char const* kKinds[] = {"/None", "/V2", "/AESV2", "/AESV3"};
   std::string text = "/CF<<";
   for (NamedCrypt const& one : entries.named) {
     SpellName(one.name, text);
     text += entries.HidesFilesOnly() ? "<</AuthEvent/EFOpen/CFM" : "<</AuthEvent/DocOpen/CFM";
-    text += std::string(kKinds[static_cast<size_t>(one.method)]) + ">>";
+    text += kKinds[static_cast<size_t>(one.method)];
+    if (one.method != CryptMethod::None) text += "/Length " + std::to_string(entries.keyLength);
+    text += ">>";
   }
   SpellName(entries.NameOf(entries.streams), text += ">>/StmF");
   SpellName(entries.NameOf(entries.strings), text += "/StrF");
@@ -97,7 +99,7 @@ std::string SpellMethods(EncryptionEntries const& entries) {
 }
 
 std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries) {
-  int const bits = entries.version >= 5 ? 256 : entries.version == 4 ? 128 : entries.keyLength * 8;
+  int const bits = entries.keyLength * 8;
   std::string text = std::to_string(number) + " 0 obj\n<</Filter/Standard/V " + std::to_string(entries.version) +
                      "/R " + std::to_string(entries.revision) + (bits ? "/Length " + std::to_string(bits) : "") +
                      "/P " + std::to_string(entries.permissions);

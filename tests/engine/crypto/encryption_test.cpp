@@ -8,6 +8,7 @@
 #include "engine/crypto/crypto.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
+#include "engine/writing/file_parts.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
@@ -204,6 +205,35 @@ TEST(Encryption, MakesFilesThatOthersOpen) {
     }
   }
   unlink(path.c_str());
+}
+
+// Of 40 and 48 bits, from a program that many people sign forms with.
+TEST(Encryption, ShortKeysAreFilledUpInVersion4) {
+  struct {
+    int keyLength;
+    std::string check, text;
+  } const cases[] = {
+      {5, "0990b388aac1a9358bafe4d14c5ddafb", "248ad800"},
+      {6, "26e236fdb43293b1d0d8bc7557c207f0", "d2b2c221"},
+  };
+  for (auto const& one : cases) {
+    std::string owner(32, '\0');
+    for (size_t i = 0; i < owner.size(); i++) owner[i] = char(i);
+    std::string const bits = std::to_string(one.keyLength * 8);
+    std::string const lock = "<</Filter/Standard/V 4/R 4/P -4/Length " + bits + "/CF<</StdCF<</CFM/V2/Length " +
+                             std::to_string(one.keyLength) + ">>>>/StmF/StdCF/StrF/StdCF/O" + Hex(owner) + "/U<" +
+                             one.check + ">>>";
+    auto const open = [&](std::string const& encryption) {
+      auto store = OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>", encryption,
+                                    "null", "<</Title<" + one.text + ">>>"},
+                                   "/Root 1 0 R/Info 5 0 R/Encrypt 3 0 R/ID[(0123456789abcdef)()]"));
+      EXPECT_TRUE(store->Unlock(""));
+      EXPECT_EQ("text", GetString(GetEntry(store->FindByNumber(5), MakeAtom("Title"))));
+      return objects::SpellEncryption(3, store->FileEncryption()->Entries());
+    };
+    std::string const written = open(lock);
+    open(written.substr(written.find("<<"), written.rfind("endobj") - written.find("<<")));
+  }
 }
 
 // They are part of the keys.

@@ -404,7 +404,7 @@ QorObj StoreBody::HandOut(Value value) {
 // ---- Changing -------------------------------------------------------------------------------------------------------
 
 void StoreBody::NoteChange(EntryId id) {
-  if ((encryption || lock) && entries[id].isRead) objects::KeepCryptMethod(*this, entries[id].value);
+  if (entries[id].isRead) objects::KeepPlace(*this, entries[id].value);
   if (!entries[id].isListed) changes.MakeRoom(2);
   changes.Note();
   if (id == emptyInfo) {

@@ -113,10 +113,12 @@ CryptMethod CryptMethodOf(StoreBody& body, StreamNode const& stream) {
   return method;
 }
 
-void KeepCryptMethod(StoreBody& body, Value value) {
+void KeepPlace(StoreBody& body, Value value) {
   Node* const node = value.AsNode();
   if (!node || node->kind != Node::Kind::Stream) return;
   auto& stream = static_cast<StreamNode&>(*node);
+  if (stream.data || !stream.position) return;  // a new one has none
+  body.SizeInFile(stream);                      // which remembers it
   stream.crypt = MethodInFile(body, stream);
 }
 

@@ -36,8 +36,8 @@ std::vector<Filter> FiltersOf(ObjectStore::Body& body, DictionaryNode const& dic
 
 // How the stream is encrypted in its file. Raises PasswordNeeded where nobody knows the key yet.
 CryptMethod CryptMethodOf(ObjectStore::Body& body, StreamNode const& stream);
-// Notes it for a stream whose dictionary will change.
-void KeepCryptMethod(ObjectStore::Body& body, Value value);
+// Notes where and how the data of a stream lie in the file, before its dictionary says something else.
+void KeepPlace(ObjectStore::Body& body, Value value);
 
 // The values of an entry that is one value or an array of them.
 std::vector<Value> ListOf(ObjectStore::Body& body, Value const* place);

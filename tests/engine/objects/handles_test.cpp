@@ -332,6 +332,17 @@ TEST(Streams, AreStoredAsTheirFilterSays) {
   EXPECT_EQ(data.size(), GetStreamLength(stream));
 }
 
+// The data may look as if they ended earlier, as those of attached PDF files do.
+TEST(Streams, EndWhereTheirFileSaysWhateverTheirEntriesSayLater) {
+  std::string const data = "1 endstream endobj 2";
+  auto const store = OpenPdf(MakePdf({"<</Pages 2 0 R>>", "<</Length 20>>\nstream\n" + data + "\nendstream"}));
+  QorObj const stream = store->FindByNumber(2), copy = Copy(stream, store->Handle(), Indirect::Yes);
+  for (QorObj const each : {stream, copy}) {
+    PutEntry(each, MakeAtom("Length"), NewInteger({}, 1));
+    EXPECT_EQ(data, ReadAll(*OpenStream(each, StreamMode::Stored)));
+  }
+}
+
 TEST(Streams, ReachWhoeverDrawsThemAsImagesArePacked) {
   struct {
     char const *entries, *data;

@@ -72,15 +72,22 @@ std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix 
 
 // Pictures on a page that hide all below them.
 struct Scans : Sink {
-  unsigned Wishes() const override { return kImages; }
+  unsigned Wishes() const override { return kImages | kClips; }
   bool BeginForm(PlacedForm const&) override { return false; }
   void TakeImage(ShownImage const& image) override {
     if (!image.stream || GetBoolean(GetEntry(image.stream, Names::ImageMask))) return;
     for (Atom const key : {Names::SMask, Names::Mask, MakeAtom("SMaskInData")}) {
       if (HasEntry(image.stream, key)) return;
     }
-    if (image.state.effects->fillOpacity < 1 || !image.state.matrix.Inverse()) return;
-    found.emplace_back(image.range.begin, PolygonAround({0, 0, 1, 1}, image.state.matrix));
+    Effects const& effects = *image.state.effects;
+    if (effects.fillOpacity < 1 || effects.blendMode != BlendMode::Normal || effects.softMask) return;
+    if (!image.state.matrix.Inverse()) return;
+    Polygon seen = PolygonAround({0, 0, 1, 1}, image.state.matrix);
+    for (ClipPart const* clip = image.state.clip.get(); clip; clip = clip->before.get()) {
+      if (!clip->glyphs.empty()) return;  // it fills letters
+    }
+    if (image.state.clip) seen = ConvexPart(PolygonAround(image.state.clip->box)).Inside(seen);
+    if (seen.size() > 2) found.emplace_back(image.range.begin, seen);
   }
 
   std::vector<std::pair<size_t, Polygon>> found;

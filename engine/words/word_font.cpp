@@ -88,6 +88,18 @@ bool IsPresentationForm(char32_t character, bool keepsLigatures) {
          (character >= 0xFB13 && character <= 0xFDFB) || (character >= 0xFE70 && character <= 0xFEFC);
 }
 
+// Some letters stand twice in Unicode: the Greek ones with an accent, signs such as that of ohms, and Chinese ones that
+// Korean reads in two ways. Fonts may list either, and people write the first.
+char32_t FirstOf(char32_t character) {
+  if (character < 0x340 || (character > 0x3000 && (character < 0xF900 || character > 0xFA0B))) return character;
+  utf8proc_int32_t letters[8];
+  utf8proc_ssize_t count =
+      utf8proc_decompose_char(static_cast<utf8proc_int32_t>(character), letters, 8, UTF8PROC_DECOMPOSE, nullptr);
+  constexpr auto kAsWritten = static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE);
+  if (count > 0 && count <= 8) count = utf8proc_normalize_utf32(letters, count, kAsWritten);
+  return count == 1 ? static_cast<char32_t>(letters[0]) : character;
+}
+
 void AppendCharacter(std::u16string& text, char32_t character) {
   if (character >= 0x10000) {
     text += static_cast<char16_t>(0xD7C0 + (character >> 10));
@@ -120,7 +132,7 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
       // Marks that stand alone begin with a blank.
       for (utf8proc_ssize_t j = letters[0] == ' '; j < count; j++) AppendCharacter(cleaned, letters[j]);
     } else if (!IsSilent(character)) {
-      AppendCharacter(cleaned, character);
+      AppendCharacter(cleaned, FirstOf(character));
     }
   }
   return cleaned;

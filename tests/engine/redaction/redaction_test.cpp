@@ -1301,6 +1301,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT /F 10 Tf /Z gs 10 26 Td [-3500(K)] TJ ET"},
       {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 100 0 0 100 0 0 cm /Scan Do",
        "BT /F 10 Tf 10 26 Td [-3500(K)] TJ ET 100 0 0 100 0 0 cm /X1 Do"},
+      // Text beside a picture of which a clip shows only a part.
+      {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /Scan Do",
+       "BT /F 10 Tf 10 26 Td [(SE)-2500(K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /X1 Do"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(

@@ -177,6 +177,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"ligatures", Show("/H 10 Tf (puXn Yle) Tj"), "puffin file"},
       {"Arabic letters in the shapes that fonts have",
        Show("/Span <</ActualText <FEFFFE83FEA3FEE4FEAA>>> BDC (abcd) Tj EMC"), "أحمد"},
+      {"letters that Unicode has twice", Show("/Span <</ActualText <FEFF03BA1F7903C803B7F9E4>>> BDC (abcde) Tj EMC"),
+       "κόψη理"},
       {"Chinese letters as parts of others", Show("/Span <</ActualText <FEFF5C712F653002>>> BDC (abc) Tj EMC"),
        "山田。"},
       {"text in the place of glyphs", Show("/Span <</ActualText (Drucker)>> BDC (Druk) Tj 24 0 Td (ker) Tj EMC"),

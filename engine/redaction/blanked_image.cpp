@@ -232,12 +232,102 @@ QorObj SpaceWith(Palette const& palette, ColorSpace const& old, QorDoc store) {
   return space;
 }
 
-// A picture, or the mask of one.
+// ---- Letters that an area cuts off ----------------------------------------------------------------------------------
+
+// What a picture shows in a part and around it: whether something is in each row of the part's width, and in each
+// column of its height.
+class LettersAround {
+ public:
+  LettersAround(Box const& part, double reach, PictureShape const& shape)
+      : part_(part), reach_(static_cast<int64_t>(reach)), shape_(shape) {
+    rows_.resize(Bottom() - Top() + 2 * reach_);
+    columns_.resize(Right() - Left() + 2 * reach_);
+  }
+
+  int64_t End() const { return Bottom() + reach_; }  // the first row that tells nothing any more
+
+  void Take(uint8_t const* row, int64_t number, std::vector<uint32_t> const& blank) {
+    if (number < Top() - reach_ || number >= End()) return;
+    uint32_t const highest = (uint64_t{1} << shape_.bits) - 1;
+    auto const isInk = [&](int64_t column) {
+      constexpr uint32_t kDark = 4;  // of what there may be between paper and ink, a fourth
+      for (uint32_t i = 0; i < shape_.components; i++) {
+        uint32_t const sample = SampleIn(row, column * shape_.components + i, shape_.bits);
+        if (std::max(sample, blank[i]) - std::min(sample, blank[i]) > highest / kDark) return true;
+      }
+      return false;
+    };
+    int64_t const first = std::max<int64_t>(Left() - reach_, 0),
+                  end = std::min<int64_t>(Right() + reach_, shape_.width);
+    for (int64_t column = first; column < end; column++) {
+      if (!isInk(column)) continue;
+      if (number >= Top() && number < Bottom()) columns_[column - Left() + reach_] = true;
+      if (column >= Left() && column < Right()) rows_[number - Top() + reach_] = true;
+    }
+  }
+
+  // The part with the rests of letters, up and down the rows.
+  Box WithRests() const {
+    return {Left() - RestOf(columns_, reach_ - 1, -1), Top() - RestOf(rows_, reach_ - 1, -1),
+            Right() + RestOf(columns_, reach_ + Right() - Left(), 1),
+            Bottom() + RestOf(rows_, reach_ + Bottom() - Top(), 1)};
+  }
+
+ private:
+  int64_t Left() const { return static_cast<int64_t>(std::floor(part_.left)); }
+  int64_t Right() const { return static_cast<int64_t>(std::ceil(part_.right)); }
+  int64_t Top() const { return static_cast<int64_t>(std::floor(part_.bottom)); }  // rows are counted from the top
+  int64_t Bottom() const { return static_cast<int64_t>(std::ceil(part_.top)); }
+
+  // How far something goes on from the first place outside, unless most of it lies there.
+  double RestOf(std::vector<bool> const& ink, int64_t first, int step) const {
+    int64_t rest = 0, inside = 0;
+    while (rest < reach_ && ink[first + rest * step]) rest++;
+    if (rest == reach_) return 0;
+    auto const isInside = [&](int64_t place) { return place >= reach_ && place < int64_t(ink.size()) - reach_; };
+    for (int64_t place = first - step; inside < rest && isInside(place) && ink[place]; place -= step) inside++;
+    return inside < rest ? 0 : static_cast<double>(rest);
+  }
+
+  Box const part_;
+  int64_t const reach_;
+  PictureShape const shape_;
+  std::vector<bool> rows_, columns_;
+};
+
+// Recognised words lie a little beside the letters that they were read from.
+void AddRestsOfLetters(std::vector<ConvexPart>& parts, RowReader& rows, std::vector<uint32_t> const& blank,
+                       double reach) {
+  std::vector<LettersAround> all;
+  int64_t end = 0;
+  Box const picture{0, 0, double(rows.Shape().width), double(rows.Shape().height)};
+  for (ConvexPart const& part : parts) {
+    constexpr double kUpright = 0.9;  // of its box
+    Box const box = part.Bounds().Intersection(picture);
+    if (box.IsEmpty() || part.ShareOf(PolygonAround(box)) < kUpright) continue;
+    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), rows.Shape()).End());
+  }
+  std::vector<uint8_t> row(rows.Shape().RowBytes());
+  for (int64_t number = 0; number < end && rows.Next(row.data()); number++) {
+    EndIfCancelled(static_cast<int64_t>(row.size()));
+    for (LettersAround& letters : all) letters.Take(row.data(), number, blank);
+  }
+  for (LettersAround const& letters : all) parts.emplace_back(PolygonAround(letters.WithRests()));
+}
+
+// ---- A picture, or the mask of one ----------------------------------------------------------------------------------
+
 class Blanking {
  public:
-  Blanking(Image const& image, Matrix const& place, RedactedArea const& area, bool isOpacity)
-      : image_(image), place_(place), area_(area), blank_(BlankOf(image, isOpacity)) {
-    if (!image.space || !image.space->IsIndexed()) return;
+  Blanking(Image const& image, Matrix const& place, MarkedText const& marked, bool isOpacity)
+      : image_(image), place_(place), blank_(BlankOf(image, isOpacity)) {
+    std::unique_ptr<RowReader> const finer = FinerRowsOf();
+    parts_ = InSamples(marked.area, place, finer->Shape());
+    if (!image.space || !image.space->IsIndexed()) {
+      double const samples = finer->Shape().width / std::hypot(place.a, place.b);  // in a point
+      if (marked.reach * samples >= 1) AddRestsOfLetters(parts_, *finer, blank_, marked.reach * samples);
+      return;
+    }
     std::vector<bool> left(size_t{1} << image.shape.bits);
     blank_ = {0};
     std::unique_ptr<RowReader> const rows = Rows(&left);
@@ -265,16 +355,15 @@ class Blanking {
   }
 
  private:
+  std::unique_ptr<RowReader> FinerRowsOf() const { return std::make_unique<FinerRows>(image_.Rows(), place_); }
   std::unique_ptr<BlankedRows> Rows(std::vector<bool>* left = nullptr) const {
-    std::unique_ptr<RowReader> rows = std::make_unique<FinerRows>(image_.Rows(), place_);
-    std::vector<ConvexPart> parts = InSamples(area_, place_, rows->Shape());
-    return std::make_unique<BlankedRows>(std::move(rows), std::move(parts), blank_, left);
+    return std::make_unique<BlankedRows>(FinerRowsOf(), parts_, blank_, left);
   }
 
   Image const image_;
   Matrix const& place_;
-  RedactedArea const& area_;
   std::vector<uint32_t> blank_;
+  std::vector<ConvexPart> parts_;
   std::optional<Palette> palette_;
 };
 
@@ -290,10 +379,10 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area) {
   return isFlat || isInside ? Touched::All : Touched::Some;
 }
 
-QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area) {
-  Blanking const picture(image, place, area, false);
+QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, MarkedText const& marked) {
+  Blanking const picture(image, place, marked, false);
   auto const hidesNothing = [&](QorObj mask, bool isOpacity) {
-    return !mask || !Blanking(Image::OfMask(mask), place, area, isOpacity).ChangesAnything();
+    return !mask || !Blanking(Image::OfMask(mask), place, marked, isOpacity).ChangesAnything();
   };
   bool const isBlank = TypeOf(image.dictionary) == ObjectType::Stream && !image.softMaskInData &&
                        !picture.ChangesAnything() && hidesNothing(image.mask, false) &&
@@ -303,7 +392,7 @@ QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, Redacte
   for (Atom const key : {Names::SMask, Names::Mask}) {
     QorObj const mask = GetEntry(blanked, key);
     if (TypeOf(mask) != ObjectType::Stream) continue;
-    PutEntry(blanked, key, Blanking(Image::OfMask(mask), place, area, key == Names::SMask).NewImage(store));
+    PutEntry(blanked, key, Blanking(Image::OfMask(mask), place, marked, key == Names::SMask).NewImage(store));
   }
   return blanked;
 }

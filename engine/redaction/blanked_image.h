@@ -1,6 +1,6 @@
 // Pictures without the samples that lie in an area of the page.
 //
-//   QorObj const blanked = BlankImage(store, image, state.matrix, area);
+//   QorObj const blanked = BlankImage(store, image, state.matrix, {area});
 #pragma once
 
 #include "engine/images/image.h"
@@ -10,7 +10,14 @@
 enum class Touched : uint8_t { Nothing, Some, All };
 Touched TouchedOf(Matrix const& place, RedactedArea const& area);
 
+struct MarkedText {
+  RedactedArea const& area;
+  // Letters of which the area covers the most go as a whole, up to so many points beside it. Recognised words lie a
+  // little beside what the picture shows.
+  double reach = 0;
+};
+
 // A new image, for one of which some is touched. Every sample there has the same value, with those of its masks, and
 // nothing is left of what else the picture says about itself. Where nothing but paper is touched, as between the lines
 // of a letterhead, the image itself.
-QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area);
+QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, MarkedText const& marked);

@@ -139,6 +139,17 @@ RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {
   return RedactedArea(found, area.Inch72());
 }
 
+double HeightOfLetters(PageWords const& page, RedactedArea const& area) {
+  double height = 0;
+  for (Word const& word : page.words) {
+    for (Quad const& quad : page.QuadsOf(word)) {
+      if (!area.Touches(MiddleOf(CornersOf(quad)))) continue;
+      height = std::max(height, std::hypot(quad.topLeft.x - quad.bottomLeft.x, quad.topLeft.y - quad.bottomLeft.y));
+    }
+  }
+  return height;
+}
+
 void LetterText::Add(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
   constexpr double kGap = 0.15;  // between words, in ems
   Point const start{glyph.e, glyph.f}, gap = start - end_;

@@ -41,6 +41,9 @@ RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedA
 // picture, and goes so far.
 RedactedArea WordsAround(PageWords const& page, RedactedArea const& area);
 
+// How high the highest letters are that a page has in an area; 0: there are none.
+double HeightOfLetters(PageWords const& page, RedactedArea const& area);
+
 // What letters mean, as far as fonts tell it, with blanks where there is room for one.
 class LetterText {
  public:

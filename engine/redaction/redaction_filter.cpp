@@ -111,11 +111,13 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   hiddenEnds_ = wordsAround_ = page.area;
+  letterHeight_ = 0;
   covers_.clear();
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
     hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
     wordsAround_ = WordsAround(words, page.area);
+    letterHeight_ = HeightOfLetters(words, page.area);
     Scans scans;
     Interpreter(document_, scans).RunPage(page.page);
     for (auto const& [begin, place] : scans.found) covers_.push_back({begin, ConvexPart(place)});
@@ -425,7 +427,9 @@ QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   QorObj& rest = images_[use];
   if (!shown.stream) rest = {};  // another one in the content itself
   if (!rest) {
-    static_cast<void>(Attempt([&] { rest = BlankImage(document_.Store().Handle(), ImageOf(shown), place, *area_); }));
+    constexpr double kBeside = 0.35;  // of the height of letters
+    MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ * kBeside : 0};
+    static_cast<void>(Attempt([&] { rest = BlankImage(document_.Store().Handle(), ImageOf(shown), place, marked); }));
   }
   return rest;
 }

@@ -1011,6 +1011,32 @@ TEST(Redaction, LeavesPicturesThatHaveOnlyPaperInTheArea) {
   }
 }
 
+// Recognised text lies a little beside what a scan shows.
+TEST(Redaction, TakesTheRestsOfLettersInScans) {
+  std::string scan(100 * 100, '\xFF');
+  auto const draw = [&scan](int left, int bottom, int right, int top) {
+    for (int y = bottom; y < top; y++) std::fill_n(&scan[(99 - y) * 100 + left], right - left, '\0');
+  };
+  draw(22, 17, 48, 38);  // reaches out of the area below
+  draw(52, 22, 60, 38);  // the next letter
+  draw(22, 5, 48, 13);   // the next line
+  for (bool const isRecognised : {true, false}) {
+    std::string const text = isRecognised ? "BT 3 Tr /F 10 Tf 22 22 Td (SE) Tj ET" : "";
+    TestDocument const document(
+        Marked(text + " 100 0 0 100 0 0 cm /Pic Do",
+               {Stream(scan, "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray")}, kMark,
+               "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const pixels = Picture(document);
+    auto const isDark = [&pixels](int x, int y) { return pixels[(100 - y) * kPixels * kRow + x * kPixels] < 100; };
+    EXPECT_EQ(isDark(35, 19), !isRecognised);
+    EXPECT_FALSE(isDark(35, 30));
+    EXPECT_TRUE(isDark(55, 30));
+    EXPECT_TRUE(isDark(35, 9));
+  }
+}
+
 // Which letters a font has would tell of those that are gone.
 TEST(Redaction, LeavesNoLettersInFonts) {
   Folder const folder;

@@ -32,8 +32,17 @@ class PagesAndResources : public DocumentPart {
     if (shared.empty()) return;
     UsedResources used(document_, &shared);
     for (QorObj const page : pages) used.AddPage(page);
-    used.ForEachDictionary(
-        [&](QorObj dictionary, std::unordered_set<Atom> const& keys) { import.TakeOnly(dictionary, keys); });
+    Handles parts;
+    used.ForEachDictionary([&](QorObj dictionary, std::unordered_set<Atom> const& keys) {
+      if (import.TakeOnly(dictionary, keys)) parts.insert(dictionary.value);
+    });
+    if (parts.empty()) return;
+    // Else the next page would get resources with the parts for this one.
+    used.ForEachOwner([&](QorObj resources) {
+      ForEachDictionary(resources, [&](QorObj one) {
+        if (parts.count(one.value)) import.TakeAnew(resources);
+      });
+    });
   }
 
   void Leave(std::vector<QorObj> const& pages) {

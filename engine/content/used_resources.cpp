@@ -145,6 +145,10 @@ void UsedResources::ForEachDictionary(
   }
 }
 
+void UsedResources::ForEachOwner(std::function<void(QorObj resources)> const& take) const {
+  for (auto const& [handle, resources] : resources_) take(resources.dictionary);
+}
+
 void UsedResources::DropOthers() {
   QorDoc const store = document_.Store().Handle();
   auto const like = [](QorObj dictionary) { return IsIndirect(dictionary) ? Indirect::Yes : Indirect::No; };

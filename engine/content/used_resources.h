@@ -31,6 +31,8 @@ class UsedResources {
 
   // Takes each dictionary, such as "Font", with what is used of it, unless that is all for certain.
   void ForEachDictionary(std::function<void(QorObj dictionary, std::unordered_set<Atom> const& used)> const& take);
+  // Takes all resources that have such dictionaries.
+  void ForEachOwner(std::function<void(QorObj resources)> const& take) const;
   // All that was found goes on with smaller resources. The old ones stay as they are: others may have them, too.
   void DropOthers();
 

@@ -288,15 +288,20 @@ void Import::LeaveOut(std::unordered_set<uint64_t> const& objects) { state_->lef
 
 void Import::LeaveOutAnnotations() { state_->leavesAnnotations = true; }
 
-void Import::TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys) {
+bool Import::TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys) {
   objects::Found const found = objects::Resolve(dictionary);
   DictionaryNode const* const whole = found.Dictionary();
   if (!whole || found.body != &state_->source) Fail(EngineError::BadArgument);
-  if (keys.size() == whole->size - whole->removed) return;
-  Node const* node = whole;
-  state_->taken[node] = std::move(keys);
-  while (node->parent) node = node->parent;
-  if (node->isRoot) state_->parted.emplace(node->id, kNoEntry);
+  if (keys.size() == whole->size - whole->removed) return false;
+  state_->taken[whole] = std::move(keys);
+  TakeAnew(dictionary);
+  return true;
+}
+
+void Import::TakeAnew(QorObj container) {
+  Node const* node = objects::Resolve(container).value.AsNode();
+  while (node && node->parent) node = node->parent;
+  if (node && node->isRoot) state_->parted.emplace(node->id, kNoEntry);
 }
 
 QorObj Import::Copy(QorObj object, Indirect indirect) {

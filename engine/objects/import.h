@@ -32,8 +32,11 @@ class Import {
   void LeaveOutAnnotations();
 
   // Brings only these entries of this dictionary along, as if the others were not there. That holds for this import,
-  // but for objects that it copies for good: they go on referring to what has come.
-  void TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys);
+  // but for objects that it copies for good: they go on referring to what has come. Answers whether others stay behind.
+  bool TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys);
+
+  // Copies the object that the container lies in anew, for this import alone, as what refers to parts needs it.
+  void TakeAnew(QorObj container);
 
   // What stands for an object in the target: what it was mapped to, or a copy that all references share. A direct
   // object is copied each time.

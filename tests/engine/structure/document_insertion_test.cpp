@@ -1062,6 +1062,33 @@ TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
   }
 }
 
+// All pages share their resources, and the lists in them are objects of their own.
+TEST_F(PageCopies, ComeOneByOneWithAllThatTheyShow) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources 6 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Contents 9 0 R/Resources 6 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Contents 10 0 R/Resources 6 0 R>>",
+      "<</XObject 7 0 R>>",
+      "<</A 11 0 R/B 12 0 R>>",
+      Stream("/A Do"),
+      Stream("/B Do"),
+      Stream("/A Do /B Do"),
+      Stream("0 0 1 1 re f", "/Subtype/Form/BBox[0 0 9 9]/What(a)"),
+      Stream("0 0 2 2 re f", "/Subtype/Form/BBox[0 0 9 9]/What(b)"),
+  }));
+  for (std::vector<int32_t> const& order : {std::vector<int32_t>{0, 1, 2}, {2, 1, 0}, {1, 2, 0}}) {
+    TestDocument const target(empty);
+    for (int32_t const page : order) {
+      Insert(target, PagePosition::Last, source, page, 1);
+      QorObj const forms = At(Page(target, RARuziv::CountPages(target) - 1), "Resources/XObject");
+      EXPECT_EQ(page != 1 ? "(a)" : "null", TextAt(forms, "A/What"));
+      EXPECT_EQ(page != 0 ? "(b)" : "null", TextAt(forms, "B/What"));
+    }
+  }
+}
+
 TEST_F(PageCopies, HiddenLayersStayHidden) {
   TestDocument const source(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R 5 0 R 6 0 R]/D<</OFF[5 0 R 6 0 R]"

@@ -214,6 +214,12 @@ ObjectStreams::Stream const* FindStream(StoreBody& body, uint32_t number) {
   return stream;
 }
 
+void NoteLock(StoreBody& body, Findings const& found) {
+  constexpr int kEnough = 3;
+  body.found.lock = found.lock;
+  body.found.isEncrypted = !found.packed && found.unreadable >= kEnough;
+}
+
 bool IsCatalog(StoreBody& body, EntryId id) {
   bool isCatalog = false;
   Attempt([&] {
@@ -268,21 +274,29 @@ bool Repair(StoreBody& body) {
       hasTrailer |= isThere && wanted == Trailers::Whole;
     }
   }
-  body.found.lock = hasTrailer ? 0 : found.lock;
-  constexpr int kEnough = 3;
-  body.found.isEncrypted = !hasTrailer && !found.packed && found.unreadable >= kEnough;
+  body.found.lacksTrailer = !hasTrailer;
+  NoteLock(body, found);
   return true;
 }
 
-void FailForLostKey() { Fail(EngineError::Damaged, "Its end is missing, without which nobody can decrypt the rest."); }
+void FailForLostKey() { Fail(EngineError::Damaged, "It is encrypted, and a part that reading it takes is missing."); }
 
 void TakeLostLock(StoreBody& body) {
   Node* const node = body.entries[0].value.AsNode();
-  Value const* const named = node ? Nodes::Find(static_cast<DictionaryNode const&>(*node), Names::Encrypt) : nullptr;
-  if (named && (named->AsNode() || named->KindOf() == Value::Kind::Reference)) return;  // not cut off
-  if (!body.found.lock && body.found.isEncrypted) FailForLostKey();
-  if (!body.found.lock) return;
-  PutInTrailer(body, Names::Encrypt, body.entries.Find(body.found.lock));
+  Value const* const place = node ? Nodes::Find(static_cast<DictionaryNode const&>(*node), Names::Encrypt) : nullptr;
+  Node* const named = place ? body.Follow(*place).AsNode() : nullptr;
+  bool const isNamed = named && named->kind == Node::Kind::Dictionary;
+  // Of a reference that was cut off, its number may be left.
+  bool const isLed = place && (place->KindOf() == Value::Kind::Reference || place->KindOf() == Value::Kind::Integer);
+  bool const mayBeEncrypted = place ? isLed : body.found.lacksTrailer;
+  uint32_t lock = 0;
+  if (mayBeEncrypted && !isNamed) {
+    if (!body.facts.wasRepaired && body.damage == Damage::Repair) NoteLock(body, Search(body).Run());
+    lock = body.found.lock;
+    if (!lock && body.found.isEncrypted) FailForLostKey();
+  }
+  body.found.lock = lock;
+  if (lock) PutInTrailer(body, Names::Encrypt, body.entries.FindOrAdd(lock));
 }
 
 void FinishRepair(StoreBody& body) {

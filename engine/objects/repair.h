@@ -9,7 +9,8 @@ namespace objects {
 // file. Values that were read already stay as they are.
 bool Repair(ObjectStore::Body& body);
 
-// Follows Repair when a file is opened: where its end is missing, nothing else tells that it is encrypted.
+// When a file is opened: finds the encryption dictionary where no trailer leads to it, since the end of the file is
+// missing or damaged. Else what is encrypted would pass for content.
 void TakeLostLock(ObjectStore::Body& body);
 [[noreturn]] void FailForLostKey();
 

@@ -52,10 +52,10 @@ std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage
   if (body->hasNoLists) {
     body->entries.Reserve(4096);
     if (!objects::Repair(*body)) Fail(EngineError::Damaged, kNeedsRepair);
-    objects::TakeLostLock(*body);
     bool const hasAny = !body->found.catalogs.empty() || !body->found.objectStreams.empty() || body->entries[0].isRead;
     if (!hasHeader && !hasAny) Fail(EngineError::NotPdf);
   }
+  objects::TakeLostLock(*body);
   body->lock = objects::ReadLock(*body);
   if (!body->IsLocked()) FinishOpening(*body);
   body->hasNoLists = body->facts.wasRepaired;

@@ -218,8 +218,9 @@ class ObjectStore::Body {
 
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;
-    uint32_t lock = 0;                          // an encryption dictionary in a file that has lost its trailer
-    bool isEncrypted = false;                   // such a file that has lost that, too
+    bool lacksTrailer = false;
+    uint32_t lock = 0;                          // the encryption dictionary, if no trailer leads to it
+    bool isEncrypted = false;                   // as far as the data show
     std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked
     objects::SignedLists lists;
   } found;

@@ -248,14 +248,17 @@ TEST(Encryption, PermissionsMayBeWrittenAsAnyNumber) {
 
 // Else what is encrypted would pass for content, and be saved as such.
 TEST(Encryption, ShowsInFilesWithoutTheirEnd) {
-  auto const open = [](int revision, char const* lost) {
+  auto const open = [](int revision, char const* lost, char const* instead = "") {
     std::string const file = EncryptedFile(Encryption::Create({revision, -44, "", "owner", true, "id"}), "text");
-    auto store = OpenPdf(file.substr(0, file.find(lost)));
+    size_t const place = file.find(lost);
+    std::string const end = *instead ? instead + file.substr(place + strlen(lost)) : "";
+    auto store = OpenPdf(file.substr(0, place) + end);
     EXPECT_TRUE(store->Unlock(""));
     return std::string(GetString(GetEntry(store->FindByNumber(5), MakeAtom("Title"))));
   };
   EXPECT_EQ("text", open(6, "trailer"));
   EXPECT_EQ("text", open(6, " 0 R/ID"));
+  EXPECT_EQ("text", open(4, "/Encrypt 6", "/Encrypt 9"));
   EXPECT_FAILS(Damaged, open(4, "trailer"));  // the identifier is part of its keys
 
   // Without the encryption dictionary, too, only the data tell.

@@ -41,7 +41,8 @@ class GlyphCollector : public Sink {
   // False for text that cannot be seen, such as flat one.
   bool Prepare(ShownText const& shown);
   uint16_t DirectionFor(Point along, Point up);
-  void SpreadOverBlank(size_t first);
+  void SpreadOverBlanks(size_t first);
+  void SpreadTo(float end, float factor, size_t first, size_t last);
   // The matrix leads from the glyph's space to its line.
   Box InkOf(Font const& font, FontCode code, Matrix const& matrix, Glyph const& glyph) const;
 
@@ -194,25 +195,30 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     if (!options_.preciseQuad) return;
     page_.inks.push_back(InkOf(*text.font, code, size * Matrix::Move(origin.x, origin.y) * toLine, glyph));
   });
-  if (font.isShapeless) SpreadOverBlank(first);
+  if (font.isShapeless) SpreadOverBlanks(first);
 }
 
 // A widespread program for recognising text gives each word, with a blank behind it, the width that the word has in the
 // picture without one. The last letter would lie beside its place.
-void GlyphCollector::SpreadOverBlank(size_t first) {
+void GlyphCollector::SpreadOverBlanks(size_t first) {
   std::vector<Glyph>& glyphs = page_.glyphs;
-  if (glyphs.size() < first + 2) return;
-  size_t const last = glyphs.size() - 1;
-  auto const isBlank = [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; };
-  if (std::find_if(glyphs.begin() + first, glyphs.end(), isBlank) != glyphs.end() - 1) return;
-  float const start = glyphs[first].start, end = glyphs[last].end, width = glyphs[last].start - start;
-  if (!(width > 0)) return;
+  for (size_t blank = first; blank < glyphs.size(); blank++) {
+    if (glyphs[blank].kind != CharacterKind::Blank) continue;
+    float const start = glyphs[first].start, end = glyphs[blank].end, width = glyphs[blank].start - start;
+    float const next = blank + 1 < glyphs.size() ? glyphs[blank + 1].start : HUGE_VALF;
+    bool const isGap = next - end < (end - glyphs[blank].start) / 4;  // before the next word
+    if (width > 0 && !isGap) SpreadTo(end, (end - start) / width, first, blank);
+    first = blank + 1;
+  }
+}
+
+void GlyphCollector::SpreadTo(float end, float factor, size_t first, size_t last) {
+  float const start = page_.glyphs[first].start;
+  auto const spread = [&](auto place) { return std::min<float>(start + (place - start) * factor, end); };
   for (size_t i = first; i <= last; i++) {
-    auto const spread = [&](auto place) {
-      return std::min<float>(start + (place - start) * (end - start) / width, end);
-    };
-    glyphs[i].start = spread(glyphs[i].start);
-    glyphs[i].end = spread(glyphs[i].end);
+    Glyph& glyph = page_.glyphs[i];
+    glyph.start = spread(glyph.start);
+    glyph.end = spread(glyph.end);
     if (!options_.preciseQuad) continue;
     Box& ink = page_.inks[i];
     ink.left = spread(ink.left);

@@ -203,22 +203,33 @@ void WordFont::Measure() {
   }
   ascent = std::clamp(measures.ascent, 0.6, 0.8);
   descent = std::clamp(measures.descent, -0.25, -0.15);
-  bool hasLetters = false;
+  auto const outlineOf = [&](char16_t letter) -> std::optional<Path const*> {
+    std::optional<std::string> const code = font_->Encode({&letter, 1});
+    if (!code || code->empty()) return {};
+    std::string_view rest = *code;
+    return font_->OutlineOf(font_->GlyphOf(font_->Next(rest)));
+  };
+  auto const haveOneShape = [&](std::u16string_view letters) {
+    std::optional<Path const*> shape;
+    int count = 0;
+    for (char16_t const letter : letters) {
+      std::optional<Path const*> const next = outlineOf(letter);
+      if (!next) continue;
+      if (count++ && next != shape) return false;
+      shape = next;
+    }
+    return count > 1;
+  };
   auto const find = [&](std::u16string_view letters) -> Path const* {
     for (char16_t const letter : letters) {
-      std::optional<std::string> const code = font_->Encode({&letter, 1});
-      if (!code || code->empty()) continue;
-      hasLetters = true;
-      std::string_view rest = *code;
-      if (Path const* const outline = font_->OutlineOf(font_->GlyphOf(font_->Next(rest)))) return outline;
+      if (Path const* const outline = outlineOf(letter).value_or(nullptr)) return outline;
     }
     return nullptr;
   };
-  Path const *const high = find(u"dbhlkf"), *const low = find(u"pqgy");
-  isShapeless = hasLetters && high == low;
+  isShapeless = haveOneShape(u"dpebhlkfqgyacimnorstuvwxzADEGHMNPRSTW0123456789");  // a page may have few of them
   if (isShapeless) return;
-  if (high) ascent = std::clamp(Bounds(*high).top, 0.3, 1.5);
-  if (low) descent = std::clamp(Bounds(*low).bottom, -1.0, -0.05);
+  if (Path const* const high = find(u"dbhlkf")) ascent = std::clamp(Bounds(*high).top, 0.3, 1.5);
+  if (Path const* const low = find(u"pqgy")) descent = std::clamp(Bounds(*low).bottom, -1.0, -0.05);
 }
 
 WordFont& WordFonts::Of(Ref<Font> const& font, WordOptions const& options) {

@@ -325,8 +325,8 @@ TEST(Words, HaveQuadsAroundAllThatShowsThem) {
   EXPECT_EQ(std::pair(quad.bottomLeft.x, quad.topRight.x), std::pair(20.0, 34.0));
 }
 
-// The letters that are seen are in a picture: "Smith " has the width there that "Smith" has, as a widespread program
-// writes it, and a font in which all letters have the same shape.
+// The letters that are seen are in a picture: "SMITH " has the width that "SMITH" has there, as a widespread program
+// writes it, in a font in which all letters have the same shape. In "AB CD", the blank is one.
 TEST(Words, HaveQuadsAroundWhatScansShow) {
   std::ifstream file(TEST_DATA "/fonts/variable.ttf", std::ios::binary);
   std::string const program{std::istreambuf_iterator<char>(file), {}};
@@ -335,22 +335,22 @@ TEST(Words, HaveQuadsAroundWhatScansShow) {
   TestDocument const document(MakePdf(
       {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
-       Stream("BT 3 Tr /F 10 Tf 20 200 Td <0053006D0069007400680020> Tj 40 0 Td <004A006F0065> Tj ET"),
+       Stream("BT 3 Tr /F 10 Tf 20 200 Td [<0053004D0049005400480020> -1000 <004A004F00450020>] TJ 0 -20 Td "
+              "<00410042002000430044> Tj ET"),
        "<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-H/ToUnicode 6 0 R/DescendantFonts[7 0 R]>>",
-       Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfrange <0000> <FFFF> <0000> endbfrange"),
+       Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfrange <0020> <005A> <0020> endbfrange"),
        "<</Type/Font/Subtype/CIDFontType2/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
        "/DW 500/CIDToGIDMap 9 0 R/FontDescriptor 8 0 R>>",
        "<</Type/FontDescriptor/FontName/B/Flags 5/FontBBox[0 0 500 1000]/Ascent 1000/Descent -1/FontFile2 10 0 R>>",
        Stream(sameGlyph), Stream(program)}));
   Document& opened = Document::Of(document);
   PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
-  ASSERT_EQ(found.words.size(), 2u);
-  auto const sides = [&](size_t i) {
-    Quad const quad = found.QuadsOf(found.words[i])[0];
-    return std::pair(std::lround(quad.bottomLeft.x), std::lround(quad.topRight.x));
-  };
-  EXPECT_EQ(sides(0), std::pair(20L, 50L));
-  EXPECT_EQ(sides(1), std::pair(60L, 75L));
+  std::vector<std::pair<long, long>> sides;
+  for (Word const& word : found.words) {
+    Quad const quad = found.QuadsOf(word)[0];
+    sides.emplace_back(std::lround(quad.bottomLeft.x), std::lround(quad.topRight.x));
+  }
+  EXPECT_EQ(sides, (std::vector<std::pair<long, long>>{{20, 50}, {60, 80}, {20, 30}, {35, 45}}));
   EXPECT_LT(found.QuadsOf(found.words[0])[0].bottomLeft.y, 197.5);  // below a "g" of any font
 }
 

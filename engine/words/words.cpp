@@ -103,9 +103,10 @@ float WordFinder::SpacingBehind(Line const& line, uint32_t place) {
   return spacing_.added;
 }
 
-// Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width.
+// Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width. Words that
+// were recognised in a scan may also begin there.
 bool WordFinder::IsTakenBack(Line const& line, uint32_t blank) const {
-  if (blank == line.begin || blank + 1 == line.end) return false;
+  if (blank == line.begin || blank + 1 == line.end || LookOf(At(lines_.glyphs[blank])).isInvisible) return false;
   Glyph const &glyph = At(lines_.glyphs[blank]), &before = At(lines_.glyphs[blank - 1]),
               &next = At(lines_.glyphs[blank + 1]);
   float const same = 0.01F * line.size;
@@ -123,18 +124,21 @@ float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_
   std::vector<float> gaps, steps;
   size_t letters = 0;
   Glyph const* last = nullptr;
+  bool isLastLetter = false;
   for (uint32_t i = begin; i < end; i++) {
     Glyph const& glyph = At(lines_.glyphs[i]);
     bool const isLetter = glyph.length && IsLetter(glyph.text[0]);
-    if (last && isLetter) {
-      letters++;
+    if (last && (isLetter || isLastLetter)) {
       float const gap = GapBetween(line, i - 1, i) / LookOf(glyph).size;
-      if (gap > kWordGap) {
+      bool const areLetters = isLetter && isLastLetter;
+      if (areLetters || gap <= kWordGap) letters++;  // what stands close to a sign is not spaced, either
+      if (areLetters && gap > kWordGap) {
         gaps.push_back(gap);
         steps.push_back((glyph.start - last->start) / LookOf(glyph).size);
       }
     }
-    last = isLetter ? &glyph : nullptr;
+    last = glyph.kind == CharacterKind::Blank ? nullptr : &glyph;
+    isLastLetter = isLetter;
   }
   if (gaps.size() < fewest || gaps.size() * 10 < letters * 7) return kWordGap;
   // Letters in columns begin at equal distances, however wide they are.

@@ -211,7 +211,55 @@ Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, Q
   Tolerance const tolerance(owner, Damage::Accept);
   held.content = ElementList::Read(document_, std::move(source), around);
   held.written = EditCount();
+  NoteNames(held, owner);
   return (Find(owners, owner) = std::move(held)).content;
+}
+
+QorObj LiveContent::ResourcesOf(QorObj owner) {
+  bool const isForm = TypeOf(owner) == ObjectType::Stream;
+  return isForm ? GetEntry(owner, Names::Resources) : document_.Part<Pages>().Attribute(owner, Names::Resources);
+}
+
+void LiveContent::NoteNames(Held& held, QorObj owner) {
+  QorObj const resources = ResourcesOf(owner);
+  held.named.clear();
+  held.names = ObjectWatch(owner);
+  for (QorObj const place : {owner, resources}) held.names.Add(place);
+  for (ResourceKind const kind : kResourceKinds) {
+    QorObj const category = GetEntry(resources, CategoryOf(kind));
+    held.names.Add(category);
+    EnumerateEntries(category, [&](QorObj key, QorObj object) {
+      if (IsIndirect(object)) held.named.push_back({kind, GetName(key), object});
+      return true;
+    });
+  }
+  held.names.Accept();
+}
+
+std::vector<LiveContent::Replaced> LiveContent::FindReplaced(Held& held, QorObj owner) {
+  std::vector<Replaced> replaced;
+  if (held.named.empty() || !held.names.HasChanged()) return replaced;
+  QorObj const resources = ResourcesOf(owner);
+  std::optional<ResourceNames> used;
+  for (NamedObject const& named : held.named) {
+    QorObj const now = GetEntry(GetEntry(resources, CategoryOf(named.kind)), named.name);
+    if (now == named.object) continue;
+    if (!now && !used) {
+      bool const isForm = TypeOf(owner) == ObjectType::Stream;
+      used = NamesIn((isForm ? ContentSource::OfStream(owner) : ContentSource::OfPage(document_, owner)).text, {});
+    }
+    // What the content does not use, saving drops.
+    if (now || used->count({named.kind, std::string(AtomText(named.name))})) replaced.push_back({named, now});
+  }
+  if (replaced.empty()) held.names.Accept();
+  return replaced;
+}
+
+void LiveContent::KeepReplaced(std::vector<Replaced> const& replaced, QorObj resources) {
+  for (Replaced const& one : replaced) {
+    QorObj const category = GetEntry(resources, CategoryOf(one.kind));
+    if (GetEntry(category, one.name) == one.object) PutEntry(category, one.name, one.now);
+  }
 }
 
 namespace {
@@ -249,9 +297,9 @@ struct ShownForms : PaintedWalk {
 Ref<ElementList> LiveContent::OfPage(QorObj page) {
   // Callers may also give the page other streams.
   auto const found = pages_.find(page.value);
-  if (found != pages_.end() && found->second.streams != StreamsOf(page) && !found->second.IsPending()) {
-    ReadPageAgain(page);
-  }
+  bool const isOther =
+      found != pages_.end() && (found->second.streams != StreamsOf(page) || !FindReplaced(found->second, page).empty());
+  if (isOther && !found->second.IsPending()) ReadPageAgain(page);
   return HoldPage(page);
 }
 
@@ -271,6 +319,7 @@ void LiveContent::WritePage(QorObj page) {
     Refuse("Writing edits of content that the page has no more");
   }
   uint64_t const edits = EditCount();
+  std::vector<Replaced> const replaced = FindReplaced(held, page);
   EntryId const before = document_.Store().EntryCount();
   NewContent content;
   QorObj stream;
@@ -282,12 +331,14 @@ void LiveContent::WritePage(QorObj page) {
     document_.Store().TakeBack(before);
     throw;
   }
+  KeepReplaced(replaced, content.resources);
   document_.Part<EditedPages>().Add(page);
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
   RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there
   NoteWritten(held, content, edits);
   held.streams = StreamsOf(page);
+  if (replaced.empty()) NoteNames(held, page);  // else the elements are still those of before
 }
 
 void LiveContent::NoteWritten(Held& held, NewContent& content, uint64_t edits) {
@@ -388,6 +439,10 @@ Ref<ElementList> LiveContent::OfForm(FormElement const& form) {
   around.line = form.state->line;
   around.text = form.state->text;
   around.defaults = form.state->defaults;
+  auto const found = forms_.find(QorObj(form.stream).value);
+  if (found != forms_.end() && !FindReplaced(found->second, form.stream).empty() && !found->second.IsPending()) {
+    TakeNewContent(form.stream);
+  }
   return HoldForm(form.stream, form.resources, around);
 }
 
@@ -525,6 +580,7 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
     NewContent content;
     std::optional<Box> box;
     Held* held;
+    std::vector<Replaced> replaced;
   };
   std::vector<New> changed;
   Tolerance const tolerance(document_.Store(), Damage::Accept);
@@ -534,12 +590,13 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
     std::optional<Box> const box = GrowBox(document_, stream, *held.content, held.text, held.written, grown);
     changed.push_back(
         {stream, ComposeContent(document_, *held.content, held.text, {StartState::Inherited, stream, &held.copies}),
-         box, &held});
+         box, &held, FindReplaced(held, stream)});
   }
   uint64_t const edits = EditCount();
   Boxes old = std::exchange(resized_, {});
   for (New& form : changed) {
     ReplaceWithFlate(form.stream, form.content.text);
+    KeepReplaced(form.replaced, form.content.resources);
     PutEntry(form.stream, Names::Resources, form.content.resources);
     if (form.box) {
       old[form.stream.value] = *ReadBox(GetEntry(form.stream, Names::BBox));
@@ -547,6 +604,7 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
     }
     NoteFormsIn(form.stream, *form.held->content);
     NoteWritten(*form.held, form.content, edits);
+    if (form.replaced.empty()) NoteNames(*form.held, form.stream);
   }
   return old;
 }
@@ -563,7 +621,7 @@ DocumentPart::Bequest LiveContent::Bequeath() {
       QorObj const copy = copies.Find(form);
       if (IsNull(copy)) continue;
       held.content->MoveTo(copy, GetEntry(copy, Names::Resources));
-      live.Find(live.forms_, copy) = held;
+      live.NoteNames(live.Find(live.forms_, copy) = held, copy);
     }
     for (auto const& [inner, outers] : formsWith) {
       QorObj const copy = copies.Find({{inner}});

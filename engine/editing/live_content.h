@@ -59,6 +59,12 @@ class LiveContent : public DocumentPart {
   };
   static void FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed);
 
+  struct NamedObject {
+    ResourceKind kind;
+    Atom name;
+    QorObj object;
+  };
+
   struct Held {
     Ref<ElementList> content;
     std::string text;                   // it was read from
@@ -66,8 +72,10 @@ class LiveContent : public DocumentPart {
     std::vector<CopiedObjects> copied;  // colors, as the content was written
     std::vector<PlacedElement> placed;
     CopiesOfThings copies;
-    std::vector<QorObj> streams;  // of a page, as they were read or written
-    bool needsBox = false;        // the form has got this content in place of another
+    std::vector<QorObj> streams;     // of a page, as they were read or written
+    std::vector<NamedObject> named;  // by the resources then, but for direct ones
+    ObjectWatch names;
+    bool needsBox = false;  // the form has got this content in place of another
 
     bool IsPending();
     // Else it can be read again. Callers may have let go of the list, but not of its elements.
@@ -75,6 +83,15 @@ class LiveContent : public DocumentPart {
   };
 
   void NoteWritten(Held& held, NewContent& content, uint64_t edits);  // the last of which it has
+
+  // Callers may put other things into the resources, in whose place the old ones must not come back.
+  struct Replaced : NamedObject {
+    QorObj now;
+  };
+  QorObj ResourcesOf(QorObj owner);
+  void NoteNames(Held& held, QorObj owner);
+  std::vector<Replaced> FindReplaced(Held& held, QorObj owner);
+  static void KeepReplaced(std::vector<Replaced> const& replaced, QorObj resources);
 
   using Parts = std::unordered_set<Element const*>;
   using Boxes = std::unordered_map<uint64_t, Box>;  // by form

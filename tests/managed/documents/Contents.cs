@@ -106,6 +106,21 @@ static class Contents {
       PageWith(document, form);
       form.Stream.SetData(data("0 0 1 rg 0 0 20 20 re f"));
       Equal(new Color(0, 0, 1), ((Path)form.Content.GetElement(0)).GraphicState.FillColor);
+
+      // The same for what forms and pages name.
+      var outer = new Form(new Content(form), document);
+      page = PageWith(document, outer);
+      System.Action<PDFDict, Color> replaceForm = (owner, color) => {
+        var objects = (PDFDict)((PDFDict)owner["Resources"])["XObject"];
+        objects[objects.Keys[0]] = new Form(new Content(Square(color)), document).Stream;
+      };
+      replaceForm(outer.Stream.Dict, new Color(1, 0, 0));
+      outer.Content.AddElement(new Path());
+      Equal("255 0 0", ColorOf(page));
+      replaceForm(page.PDFDict, new Color(0, 1, 0));
+      page.Content.AddElement(new Path());
+      page.UpdateContent();
+      Equal("0 255 0", ColorOf(page));
     }
   }
 

@@ -7,6 +7,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
+#include "engine/document/stream_target.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -52,6 +53,7 @@ void ContentSource::FailAsTooLong() { Fail(EngineError::MemoryLimit, "the conten
 
 ContentSource ContentSource::OfPage(Document& document, QorObj page) {
   document.CheckFileOnDisk();
+  CheckStream(document.Source());
   ContentSource source;
   source.owner = page;
   source.resources = document.Part<Pages>().Attribute(page, Names::Resources);

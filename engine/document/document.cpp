@@ -16,6 +16,7 @@
 #include "engine/base/works.h"
 #include "engine/crypto/encryption.h"
 #include "engine/document/security.h"
+#include "engine/document/stream_target.h"
 #include "engine/objects/held_object.h"
 #include "engine/objects/temporary_store.h"
 #include "engine/objects/whole_objects.h"
@@ -244,7 +245,7 @@ void Document::AskParts(Step step) {
 }
 
 void Document::Settle(Purpose purpose, SaveFlags flags) {
-  if (purpose != Purpose::Reading && source_.place.DiskPath()) CheckFile();  // streams of callers may have closed
+  if (purpose != Purpose::Reading) source_.place.DiskPath() ? CheckFile() : CheckStream(source_);
   AskParts([](DocumentPart& part) { part.Settle(Purpose::Reading, SaveFlags::None); });
   if (purpose == Purpose::Reading) return;
   AskParts([=](DocumentPart& part) { part.Settle(purpose, flags); });

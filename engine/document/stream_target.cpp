@@ -68,3 +68,10 @@ void FillStream(CoreFileSystem const* fileSystem, CorePath path, File const& fil
   stream.HandOver();
   borrowed.LetGo();
 }
+
+void CheckStream(DocumentFile const& source) {
+  if (!source.callers || source.isCopied) return;
+  uint64_t const size = source.file->Size();       // 0 once it has closed
+  if (!size || size == source.stamp.size) return;  // reading may take a stream long
+  if (!source.file->StillHolds(source.stamp)) Fail(EngineError::FileChanged);
+}

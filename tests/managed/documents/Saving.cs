@@ -109,6 +109,17 @@ static class Saving {
       document.Save(SaveFlags.Full, stream);
       Equal(true, ErrorOf(() => other.Save(SaveFlags.Full, new MemoryStream())).Contains("no longer the one"));
     }
+
+    // Nor does one mix its pages with those of a file that its stream gets later.
+    using (var document = new Document(stream)) {
+      var page = document.Pages[0];
+      var next = MakeStream(7).ToArray();
+      stream.SetLength(0);
+      stream.Write(next, 0, next.Length);
+      Equal(true, ErrorOf(() => page.Content.ToString()).Contains("no longer the one"));
+      Equal(true, ErrorOf(() => new Document().InsertPages(PagePosition.Last, document, 0, 1, InsertFlags.None))
+                      .Contains("no longer the one"));
+    }
   }
 
   static void StreamsNeedNotGoBack() {

@@ -183,25 +183,41 @@ struct Palette {
   uint32_t paper = 0;  // a sample
 };
 
+// Paper, as palettes with such colors have it.
+std::string WhiteOf(ColorSpace const& base) {
+  std::string white;
+  for (int i = 0; i < base.Components(); i++) {
+    Limits const limits = base.ComponentLimits()[i];
+    double const part = (PaperOf(base, i) - limits.low) / (limits.high - limits.low);
+    white += static_cast<char>(std::lround(part * 255));
+  }
+  return white;
+}
+
+// The color that each sample has.
+std::vector<size_t> IndexesOf(Image const& image) {
+  auto const [low, high] = image.decode[0];
+  size_t const samples = size_t{1} << image.shape.bits, colors = image.space->Palette().size();
+  Limits const indexes{0, double(colors / image.space->Base()->Components()) - 1};
+  std::vector<size_t> all;
+  for (size_t i = 0; i < samples; i++) {
+    all.push_back(static_cast<size_t>(indexes.Clip(low + i * ((high - low) / (samples - 1))) + 0.5));
+  }
+  return all;
+}
+
 // The colors that these samples have, and paper in the place of all others. Where there is no place for it, the
 // lightest color stands for paper.
 Palette PaletteWithout(Image const& image, std::vector<bool> const& samples) {
   std::vector<uint8_t> const& old = image.space->Palette();
   ColorSpace const& base = *image.space->Base();
   size_t const components = base.Components(), count = old.size() / components;
-  std::string white;
-  for (size_t i = 0; i < components; i++) {
-    Limits const limits = base.ComponentLimits()[i];
-    double const part = (PaperOf(base, static_cast<int>(i)) - limits.low) / (limits.high - limits.low);
-    white += static_cast<char>(std::lround(part * 255));
-  }
+  std::string const white = WhiteOf(base);
   auto const [low, high] = image.decode[0];
   double const step = (high - low) / (samples.size() - 1);
-  Limits const indexes{0, count - 1.0};
-  std::vector<size_t> indexOf;
+  std::vector<size_t> const indexOf = IndexesOf(image);
   std::vector<bool> isLeft(count);
   for (size_t i = 0; i < samples.size(); i++) {
-    indexOf.push_back(static_cast<size_t>(indexes.Clip(low + i * step) + 0.5));
     if (samples[i]) isLeft[indexOf[i]] = true;
   }
   Palette palette;
@@ -234,6 +250,39 @@ QorObj SpaceWith(Palette const& palette, ColorSpace const& old, QorDoc store) {
 
 // ---- Letters that an area cuts off ----------------------------------------------------------------------------------
 
+// Tells ink from paper.
+class Ink {
+ public:
+  Ink(Image const& image, std::vector<uint32_t> const& blank) : blank_(blank) {
+    if (!image.space || !image.space->IsIndexed()) return;
+    std::vector<uint8_t> const& colors = image.space->Palette();
+    std::string const white = WhiteOf(*image.space->Base());
+    for (size_t const index : IndexesOf(image)) {
+      bool isDark = false;
+      for (size_t i = 0; i < white.size(); i++) {
+        isDark = isDark || std::abs(colors[index * white.size() + i] - uint8_t(white[i])) > 255 / kDark;
+      }
+      isDark_.push_back(isDark);
+    }
+  }
+
+  bool IsAt(uint8_t const* row, int64_t column, PictureShape const& shape) const {
+    if (!isDark_.empty()) return isDark_[SampleIn(row, column, shape.bits)];
+    uint32_t const highest = (uint64_t{1} << shape.bits) - 1;
+    for (uint32_t i = 0; i < shape.components; i++) {
+      uint32_t const sample = SampleIn(row, column * shape.components + i, shape.bits);
+      if (std::max(sample, blank_[i]) - std::min(sample, blank_[i]) > highest / kDark) return true;
+    }
+    return false;
+  }
+
+ private:
+  static constexpr int kDark = 4;  // of what there may be between paper and ink, a fourth
+
+  std::vector<uint32_t> const& blank_;
+  std::vector<bool> isDark_;  // samples that are indexes
+};
+
 // What a picture shows in a part and around it: whether something is in each row of the part's width, and in each
 // column of its height.
 class LettersAround {
@@ -246,21 +295,12 @@ class LettersAround {
 
   int64_t End() const { return Bottom() + reach_; }  // the first row that tells nothing any more
 
-  void Take(uint8_t const* row, int64_t number, std::vector<uint32_t> const& blank) {
+  void Take(uint8_t const* row, int64_t number, Ink const& ink) {
     if (number < Top() - reach_ || number >= End()) return;
-    uint32_t const highest = (uint64_t{1} << shape_.bits) - 1;
-    auto const isInk = [&](int64_t column) {
-      constexpr uint32_t kDark = 4;  // of what there may be between paper and ink, a fourth
-      for (uint32_t i = 0; i < shape_.components; i++) {
-        uint32_t const sample = SampleIn(row, column * shape_.components + i, shape_.bits);
-        if (std::max(sample, blank[i]) - std::min(sample, blank[i]) > highest / kDark) return true;
-      }
-      return false;
-    };
     int64_t const first = std::max<int64_t>(Left() - reach_, 0),
                   end = std::min<int64_t>(Right() + reach_, shape_.width);
     for (int64_t column = first; column < end; column++) {
-      if (!isInk(column)) continue;
+      if (!ink.IsAt(row, column, shape_)) continue;
       if (number >= Top() && number < Bottom()) columns_[column - Left() + reach_] = true;
       if (column >= Left() && column < Right()) rows_[number - Top() + reach_] = true;
     }
@@ -296,8 +336,7 @@ class LettersAround {
 };
 
 // Recognised words lie a little beside the letters that they were read from.
-void AddRestsOfLetters(std::vector<ConvexPart>& parts, RowReader& rows, std::vector<uint32_t> const& blank,
-                       double reach) {
+void AddRestsOfLetters(std::vector<ConvexPart>& parts, RowReader& rows, Ink const& ink, double reach) {
   std::vector<LettersAround> all;
   int64_t end = 0;
   Box const picture{0, 0, double(rows.Shape().width), double(rows.Shape().height)};
@@ -310,7 +349,7 @@ void AddRestsOfLetters(std::vector<ConvexPart>& parts, RowReader& rows, std::vec
   std::vector<uint8_t> row(rows.Shape().RowBytes());
   for (int64_t number = 0; number < end && rows.Next(row.data()); number++) {
     EndIfCancelled(static_cast<int64_t>(row.size()));
-    for (LettersAround& letters : all) letters.Take(row.data(), number, blank);
+    for (LettersAround& letters : all) letters.Take(row.data(), number, ink);
   }
   for (LettersAround const& letters : all) parts.emplace_back(PolygonAround(letters.WithRests()));
 }
@@ -323,11 +362,9 @@ class Blanking {
       : image_(image), place_(place), blank_(BlankOf(image, isOpacity)) {
     std::unique_ptr<RowReader> const finer = FinerRowsOf();
     parts_ = InSamples(marked.area, place, finer->Shape());
-    if (!image.space || !image.space->IsIndexed()) {
-      double const samples = finer->Shape().width / std::hypot(place.a, place.b);  // in a point
-      if (marked.reach * samples >= 1) AddRestsOfLetters(parts_, *finer, blank_, marked.reach * samples);
-      return;
-    }
+    double const reach = marked.reach * finer->Shape().width / std::hypot(place.a, place.b);
+    if (reach >= 1) AddRestsOfLetters(parts_, *finer, Ink(image, blank_), reach);
+    if (!image.space || !image.space->IsIndexed()) return;
     std::vector<bool> left(size_t{1} << image.shape.bits);
     blank_ = {0};
     std::unique_ptr<RowReader> const rows = Rows(&left);

@@ -1020,12 +1020,16 @@ TEST(Redaction, TakesTheRestsOfLettersInScans) {
   draw(22, 17, 48, 38);  // reaches out of the area below
   draw(52, 22, 60, 38);  // the next letter
   draw(22, 5, 48, 13);   // the next line
-  for (bool const isRecognised : {true, false}) {
+  struct {
+    char const* space;
+    bool isRecognised;
+  } const tests[] = {{"/DeviceGray", true}, {"/DeviceGray", false}, {"[/Indexed/DeviceRGB 1<000000FFFFFF>]", true}};
+  for (auto const& [space, isRecognised] : tests) {
     std::string const text = isRecognised ? "BT 3 Tr /F 10 Tf 22 22 Td (SE) Tj ET" : "";
     TestDocument const document(
         Marked(text + " 100 0 0 100 0 0 cm /Pic Do",
-               {Stream(scan, "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray")}, kMark,
-               "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
+               {Stream(scan, "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace" + std::string(space))},
+               kMark, "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const pixels = Picture(document);

@@ -9,6 +9,7 @@
 #include "engine/base/file.h"
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/image_data.h"
 #include "engine/syntax/characters.h"
 
@@ -118,7 +119,8 @@ void KeepPlace(StoreBody& body, Value value) {
   if (!node || node->kind != Node::Kind::Stream) return;
   auto& stream = static_cast<StreamNode&>(*node);
   if (stream.data || !stream.position) return;  // a new one has none
-  body.SizeInFile(stream);                      // which remembers it
+  Tolerance const tolerance(body, Damage::Accept);
+  body.SizeInFile(stream);  // which remembers it
   stream.crypt = MethodInFile(body, stream);
 }
 

@@ -251,7 +251,8 @@ class OutputNozzle {
   OutputNozzle();
 };
 
-/// A sorted table of objects with texts as keys, as documents have for destinations and attachments.
+/// A sorted table of objects with texts as keys, as documents have for destinations and attachments. Keys are equal
+/// when their bytes are: programs write the same text in different encodings.
 EXPORT(NameTree)
 class CNameTree {
  public:

@@ -33,7 +33,7 @@ static class Native {
   [DllImport(Library)] static extern void SWIGRegisterStringCallback_VXKL(TextProc proc);
   [DllImport(Library)] static extern void VXKLRegisterCallbacks(ObjectProc objects, StartProc others);
   [DllImport(Library, EntryPoint = "VXKLSizeOf")] public static extern int SizeOf(string className);
-  [DllImport(Library)] static extern void VXKLCallbackFailed();
+  [DllImport(Library)] static extern byte VXKLCallbackFailed();
   [DllImport(Library)] static extern uint VXKLFailureCode();
   [DllImport(Library)] static extern IntPtr VXKLFailureSubject();
   [DllImport(Library)] static extern IntPtr VXKLFailureReason();
@@ -236,8 +236,10 @@ static class Native {
 
   public static long Time { get { return time; } }
 
-  // No exception may pass through native code: it waits here, and native code ends what it was doing.
+  // No exception may pass through native code: it waits here, and native code ends what it was doing. One is forgotten: that
+  // of a stream whose document others have left, when native code closes it in the course of another call.
   public static T Run<T>(Func<T> procedure) {
+    Exception thrown = null;
     if (failure == null) {
       long outer = begin;
       begin = Interlocked.Increment(ref time);
@@ -245,13 +247,13 @@ static class Native {
       try {
         return procedure();
       } catch (Exception exception) {
-        failure = exception;
+        thrown = exception;
       } finally {
         running--;
         begin = outer;
       }
     }
-    VXKLCallbackFailed();
+    if (VXKLCallbackFailed() != 0) failure = failure ?? thrown;
     return default(T);
   }
 

@@ -34,7 +34,8 @@ class DisposalManager {
   void RunPendingDisposals() noexcept {
     if (pending_.load(std::memory_order_relaxed)) DisposeAll();
   }
-  void Close() noexcept;  // the same, and takes no more
+  void Close() noexcept;                           // the same, and takes no more
+  bool IsDisposing() const { return disposing_; }  // of the owner thread
 
  private:
   friend class Disposable;

@@ -120,8 +120,11 @@ void CLibraryImpl::EndCall(uint64_t outer) noexcept {
   for (;;) {
     auto const unused = std::find_if(kept_.begin(), kept_.end(), isUnused);
     if (unused == kept_.end()) break;
-    Kept const destroyed = std::move(*unused);  // which may call the library again
+    Kept destroyed = std::move(*unused);
     kept_.erase(unused);
+    uint64_t const before = std::exchange(clearsUpIn_, destroyed.wasLeft ? innermostCall_ : kNoCall);
+    destroyed.thing.reset();  // which may call the library again
+    clearsUpIn_ = before;
   }
   constexpr uint32_t kCalls = 16;  // more often it would slow small calls down
   if (!outer && ++callsSinceSweep_ >= kCalls) {
@@ -137,7 +140,12 @@ void CLibraryImpl::MakeRoom() noexcept {
 }
 
 void CLibraryImpl::DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call) {
-  if (innermostCall_) kept_.push_back({std::move(thing), call});
+  if (innermostCall_) kept_.push_back({std::move(thing), call, Manager().IsDisposing()});
+}
+
+bool CLibraryImpl::IsClearingUp() {
+  CLibraryImpl const* const library = Current();
+  return library ? library->clearsUpIn_ == library->innermostCall_ : IsCoreStarted();  // which ends with its library
 }
 
 void RequireLibraryInitialized() {

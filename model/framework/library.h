@@ -110,12 +110,16 @@ class CLibraryImpl : public Disposable {
   // Destroys a thing of the engine once no call that began after `call` can be using it.
   void DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call);
 
+  // Whether the calling thread destroys what others have left: what fails then is none of the call in progress.
+  static bool IsClearingUp();
+
  private:
   void Release() override;
 
   struct Kept {
     std::shared_ptr<void> thing;
     uint64_t call;
+    bool wasLeft;
   };
 
   int32_t holders_ = 0;
@@ -124,6 +128,8 @@ class CLibraryImpl : public Disposable {
   uint64_t outermostCall_ = 0;    // or the last one
   uint32_t callsSinceSweep_ = 0;  // that have ended, but for those within others
   std::vector<Kept> kept_;
+  static constexpr uint64_t kNoCall = UINT64_MAX;
+  uint64_t clearsUpIn_ = kNoCall;
 };
 
 void RequireLibraryInitialized();  // throws std::runtime_error

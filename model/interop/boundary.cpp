@@ -7,6 +7,7 @@
 
 #include "engine/api/large_pages.h"
 #include "engine/api/utf.h"
+#include "framework/library.h"
 #include "framework/thread_state.h"
 
 namespace {
@@ -227,8 +228,12 @@ uint32_t VXKLSizeOf(char const* name) {
   return 0;
 }
 
-// The managed side says that a procedure of the caller has thrown, before that procedure returns.
-void VXKLCallbackFailed() { callbackFailed = true; }
+// The managed side says that a procedure of the caller has thrown, before that procedure returns. Answers whether the
+// call in progress has to throw the same.
+uint8_t VXKLCallbackFailed() {
+  callbackFailed = true;
+  return !CLibraryImpl::IsClearingUp();
+}
 
 // Tell more of a failure than its message, while the procedure registered for it runs.
 uint32_t VXKLFailureCode() {

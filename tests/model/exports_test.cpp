@@ -179,7 +179,7 @@ TEST(Exports, LibraryLivesFromItsConstructorToItsEnd) {
   EXPECT_EQ(TakeFailure(), "");
 }
 
-extern "C" void VXKLCallbackFailed();
+extern "C" uint8_t VXKLCallbackFailed();
 
 TEST(Exports, ProceduresAnswerUntilOneFails) {
   CSharp_new_ProgressMonitor();

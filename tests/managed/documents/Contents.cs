@@ -207,14 +207,26 @@ static class Contents {
     }).ToArray();
     using (var document = new Document()) Equal("80 80 80", ColorOf(PageWith(document, held[299])));
 
-    // It need not be there any more when its document closes.
-    foreach (var expected in new[] { "none", "IOException: unplugged" }) {
+    // It need not be there any more when its document closes. What another thread has left fails nobody here.
+    foreach (var closing in new[] {
+      new { StreamIsClosed = true, IsLeft = false, Error = "none" },
+      new { StreamIsClosed = false, IsLeft = false, Error = "IOException: unplugged" },
+      new { StreamIsClosed = false, IsLeft = true, Error = "none" },
+    }) {
       var stream = new Plugged(File.ReadAllBytes(file));
       var source = new Document(stream);
       var element = source.Pages[0].Content.GetElement(0);
-      if (expected == "none") stream.Dispose();
+      if (closing.StreamIsClosed) stream.Dispose();
       stream.IsOut = true;
-      Equal(expected, ErrorOf(source.Dispose));
+      var error = "";
+      var thread = new System.Threading.Thread(() => error = ErrorOf(source.Dispose));
+      if (closing.IsLeft) {
+        thread.Start();
+        thread.Join();
+      } else {
+        error = ErrorOf(source.Dispose);
+      }
+      Equal(closing.Error, error);
       using (var document = new Document()) Equal("LibraryException", ErrorOf(() => PageWith(document, element)).Split(':')[0]);
     }
     File.Delete(file);

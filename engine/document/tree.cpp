@@ -325,6 +325,15 @@ void Balance(QorDoc store, ObjectWatch& watch, std::vector<Step> path) {
       path.insert(path.begin() + 1, {node, path[0].index});
       path[0].index = 0;
       level = 1;
+    } else if (count > kMostInNode) {
+      // Another tree may have this node, too, such as a copy of the root. It keeps it whole.
+      node = NewDictionary(store, Indirect::Yes);
+      watch.Add(node);
+      RemoveEntry(path[level].node, key);
+      PutEntry(node, key, items);
+      PutEntry(path[level].node, key, items);
+      PutItem(GetEntry(path[level - 1].node, Names::Kids), path[level - 1].index, node);
+      path[level].node = node;
     }
     // What comes in order leaves full nodes behind.
     int32_t part = path[level].index >= count - 1 ? count - kMostInNode : kMostInNode / 2;

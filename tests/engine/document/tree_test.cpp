@@ -182,6 +182,19 @@ TEST_F(KeyTrees, MendingKeepsTheValuesThatCallersHold) {
   EXPECT_EQ("<</D 1>>", Find(tree, "a"));
 }
 
+// Copies within a document share their nodes.
+TEST_F(KeyTrees, GrowingTakesNoKeysOfACopy) {
+  CoreNameTree const tree = RARuziv::CreateNameTree(document);
+  auto const put = [&](int32_t number) {
+    std::string const key = std::to_string(number);
+    RARuziv::PutName(tree, Qor::NewString({}, 0, key.data(), int32_t(key.size())), Qor::NewInteger({}, 0, 7));
+  };
+  for (int32_t i = 1000; i < 1400; i += 2) put(i);
+  CoreNameTree const copy = RARuziv::GetNameTreeFromObject(Qor::Copy(RARuziv::GetNameTreeObject(tree), store, 1));
+  for (int32_t i = 1001; i < 1400; i += 2) put(i);
+  for (int32_t i = 1000; i < 1400; i += 2) EXPECT_EQ("7", Find(copy, std::to_string(i)));
+}
+
 TEST_F(KeyTrees, KeysOfDestroyedValuesCanBeRemoved) {
   CoreNameTree const tree = RARuziv::CreateNameTree(document);
   QorObj const value = Qor::NewDictionary(store, 1, 0);

@@ -541,6 +541,7 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     QorObj const copy = copies.FindInSet(item);
     return copy && outline.Holds(copy) ? copy : QorObj();
   };
+  auto const pageNumber = [&target](QorObj item) { return target.Part<Pages>().IndexOf(PageOf(target, item)); };
   LinkCopies links(source.document, target);
   std::vector<QorObj> closed;
   for (size_t const place : wanted) {
@@ -549,14 +550,15 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     Item const& above = items.all[item.parent];
     QorObj const parent = item.parent ? copies.FindInSet(above.object) : outline.Root();
     if (!outline.Follow(parent, kFirst) && above.count < 0) closed.push_back(parent);
-    QorObj previous = outline.Follow(parent, kLast);
-    if (areAll) {  // the others may have come before
-      QorObj next = item.links[kNext];
-      while (next && !copyOf(next)) next = items.Find(next)->links[kNext];
-      if (next) previous = outline.Follow(copyOf(next), kPrevious);
-    }
     QorObj const copy = CopyItem(item.object, target, links);
-    outline.Insert(parent, previous, copy);
+    // The next ones may have come before, with pages that now follow.
+    constexpr int kFew = 50;
+    QorObj next = item.links[kNext];
+    for (int passed = 0; next && !copyOf(next); passed++) {
+      next = areAll || passed < kFew ? items.Find(next)->links[kNext] : QorObj();
+    }
+    if (next && !areAll && pageNumber(copyOf(next)) < pageNumber(copy)) next = {};
+    outline.Insert(parent, next ? outline.Follow(copyOf(next), kPrevious) : outline.Follow(parent, kLast), copy);
     copies.Add(item.object, copy);
   }
   for (QorObj const parent : closed) outline.SetOpen(parent, false);

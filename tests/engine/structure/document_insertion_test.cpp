@@ -1062,6 +1062,36 @@ TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
   }
 }
 
+TEST_F(PageCopies, BookmarksOfSomePagesStandInTheirOrder) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Outlines 6 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</First 7 0 R/Last 10 0 R/Count 4>>",
+      "<</Title(a)/Parent 6 0 R/Next 8 0 R/Dest[3 0 R/Fit]>>",
+      "<</Title(b)/Parent 6 0 R/Prev 7 0 R/Next 9 0 R/Dest[3 0 R/Fit]>>",
+      "<</Title(c)/Parent 6 0 R/Prev 8 0 R/Next 10 0 R/Dest[4 0 R/Fit]>>",
+      "<</Title(d)/Parent 6 0 R/Prev 9 0 R/Dest[5 0 R/Fit]>>",
+  }));
+  struct {
+    int32_t after;  // where the first page goes once the second one is there
+    char const* titles;
+  } const cases[] = {{PagePosition::BeforeFirst, "(a)(b)(c)"}, {PagePosition::Last, "(c)(a)(b)"}};
+  for (auto const& [after, titles] : cases) {
+    TestDocument const target(empty);
+    Insert(target, PagePosition::Last, source, 1, 1, InsertFlags::WithBookmarks);
+    Insert(target, after, source, 0, 1, InsertFlags::WithBookmarks);
+    std::string found;
+    for (QorObj item = At(Catalog(target), "Outlines/First"); Qor::TypeOf(item) != ObjectType::Null;
+         item = At(item, "Next")) {
+      found += TextAt(item, "Title");
+    }
+    EXPECT_EQ(titles, found);
+  }
+}
+
 // All pages share their resources, and the lists in them are objects of their own.
 TEST_F(PageCopies, ComeOneByOneWithAllThatTheyShow) {
   TestDocument const source(MakePdf({

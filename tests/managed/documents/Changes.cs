@@ -167,6 +167,8 @@ static class Changes {
       root.AddSubtree(two, "copy");
       Equal(document.FindBookmark("one"), root.LastChild.Previous ?? root.LastChild);
       Equal("two three one copy", tree());
+      foreach (var bookmark in root.Children) root.CreateNewChild(bookmark.Title.Substring(0, 1));  // does not reach them
+      Equal("two three one copy t t o c", tree());
     }
   }
 

@@ -215,6 +215,10 @@ Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, Q
   return (Find(owners, owner) = std::move(held)).content;
 }
 
+bool LiveContent::NamedObject::Is(QorObj other) const {
+  return text.empty() ? other == object : !IsIndirect(other) && SpellObject(other).text == text;
+}
+
 QorObj LiveContent::ResourcesOf(QorObj owner) {
   bool const isForm = TypeOf(owner) == ObjectType::Stream;
   return isForm ? GetEntry(owner, Names::Resources) : document_.Part<Pages>().Attribute(owner, Names::Resources);
@@ -229,7 +233,7 @@ void LiveContent::NoteNames(Held& held, QorObj owner) {
     QorObj const category = GetEntry(resources, CategoryOf(kind));
     held.names.Add(category);
     EnumerateEntries(category, [&](QorObj key, QorObj object) {
-      if (IsIndirect(object)) held.named.push_back({kind, GetName(key), object});
+      held.named.push_back({kind, GetName(key), object, IsIndirect(object) ? "" : SpellObject(object).text});
       return true;
     });
   }
@@ -243,7 +247,7 @@ std::vector<LiveContent::Replaced> LiveContent::FindReplaced(Held& held, QorObj 
   std::optional<ResourceNames> used;
   for (NamedObject const& named : held.named) {
     QorObj const now = GetEntry(GetEntry(resources, CategoryOf(named.kind)), named.name);
-    if (now == named.object) continue;
+    if (named.Is(now)) continue;
     if (!now && !used) {
       bool const isForm = TypeOf(owner) == ObjectType::Stream;
       used = NamesIn((isForm ? ContentSource::OfStream(owner) : ContentSource::OfPage(document_, owner)).text, {});
@@ -258,7 +262,7 @@ std::vector<LiveContent::Replaced> LiveContent::FindReplaced(Held& held, QorObj 
 void LiveContent::KeepReplaced(std::vector<Replaced> const& replaced, QorObj resources) {
   for (Replaced const& one : replaced) {
     QorObj const category = GetEntry(resources, CategoryOf(one.kind));
-    if (GetEntry(category, one.name) == one.object) PutEntry(category, one.name, one.now);
+    if (one.Is(GetEntry(category, one.name))) PutEntry(category, one.name, one.now);
   }
 }
 

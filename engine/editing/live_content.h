@@ -63,6 +63,9 @@ class LiveContent : public DocumentPart {
     ResourceKind kind;
     Atom name;
     QorObj object;
+    std::string text;  // of a direct one, which may be changed where it lies
+
+    bool Is(QorObj other) const;
   };
 
   struct Held {
@@ -73,7 +76,7 @@ class LiveContent : public DocumentPart {
     std::vector<PlacedElement> placed;
     CopiesOfThings copies;
     std::vector<QorObj> streams;     // of a page, as they were read or written
-    std::vector<NamedObject> named;  // by the resources then, but for direct ones
+    std::vector<NamedObject> named;  // by the resources then
     ObjectWatch names;
     bool needsBox = false;  // the form has got this content in place of another
 

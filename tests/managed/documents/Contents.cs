@@ -121,6 +121,16 @@ static class Contents {
       page.Content.AddElement(new Path());
       page.UpdateContent();
       Equal("0 255 0", ColorOf(page));
+
+      page.PDFDict["Contents"] = new PDFStream(data("/G gs 0 0 20 20 re f"), document);
+      ((PDFDict)page.PDFDict["Resources"])["ExtGState"] = new PDFDict(document, false) { ["G"] = new PDFDict(document, false) };
+      foreach (int opacity in new[] { 0, 1 }) {
+        var states = (PDFDict)((PDFDict)page.PDFDict["Resources"])["ExtGState"];
+        ((PDFDict)states["G"])["ca"] = new PDFInteger(opacity, document, false);
+        page.Content.AddElement(new Path());
+        page.UpdateContent();
+        Equal(opacity == 0 ? "255 255 255" : "0 0 0", ColorOf(page));
+      }
     }
   }
 

@@ -324,7 +324,8 @@ Atom KeyIn(QorObj dictionary, std::string_view key) {
 bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value)> const& procedure) {
   Found const found = objects::Resolve(object);
   if (found.Array()) {
-    for (int32_t i = 0; i < CountItems(object); i++) {
+    int32_t const count = CountItems(object);  // not those that the procedure adds
+    for (int32_t i = 0; i < count && i < CountItems(object); i++) {
       QorObj const index = objects::MakeHandle(HandleKind::Integer, 0, static_cast<uint32_t>(i));
       if (!procedure(index, GetItem(object, i))) return false;
     }

@@ -327,6 +327,11 @@ TEST_F(PDFObjects, AreEnumerated) {
   EXPECT_EQ(TextOf(all.kept.get()), "[ PDFObject: Indirect=false ]");
   EXPECT_EQ(CSharp_PDFObject_EnumPDFObjects(root, &one), 0u);
   EXPECT_EQ(one.left, 0);
+  Object const array = Get(root, u"B");
+  Entries growing;
+  growing.atEachCall = [&] { CSharp_PDFArray_Add(array, root); };
+  EXPECT_EQ(CSharp_PDFObject_EnumPDFObjects(array, &growing), 1u);
+  EXPECT_EQ(growing.left, 998);
   EXPECT_EQ(CSharp_Document_EnumIndirectPDFObjects(document, &indirect), 1u);
   EXPECT_EQ(indirect.texts,
             "[ PDFDict: Indirect=true, ID=1, Generation=0 ]null"

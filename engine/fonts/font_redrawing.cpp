@@ -280,6 +280,7 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   uint32_t const oldFirst = static_cast<uint32_t>(GetInteger(GetEntry(dictionary, Names::FirstChar)));
   std::map<uint32_t, FontCode> byCode;
   for (auto const& [code, now] : codes) byCode.emplace(now.value, code);
+  SearchedText const searched(dictionary);
   std::vector<CodeText> texts;
   std::string encoding = "<</Type/Encoding/Differences[";
   for (auto const& [value, code] : byCode) {
@@ -295,7 +296,7 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
     }
     encoding += ' ' + std::to_string(value);
     SpellName(name, encoding);
-    std::u16string_view const text = font.TextOf(code);
+    std::u16string_view const text = searched.Of(code);
     if (!text.empty() || font.Type() == FontKind::Type3) {
       texts.push_back({{value, value, 1}, text.empty() ? TextOfNothing(font, code) : text});
     }
@@ -323,11 +324,12 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
 
 void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
   Ref<Font> const font = Font::Of(dictionary);
+  SearchedText const searched(dictionary);
   std::map<uint32_t, FontCode> byCid;
   std::vector<CodeText> texts;
   for (FontCode const code : codes) {
     byCid.emplace(code.cid, code);
-    if (std::u16string_view const text = font->TextOf(code); !text.empty()) texts.push_back({code, text});
+    if (std::u16string_view const text = searched.Of(code); !text.empty()) texts.push_back({code, text});
   }
   if (HasEntry(dictionary, Names::ToUnicode)) {
     PutEntry(dictionary, Names::ToUnicode, texts.empty() ? QorObj() : NewToUnicode(GetStore(dictionary), texts));

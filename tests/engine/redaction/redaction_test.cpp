@@ -1258,6 +1258,17 @@ TEST(Redaction, LeavesTextReadableToOtherReaders) {
   EXPECT_FALSE(IsAlphabetical(document));  // the codes are the old ones
 }
 
+TEST(Redaction, LeavesLigaturesTheirLetters) {
+  TestDocument const document(
+      Marked("BT /L 10 Tf 20 26 Td (\\003\\001\\002) Tj 0 44 Td (\\002\\001) Tj ET",
+             {"<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[1/fi/n/E]>>>>"}, kMark, "",
+             "/Resources<</Font<</L 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::string const all = Saved(document);
+  EXPECT_NE(all.find("<00660069>"), all.npos) << all;
+}
+
 // Widths and names tell, too, and no other font takes the place of one that cannot be read.
 TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
   constexpr char kWidths[] = "[722 0 667 0 0 0 0 0 0 0 0 0 0 0 0 722 667 611]";

@@ -92,32 +92,50 @@ PageWords AllWordsOf(Document& document, QorObj page) {
   return FindWords(document, page, options, {-kFar, -kFar, kFar, kFar});
 }
 
-RedactedArea HiddenEndsOfWords(PageWords const& found, Box const& seen, RedactedArea const& area) {
-  RedactedArea const visible({PolygonAround(seen)}, area.Inch72());
+namespace {
+
+// The procedure says whether a letter is seen: (uint32_t unit, Polygon const& quad), the unit in the page's text.
+template <class IsSeen>
+RedactedArea EndsOfWords(PageWords const& page, RedactedArea const& area, IsSeen isSeen) {
+  struct Letter {
+    Polygon quad;
+    bool isSeen;
+  };
   std::vector<Polygon> ends;
   auto const addEnds = [&](auto letter, auto end) {
     bool goesOn = false;
     for (; letter != end; ++letter) {
-      Polygon const& quad = *letter;
-      if (visible.Touches(quad)) {
-        goesOn = area.Touches(MiddleOf(quad));
+      if (letter->isSeen) {
+        goesOn = area.Touches(MiddleOf(letter->quad));
       } else if (goesOn) {
-        ends.push_back(quad);
+        ends.push_back(letter->quad);
       }
     }
   };
-  for (Word const& word : found.words) {
-    std::vector<Polygon> letters;
-    bool isCut = false;
+  for (Word const& word : page.words) {
+    std::vector<Letter> letters;
     for (uint32_t i = 0; i < word.end - word.begin; i++) {
-      letters.push_back(CornersOf(found.QuadOf(word, i)));
-      isCut = isCut || !visible.Touches(letters.back());
+      Polygon quad = CornersOf(page.QuadOf(word, i));
+      bool const isLetterSeen = isSeen(word.begin + i, quad);
+      letters.push_back({std::move(quad), isLetterSeen});
     }
-    if (!isCut) continue;
+    if (std::all_of(letters.begin(), letters.end(), [](Letter const& letter) { return letter.isSeen; })) continue;
     addEnds(letters.begin(), letters.end());
     addEnds(letters.rbegin(), letters.rend());
   }
   return RedactedArea(ends, area.Inch72());
+}
+
+}  // namespace
+
+RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedArea const& area) {
+  RedactedArea const visible({PolygonAround(seen)}, area.Inch72());
+  return EndsOfWords(page, area, [&](uint32_t, Polygon const& quad) { return visible.Touches(quad); });
+}
+
+RedactedArea CutEndsOfWords(PageWords const& page, RedactedArea const& area) {
+  return EndsOfWords(
+      page, area, [&](uint32_t unit, Polygon const&) { return !page.page.glyphs[page.places[unit].glyph].isCutOff; });
 }
 
 RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {

@@ -110,12 +110,13 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = wordsAround_ = page.area;
+  hiddenEnds_ = cutEnds_ = wordsAround_ = page.area;
   letterHeight_ = 0;
   covers_.clear();
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
     hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
+    cutEnds_ = CutEndsOfWords(words, page.area);
     wordsAround_ = WordsAround(words, page.area);
     letterHeight_ = HeightOfLetters(words, page.area);
     Scans scans;
@@ -349,12 +350,30 @@ bool RedactionFilter::IsUnseen(ShownText const& text, Matrix const& glyph) const
          });
 }
 
+namespace {
+
+// As the words of the page know it.
+bool IsCutOff(Clip const& clip, Matrix const& glyph, double width) {
+  if (!clip) return false;
+  Point const start{glyph.e, glyph.f}, along = glyph.Direction({1, 0});
+  auto const placeOf = [along](Point p) { return p.x * along.x + p.y * along.y; };
+  double left = HUGE_VAL, right = -HUGE_VAL;
+  for (Point const corner : PolygonAround(clip->box)) {
+    left = std::min(left, placeOf(corner));
+    right = std::max(right, placeOf(corner));
+  }
+  return ::IsCutOff(placeOf(start), placeOf(glyph({width, 0})), left, right);
+}
+
+}  // namespace
+
 bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix const& glyph) {
   Font const& font = *text.state.text.font;
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
+  if (IsCutOff(text.state.clip, glyph, font.WidthOf(code)) && letters_.AreIn(*cutEnds_, font, code, glyph)) return true;
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees

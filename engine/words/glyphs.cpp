@@ -27,7 +27,7 @@ class GlyphCollector : public Sink {
   GlyphCollector(Document& document, WordOptions const& options, Box const& pageBox, PageGlyphs& page)
       : fonts_(document.Part<WordFonts>()), options_(options), pageBox_(pageBox), page_(page) {}
 
-  unsigned Wishes() const override { return kText; }
+  unsigned Wishes() const override { return kText | kClips; }
   void TakeText(ShownText const& shown) override;
   bool BeginForm(PlacedForm const& form) override;
   void EndForm(PlacedForm const&) override { owners_.pop_back(); }
@@ -165,6 +165,8 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   Visible const visible = visible_[look.direction];
   float const lowest = visible.bottom - look.ascent, highest = visible.top - look.descent;  // places for its base
   Matrix const toLine = shown.matrix * page_.directions[look.direction].ToLine();
+  Clip const& clip = shown.state.clip;
+  Box const window = clip ? clip->box.Transformed(page_.directions[look.direction].ToLine()) : Box::Empty();
   bool const isVertical = text.font->IsVertical();
   auto const spacing = [&](double space) {
     return toLine.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}).x;
@@ -191,6 +193,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     glyph.look = look_;
     glyph.length = character.length;
     glyph.kind = character.kind;
+    glyph.isCutOff = clip && !isVertical && IsCutOff(start, right, window.left, window.right);
     page_.Note(glyph.kind);
     if (!options_.preciseQuad) return;
     page_.inks.push_back(InkOf(*text.font, code, size * Matrix::Move(origin.x, origin.y) * toLine, glyph));

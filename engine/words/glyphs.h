@@ -50,10 +50,16 @@ struct Glyph {
   uint32_t look;
   uint16_t length;
   CharacterKind kind;
-  bool isReplaced;  // its font's text gave way to an "ActualText"
+  bool isReplaced : 1;  // its font's text gave way to an "ActualText"
+  bool isCutOff : 1;    // a clip hides it, as cells of tables do with the ends of long words
 
   std::u16string_view Text() const { return {text, length}; }
 };
+
+// Whether less than a fifth of a letter lies in a window.
+inline bool IsCutOff(double start, double end, double left, double right) {
+  return std::min(end, right) - std::max(start, left) < (end - start) / 5;
+}
 
 struct PageGlyphs {
   std::vector<Glyph> glyphs;

@@ -462,12 +462,15 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
   return attributes;
 }
 
-// Around units of one line.
+// Around units of one line, as far as they are seen.
 Quad PageWords::Around(uint32_t begin, uint32_t end) const {
   float left = HUGE_VALF, right = -HUGE_VALF, top = -HUGE_VALF, bottom = HUGE_VALF;
+  auto const isCutOff = [this](Share const& share) { return page.glyphs[share.glyph].isCutOff; };
+  bool const isSeen = !std::all_of(places.begin() + begin, places.begin() + end, isCutOff);
   for (uint32_t i = begin; i < end; i++) {
     Share const& share = places[i];
     Glyph const& glyph = page.glyphs[share.glyph];
+    if (isSeen && glyph.isCutOff) continue;
     GlyphLook const& look = page.looks[glyph.look];
     auto start = glyph.start, end = glyph.end, highest = glyph.base + look.ascent, lowest = glyph.base + look.descent;
     if (options.preciseQuad) {

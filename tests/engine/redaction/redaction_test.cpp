@@ -1335,6 +1335,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT /F 10 Tf 85 26 Td [-3500(K)] TJ ET"},
       {"[0 0 10 15]", "BT /F 10 Tf 0 1 -1 0 8 -15 Tm (SECRET) Tj ET", ""},
       {"[0 20 10 40]", "BT /F 10 Tf -30 26 Td [(K) -500 (SECRET)] TJ ET", "BT /F 10 Tf -30 26 Td [(K)] TJ ET"},
+      // A word that its cell cuts off, and what the next cell shows over the rest of it.
+      {kFirstWord, "q 10 20 22 20 re W n BT /F 10 Tf 12 26 Td (SECRETED) Tj ET Q BT /F 10 Tf 34 26 Td (KEPT) Tj ET",
+       "BT /F 10 Tf 34 26 Td (KEPT) Tj ET"},
       // Text that was recognised in a scan, and is wider than its picture.
       {"[20 20 40 40]", "BT /F 10 Tf 3 Tr 10 26 Td [(SECRET) -500 (K)] TJ ET",
        "BT /F 10 Tf 3 Tr 10 26 Td [-3500(K)] TJ ET"},

@@ -171,9 +171,10 @@ std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line) {
   for (size_t begin = 0, end = 1; end <= places.size(); end++) {
     if (end < places.size() && gapBefore(end) > kWordGap) continue;
     bool const hasBefore = begin > 0, hasBehind = end < places.size();  // letters that are not spaced
-    size_t const first = begin + hasBefore, last = end - 1 - hasBehind;
+    size_t const first = begin + hasBefore, behind = end - hasBehind;
     begin = end;
-    if (!(hasBefore || hasBehind) || last < first + 3) continue;
+    if (!(hasBefore || hasBehind) || behind < first + 4) continue;
+    size_t const last = behind - 1;
     float const least = LeastGap(line, places[first], places[last] + 1, kFewest - hasBefore - hasBehind);
     auto const isBetweenWords = [&](size_t i) { return places[i] - places[i - 1] > 1 || gapBefore(i) > least; };
     if (least == kWordGap || (hasBefore && !isBetweenWords(first)) || (hasBehind && !isBetweenWords(last + 1)))

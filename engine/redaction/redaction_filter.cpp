@@ -355,14 +355,10 @@ namespace {
 // As the words of the page know it.
 bool IsCutOff(Clip const& clip, Matrix const& glyph, double width) {
   if (!clip) return false;
-  Point const start{glyph.e, glyph.f}, along = glyph.Direction({1, 0});
-  auto const placeOf = [along](Point p) { return p.x * along.x + p.y * along.y; };
-  double left = HUGE_VAL, right = -HUGE_VAL;
-  for (Point const corner : PolygonAround(clip->box)) {
-    left = std::min(left, placeOf(corner));
-    right = std::max(right, placeOf(corner));
-  }
-  return ::IsCutOff(placeOf(start), placeOf(glyph({width, 0})), left, right);
+  Point const along = glyph.Direction({1, 0});
+  Matrix const toLine{along.x, 0, along.y, 0, 0, 0};
+  Box const window = clip->box.Transformed(toLine);
+  return ::IsCutOff(toLine({glyph.e, glyph.f}).x, toLine(glyph({width, 0})).x, window.left, window.right);
 }
 
 }  // namespace
@@ -438,7 +434,9 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
 // background, marked in the same place.
 QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
+  constexpr double kBeside = 0.35;  // of the height of letters
+  MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ * kBeside : 0};
+  std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place) + ' ' + std::to_string(marked.reach);
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     use += '\n';
     for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
@@ -446,8 +444,6 @@ QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   QorObj& rest = images_[use];
   if (!shown.stream) rest = {};  // another one in the content itself
   if (!rest) {
-    constexpr double kBeside = 0.35;  // of the height of letters
-    MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ * kBeside : 0};
     static_cast<void>(Attempt([&] { rest = BlankImage(document_.Store().Handle(), ImageOf(shown), place, marked); }));
   }
   return rest;

@@ -85,10 +85,10 @@ std::string Saved(CoreDoc doc) {
   return all;
 }
 
-// The first page on white paper, with some pixels for each point.
+// A page on white paper, with some pixels for each point.
 constexpr int kPixels = 4, kRow = 100 * kPixels;
 
-std::vector<uint8_t> Picture(CoreDoc doc) {
+std::vector<uint8_t> Picture(CoreDoc doc, int32_t page = 0) {
   std::vector<uint8_t> pixels(kRow * kRow);
   PageDrawing drawing;
   drawing.flags = DrawFlags::ClearToPaper;
@@ -96,7 +96,7 @@ std::vector<uint8_t> Picture(CoreDoc doc) {
   drawing.bitmap.width = drawing.bitmap.height = drawing.bitmap.rowBytes = kRow;
   drawing.bitmap.pixels = pixels.data();
   drawing.matrix = {kPixels, 0, 0, -kPixels, 0, kRow};
-  DrawPage(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), drawing);
+  DrawPage(Document::Of(doc), Document::Of(doc).Part<Pages>().At(page), drawing);
   return pixels;
 }
 
@@ -1038,6 +1038,26 @@ TEST(Redaction, TakesTheRestsOfLettersInScans) {
     EXPECT_FALSE(isDark(35, 30));
     EXPECT_TRUE(isDark(55, 30));
     EXPECT_TRUE(isDark(35, 9));
+  }
+}
+
+// Only the second page has recognised text.
+TEST(Redaction, TakesTheRestsOfLettersWherePagesShareAScan) {
+  std::string scan(100 * 100, '\xFF');
+  for (int y = 17; y < 38; y++) std::fill_n(&scan[(99 - y) * 100 + 22], 26, '\0');
+  std::string const page = "<</Type/Page/Parent 2 0 R/Contents ", picture = " 100 0 0 100 0 0 cm /Pic Do";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>",
+       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</Font<</F 9 0 R>>/XObject<</Pic "
+       "10 0 R>>>>>>",
+       page + "5 0 R/Annots[7 0 R]>>", page + "6 0 R/Annots[8 0 R]>>", Stream(picture),
+       Stream("BT 3 Tr /F 10 Tf 22 22 Td (SE) Tj ET" + picture), kMark, kMark,
+       "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
+       Stream(scan, "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray")}));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  for (int32_t const number : {0, 1}) {
+    EXPECT_EQ(Picture(document, number)[(100 - 19) * kPixels * kRow + 35 * kPixels] < 100, number == 0);
   }
 }
 

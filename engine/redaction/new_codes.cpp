@@ -48,9 +48,13 @@ bool AreCharacters(Font const& font, std::vector<FontCode> const& codes) {
   constexpr GlyphEncoding kEncodings[] = {GlyphEncoding::WinAnsi, GlyphEncoding::MacRoman, GlyphEncoding::Standard};
   return std::any_of(std::begin(kEncodings), std::end(kEncodings), [&](GlyphEncoding encoding) {
     GlyphNames const& names = EncodingOf(encoding);
+    // Some programs write a sign of their own for a blank or hyphen.
+    constexpr size_t kLettersForEach = 8;
+    size_t ownSigns = 0;
     return std::all_of(codes.begin(), codes.end(), [&](FontCode code) {
       std::string_view const name = names[code.value & 0xFF];
-      return Font::IsBlank(code) || (!name.empty() && font.TextOf(code) == TextOfGlyphName(name));
+      if (name.empty()) return ++ownSigns * kLettersForEach < codes.size();
+      return Font::IsBlank(code) || font.TextOf(code) == TextOfGlyphName(name);
     });
   });
 }

@@ -1278,6 +1278,22 @@ TEST(Redaction, LeavesTextReadableToOtherReaders) {
   EXPECT_FALSE(IsAlphabetical(document));  // the codes are the old ones
 }
 
+// Fonts that say nothing of their letters mostly have them where everybody has.
+TEST(Redaction, LeavesTextReadableWhoseFontDoesNotExplainIt) {
+  TestDocument const document(Numbered(Numbering::GlyphsAlone, FontPlace::OfItsOwn));
+  ThrowErrors const throws;
+  Document& opened = Document::Of(document);
+  QorObj const first = opened.Part<Pages>().At(0), second = opened.Part<Pages>().At(1);
+  QorObj const resources = GetEntry(first, Names::Resources);
+  RemoveEntry(GetEntry(GetEntry(resources, Names::Font), MakeAtom("K")), Names::ToUnicode);
+  PutEntry(second, Names::Resources, Copy(resources, opened.Store().Handle(), Indirect::Yes));
+  PutEntry(second, Names::Contents,
+           NewFlateStream(opened.Store().Handle(), "BT /K 6 Tf 9 50 Td (LANCES\037ROAST) Tj ET"));
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::string const all = Saved(document);
+  EXPECT_NE(all.find("(LANCES"), all.npos) << all;
+}
+
 TEST(Redaction, LeavesLigaturesTheirLetters) {
   TestDocument const document(
       Marked("BT /L 10 Tf 20 26 Td (\\003\\001\\002) Tj 0 44 Td (\\002\\001) Tj ET",

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/base/names.h"
+#include "engine/document/containers.h"
 #include "engine/structure/layer_parts.h"
 #include "engine/structure/layers.h"
 
@@ -61,6 +62,15 @@ bool LayerContexts::HasEffect(QorObj group) {
   return std::any_of(wanted.begin(), wanted.end(), [&](Atom intent) {
     return intent == Names::All || std::find(own.begin(), own.end(), intent) != own.end();
   });
+}
+
+void LayerContexts::GiveEffect(QorObj group) {
+  if (HasEffect(group)) return;
+  std::vector<Atom> intents = IntentsOf(group);
+  intents.push_back(IntentsOf(GetEntry(LayerProperties(document_), Names::D)).front());
+  QorObj const entry = NewArray(document_.Store().Handle());
+  for (Atom const intent : intents) Append(entry, NewName({}, intent));
+  PutEntry(group, Names::Intent, entry);
 }
 
 void LayerContexts::Refresh() {

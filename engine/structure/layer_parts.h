@@ -63,6 +63,7 @@ class LayerContexts : public DocumentPart {
   bool IsOn(LayerContext const& context, QorObj group);
   // Whether the group's state counts: it does when the configuration is made for one of the group's purposes.
   bool HasEffect(QorObj group);
+  void GiveEffect(QorObj group);  // adds one of these purposes, where it needs one
 
  private:
   void Refresh();

@@ -387,6 +387,15 @@ bool HaveSameNames(QorObj a, QorObj b) {
   return CountItems(b) == count;
 }
 
+// Those that a configuration shows to people, who need not see all.
+std::unordered_set<uint64_t> GroupsInView(QorObj configuration) {
+  std::unordered_set<uint64_t> groups;
+  ForEachArray(GetEntry(configuration, Names::Order), [&groups](QorObj array) {
+    for (int32_t i = 0; i < CountItems(array); i++) groups.insert(GetItem(array, i).value);
+  });
+  return groups;
+}
+
 // The groups that go on or off for an event, as those do that are only printed.
 QorObj NeedAutomaticGroups(QorObj defaults, QorObj usage) {
   QorDoc const store = GetStore(defaults);
@@ -428,15 +437,23 @@ void AddCopiedLayers(Document& source, Document& target) {
       std::remove_if(copied.begin(), copied.end(), [&](auto const& one) { return known.count(one.second.value); }),
       copied.end());
   bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
+  bool const isAllInView = !IsArray(GetEntry(defaults, Names::Order));
+  std::unordered_set<uint64_t> const inView = GroupsInView(defaults);
+  LayerContexts &from = source.Part<LayerContexts>(), &to = target.Part<LayerContexts>();
+  GroupCopies switched;
   for (auto const& [group, copy] : copied) {
     Append(newGroups, copy);
-    if (QorObj const order = GetEntry(newDefaults, Names::Order); IsArray(order)) Append(order, copy);
-    bool const isOn = IsListedOn(defaults, group);
+    QorObj const order = GetEntry(newDefaults, Names::Order);
+    if (IsArray(order) && (isAllInView || inView.count(group.value))) Append(order, copy);
+    bool const isAlwaysShown = !from.HasEffect(group);
+    if (!isAlwaysShown) to.GiveEffect(copy);
+    bool const isOn = IsListedOn(defaults, group) || (isAlwaysShown && to.HasEffect(copy));
     if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), copy);
+    if (!isAlwaysShown) switched.emplace_back(group, copy);
   }
   QorObj const automatic = GetEntry(defaults, Names::AS);
   for (int32_t i = 0; i < CountItems(automatic); i++) {
     QorObj const usage = GetItem(automatic, i);
-    CopyListed(copied, GetEntry(usage, Names::OCGs), [&] { return NeedAutomaticGroups(newDefaults, usage); });
+    CopyListed(switched, GetEntry(usage, Names::OCGs), [&] { return NeedAutomaticGroups(newDefaults, usage); });
   }
 }

@@ -2,6 +2,7 @@
 
 #include "engine/api/raruziv_annotations.h"
 #include "engine/document/document.h"
+#include "engine/structure/layers.h"
 #include "engine/writing/writer.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/save_support.h"
@@ -1122,7 +1123,7 @@ TEST_F(PageCopies, ComeOneByOneWithAllThatTheyShow) {
 TEST_F(PageCopies, HiddenLayersStayHidden) {
   TestDocument const source(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R 5 0 R 6 0 R]/D<</OFF[5 0 R 6 0 R]"
-      "/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R 6 0 R]>><</Event/View/OCGs[6 0 R]>>]>>>>>>",
+      "/Order[[(Plan)4 0 R]]/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R 6 0 R]>><</Event/View/OCGs[6 0 R]>>]>>>>>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1>>",
       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</Properties<</A 4 0 R/B 5 0 R>>>>>>",
       "<</Type/OCG/Name(shown)>>",
@@ -1137,11 +1138,41 @@ TEST_F(PageCopies, HiddenLayersStayHidden) {
   ASSERT_EQ(1, Qor::CountItems(At(properties, "D/OFF")));
   EXPECT_EQ("(hidden)", TextAt(properties, "D/OFF/0/Name"));
   EXPECT_TRUE(Qor::AreEqual(At(Page(target, 0), "Resources/Properties/B"), At(properties, "D/OFF/0")));
+  EXPECT_EQ(1, Qor::CountItems(At(properties, "D/Order")));  // where people do not see it either
   // But for print, as before.
   ASSERT_EQ(1, Qor::CountItems(At(properties, "D/AS")));
   EXPECT_EQ("[/Print]", TextAt(properties, "D/AS/0/Category"));
   EXPECT_EQ(1, Qor::CountItems(At(properties, "D/AS/0/OCGs")));
   EXPECT_EQ("(hidden)", TextAt(properties, "D/AS/0/OCGs/0/Name"));
+}
+
+// Whether the state of a layer counts depends on what the document is for.
+TEST_F(PageCopies, LayersForDesignersAreShownAsBefore) {
+  struct {
+    char const *source, *target;
+    bool isShown;
+  } const cases[] = {
+      {"/Intent/All/OFF[4 0 R]", "", false},
+      {"/Intent[/Design]/BaseState/OFF", "/Intent/View", false},
+      {"/OFF[4 0 R]", "/Intent/Design", true},
+      {"/BaseState/OFF", "/Intent/All/BaseState/OFF", true},
+  };
+  for (auto const& [sourceDefaults, targetDefaults, isShown] : cases) {
+    SCOPED_TRACE(sourceDefaults);
+    TestDocument const source(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R]/D<<" + std::string(sourceDefaults) + ">>>>>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</Properties<</A 4 0 R>>>>>>",
+        "<</Type/OCG/Name(plan)/Intent/Design>>",
+    }));
+    TestDocument const target(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[]/D<<" + std::string(targetDefaults) + ">>>>>>",
+        "<</Type/Pages/Kids[]/Count 0>>",
+    }));
+    ASSERT_EQ(isShown, IsShown(At(Page(source, 0), "Resources/Properties/A"), {}));
+    Insert(target, -1, source, 0, 1);
+    EXPECT_EQ(isShown, IsShown(At(Page(target, 0), "Resources/Properties/A"), {}));
+  }
 }
 
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {

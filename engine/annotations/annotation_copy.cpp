@@ -8,6 +8,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/objects/temporary_store.h"
+#include "engine/structure/actions.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/looks.h"
 
@@ -46,6 +47,7 @@ AnnotationCopy::AnnotationCopy(QorObj annotation) : near_(Copy(annotation, GetSt
   QorObj const unlinked = Copy(near_, GetStore(annotation), Indirect::No);
   RemoveLinksToPages(unlinked);
   far_ = Copy(unlinked, TemporaryStore().Handle(), Indirect::Yes);
+  KeepAddresses(GetEntry(far_, Names::A), Document::Of(annotation));
   AddCopiedLayers(Document::Of(annotation), Document::Temporary());
 }
 

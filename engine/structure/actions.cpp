@@ -1,6 +1,10 @@
 #include "engine/structure/actions.h"
 
+#include <algorithm>
+#include <cctype>
+#include <cstring>
 #include <unordered_map>
+#include <vector>
 
 #include "engine/api/raruziv_navigation.h"
 #include "engine/base/names.h"
@@ -76,6 +80,67 @@ CoreAction CreateFileAction(Document& document, Atom subtype, CoreFileSpecificat
 }
 
 }  // namespace
+
+// ---- Addresses ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The length of "http:" and the like, or 0.
+size_t SchemeLength(std::string_view address) {
+  size_t length = 0;
+  while (length < address.size() && (std::isalnum(uint8_t(address[length])) || std::strchr("+-.", address[length]))) {
+    length++;
+  }
+  bool const isScheme =
+      length && length < address.size() && address[length] == ':' && std::isalpha(uint8_t(address[0]));
+  return isScheme ? length + 1 : 0;
+}
+
+std::string WithoutDots(std::string_view path) {
+  std::vector<std::string_view> parts;
+  bool isFolder = false;
+  while (!path.empty()) {
+    std::string_view const part = path.substr(0, path.find('/', 1));  // with the slash before it
+    path.remove_prefix(part.size());
+    isFolder = part == "/." || part == "/..";
+    if (!isFolder) parts.push_back(part);
+    if (part == "/.." && !parts.empty()) parts.pop_back();
+  }
+  std::string text;
+  for (std::string_view const part : parts) text += part;
+  return isFolder ? text + '/' : text;
+}
+
+}  // namespace
+
+std::string AbsoluteAddress(std::string_view base, std::string_view link) {
+  size_t const scheme = SchemeLength(base);
+  if (!scheme || link.empty() || SchemeLength(link)) return std::string(link);
+  base = base.substr(0, base.find('#'));
+  if (link[0] == '#') return std::string(base).append(link);
+  base = base.substr(0, base.find('?'));
+  if (link[0] == '?') return std::string(base).append(link);
+  if (link.substr(0, 2) == "//") return std::string(base.substr(0, scheme)).append(link);
+  size_t const host = base.substr(scheme, 2) == "//" ? scheme + 2 : scheme;
+  size_t const path = std::min(base.find('/', host), base.size());
+  std::string folder(link[0] == '/' ? "" : base.substr(path, base.rfind('/') + 1 - path));
+  if (link[0] != '/' && path == base.size()) folder = "/";
+  size_t const end = std::min(link.find_first_of("?#"), link.size());
+  return std::string(base.substr(0, path)) + WithoutDots(folder.append(link.substr(0, end))).append(link.substr(end));
+}
+
+void KeepAddresses(QorObj copy, Document& source) {
+  constexpr int kMost = 100;
+  static Atom const uri = MakeAtom("URI"), base = MakeAtom("Base");
+  QorObj const ownBase = GetEntry(GetEntry(source.Store().Catalog(), uri), base);
+  for (int i = 0; i < kMost && IsDictionary(copy) && !GetString(ownBase).empty(); i++) {
+    if (QorObj const link = GetEntry(copy, uri); GetName(GetEntry(copy, Names::S)) == uri && !IsNull(link)) {
+      std::string const address = AbsoluteAddress(GetString(ownBase), GetString(link));
+      if (address != GetString(link)) PutEntry(copy, uri, NewString({}, address));
+    }
+    copy = GetEntry(copy, Names::Next);
+  }
+}
 
 QorObj NewAction(Document& document, Atom subtype) {
   if (subtype == Atom::Empty || subtype == Atom::None) {

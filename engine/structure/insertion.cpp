@@ -12,6 +12,7 @@
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
+#include "engine/structure/actions.h"
 #include "engine/structure/copies.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
@@ -361,6 +362,7 @@ class Copying {
     actions_[action.value].copy = copy;
     // The structure of a document stays behind.
     CopyOthers(action, copy, {Names::Next, import_ ? Names::SD : Names::Next});
+    if (import_) KeepAddresses(copy, source_);
     PutEntry(copy, Names::Next, BringAction(next, level + 1));
     if (destination) PutEntry(copy, Names::D, destination);
     references_.Add(copy);

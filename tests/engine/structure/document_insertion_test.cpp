@@ -1175,6 +1175,37 @@ TEST_F(PageCopies, LayersForDesignersAreShownAsBefore) {
   }
 }
 
+// Some are relative to an address that only their own document knows.
+TEST_F(PageCopies, LinksLeadToTheSameAddresses) {
+  struct {
+    char const *base, *link, *address;
+  } const cases[] = {
+      {"http://a/b/c?d#e", "f.html", "http://a/b/f.html"},
+      {"http://a/b/c", "./../f/./g?h=/../i#j", "http://a/f/g?h=/../i#j"},
+      {"http://a/b/c/", "..", "http://a/b/"},
+      {"http://a", "f", "http://a/f"},
+      {"http://a/b/c?d#e", "/f", "http://a/f"},
+      {"http://a/b/c?d#e", "//f/g", "http://f/g"},
+      {"http://a/b/c?d#e", "?f", "http://a/b/c?f"},
+      {"http://a/b/c?d#e", "#f", "http://a/b/c?d#f"},
+      {"http://a/b/c", "mailto:f@g", "mailto:f@g"},
+      {"b/c", "f.html", "f.html"},
+      {"", "f.html", "f.html"},
+  };
+  for (auto const& [base, link, address] : cases) {
+    TestDocument const source(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/URI<</Base(" + std::string(base) + ")>>>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[<</Type/Annot/Subtype/Link/Rect[0 0 9 9]"
+        "/A<</S/URI/URI(" +
+            std::string(link) + ")>>>>]>>",
+    }));
+    TestDocument const target(empty);
+    Insert(target, -1, source, 0, 1);
+    EXPECT_EQ("(" + std::string(address) + ")", TextAt(Page(target, 0), "Annots/0/A/URI")) << base << ' ' << link;
+  }
+}
+
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   TestDocument const document(form);
   QorObj const second = Page(document, 1);

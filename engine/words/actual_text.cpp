@@ -61,6 +61,8 @@ void SetText(PageGlyphs& page, Glyph& glyph, std::u16string_view text) {
   glyph.kind = KindOf(text);
   glyph.isReplaced = true;
   page.Note(glyph.kind);
+  // Browsers draw a blank for it, over which the next letter stands.
+  if (glyph.kind == CharacterKind::Combining && IsJoiner(text[0])) glyph.end = glyph.next = glyph.start;
 }
 
 // For text without glyphs: a joiner draws nothing, but belongs to the letter before.

@@ -193,6 +193,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     glyph.look = look_;
     glyph.length = character.length;
     glyph.kind = character.kind;
+    if (glyph.kind == CharacterKind::Combining && glyph.length && IsJoiner(*glyph.text)) glyph.end = glyph.start;
     glyph.isCutOff = clip && !isVertical && IsCutOff(start, right, window.left, window.right);
     page_.Note(glyph.kind);
     if (!options_.preciseQuad) return;

@@ -84,6 +84,11 @@ void JoinAccents(PageGlyphs& page, std::vector<uint32_t> const& letters, uint32_
       bool const isUnder = isMark ? letters[line[i]] == line[beside] : letter.start <= middle && middle <= letter.end;
       if (!letter.length || letter.kind != CharacterKind::Other || !isUnder) continue;
       std::u16string_view const text = letter.Text();
+      constexpr char16_t kFirstJoined = 0x590;  // Latin, Greek and Cyrillic letters never join
+      if (IsJoiner(*mark.text) && text.back() < kFirstJoined) {
+        mark.length = 0;
+        break;
+      }
       char32_t const whole = Accented(text.back(), *mark.text);
       if (!whole || whole >= 0x10000) break;
       std::u16string& accented = page.texts.emplace_back(text);

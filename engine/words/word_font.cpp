@@ -38,12 +38,6 @@ char32_t Accented(char32_t letter, char32_t mark) {
   return count == 1 ? static_cast<char32_t>(characters[0]) : 0;
 }
 
-namespace {
-
-bool IsJoiner(char32_t character) { return character == 0x200C || character == 0x200D; }
-
-}  // namespace
-
 CharacterKind KindOf(char32_t character) {
   if (character < 0x300) {
     if (character == ' ' || character == 0xA0) return CharacterKind::Blank;
@@ -76,7 +70,7 @@ constexpr char16_t kSoftHyphen = 0xAD;
 // Control characters, marks of direction and the like. Tabs and line ends are blanks.
 bool IsSilent(char32_t character) {
   return character < 0x20 || (character >= 0x7F && character < 0xA0) ||
-         (character >= 0x200B && character <= 0x200F && !IsJoiner(character)) ||
+         (character >= 0x200B && character <= 0x200F && !IsJoiner(character)) || character == 0x34F ||
          (character >= 0x202A && character <= 0x202E) || (character >= 0x2060 && character <= 0x206F) ||
          character == 0xFEFF || (character & 0xFFFE) == 0xFFFE;
 }

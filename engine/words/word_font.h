@@ -26,6 +26,9 @@ enum class CharacterKind : uint8_t {
 CharacterKind KindOf(char32_t character);
 CharacterKind KindOf(std::u16string_view text);  // of what one glyph shows
 
+// Those that say whether letters join, and draw nothing.
+inline bool IsJoiner(char32_t character) { return character == 0x200C || character == 0x200D; }
+
 // The letter with a mark or accent over or under it; 0 when there is none.
 char32_t Accented(char32_t letter, char32_t mark);
 

@@ -173,8 +173,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"numbers among text from right to left", Show("/H 10 Tf (cb 7% a 1.5 \\(2\\) od) Tj"), "od (2) 1.5 א 7% בג"},
       {"a formula in text from right to left", Show("/H 10 Tf (cba F\\(0; -1\\) = 2 ba) Tj"), "אב F(0; -1) = 2 אבג"},
       {"marks between two letters", Show("/H 10 Tf [(TM) 700 (N) -700 (S) -50 (M) 50 (T)] TJ"), "ที่นีท"},
-      {"joiners, drawn or not", Show("/H 10 Tf (pZu) Tj /Span <</ActualText <FEFF200C>>> BDC EMC (n) Tj"),
-       "p\u200Cu\u200Cn"},
+      {"joiners between letters that never join, drawn or not",
+       Show("/H 10 Tf (pZu) Tj /Span <</ActualText <FEFF200C>>> BDC EMC (n) Tj /Span <</ActualText <FEFF200C>>> BDC "
+            "( ) Tj EMC 18 0 Td (Ok) Tj"),
+       "punOk"},
       {"a joiner before the letter that it does not join",
        Show("/H 10 Tf (c) Tj /Span <</ActualText <FEFF200C05D1>>> BDC (b) Tj EMC (a) Tj"), "א‌בג"},
       {"ligatures", Show("/H 10 Tf (puXn Yle) Tj"), "puffin file"},

@@ -39,6 +39,7 @@ class FieldLook {
   FieldLook(Document& document, QorObj widget);
 
   QorObj Make();
+  QorObj MakeText();  // of a note
 
  private:
   QorObj Entry(Atom key) const { return InheritedEntry(widget_, key); }
@@ -332,7 +333,20 @@ QorObj FieldLook::Make() {
   return NewForm(Document::Temporary(), *content_, whole_, turned_);
 }
 
+QorObj FieldLook::MakeText() {
+  if (!(whole_.right > 0) || !(whole_.top > 0)) return {};
+  inner_ = whole_;
+  font_ = FontCalled(appearance_.font, {GetEntry(form_, Names::DR)});
+  AddParagraphs(ReadText(GetEntry(widget_, Names::Contents)));
+  return content_->elements.empty() ? QorObj() : NewForm(Document::Temporary(), *content_, whole_, turned_);
+}
+
 }  // namespace
+
+QorObj MakeFreeTextLook(Document& document, QorObj annotation) {
+  ShowTemporarilyFor(document.Store().Handle());
+  return FieldLook(document, annotation).MakeText();
+}
 
 QorObj MakeFieldLook(Document& document, QorObj widget) {
   if (GetName(GetEntry(widget, Names::Subtype)) != Names::Widget) return {};

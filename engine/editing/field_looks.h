@@ -8,3 +8,5 @@
 // A form XObject as high and wide as the widget's rectangle: background, border and value. Null for what is no field,
 // and for one that shows nothing.
 QorObj MakeFieldLook(Document& document, QorObj widget);
+// The same of a note that is text on the page: its text alone, about where viewers show it that make a look themselves.
+QorObj MakeFreeTextLook(Document& document, QorObj annotation);

@@ -8,6 +8,7 @@
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
+#include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/words/actual_text.h"
@@ -290,7 +291,13 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
     collector.NumberTagged(document.Part<StructureOrder>());
   }
   if (!options.noAnnots) {
-    for (Appearance const& shown : AppearancesOf(document, page, false, {})) {
+    for (Appearance shown : AppearancesOf(document, page, false, {})) {
+      // Most viewers show such notes even then.
+      bool const isBareText = GetName(GetEntry(shown.annotation, Names::Subtype)) == MakeAtom("FreeText");
+      if (IsNull(shown.form) && isBareText) {
+        shown.form = MakeFreeTextLook(document, shown.annotation);
+        shown.place = PlaceOfForm(document, page, shown.annotation, shown.form);
+      }
       if (IsNull(shown.form)) continue;
       glyphs.annotations.push_back(static_cast<uint32_t>(glyphs.glyphs.size()));
       interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));

@@ -262,6 +262,9 @@ TEST(Words, FollowTheOptions) {
   WordOptions options;
   options.noAnnots = 1;
   EXPECT_EQ(WordsOf(field, options), "Name:\nAddress:");
+  // Viewers show such a note although it has no look, unless it is hidden.
+  std::string const note = "<</Subtype/FreeText/Rect[20 200 200 230]/DA(/Helv 10 Tf)/Contents(typed here)";
+  EXPECT_EQ(WordsOf(PageOf("", "/Annots[" + note + ">>" + note + "/F 2>>]")), "typed here");
 }
 
 TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {

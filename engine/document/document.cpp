@@ -176,8 +176,12 @@ Document::~Document() {
   std::vector<DocumentPart::Bequest> bequests;
   while (!parts_.empty()) {
     hasHeir_ = hasHeir_ && Works([&] { bequests.push_back(parts_.back()->Bequeath()); });
-    parts_.back().reset();
+    DocumentPart* const last = parts_.back().get();
+    std::unique_ptr<DocumentPart> part = std::move(parts_.back());
     parts_.pop_back();
+    part.reset();
+    // Whoever asks for it from now on gets a new one.
+    std::replace(partsByNumber_.begin(), partsByNumber_.end(), last, static_cast<DocumentPart*>(nullptr));
   }
   if (hasHeir_) {
     Works([&] {

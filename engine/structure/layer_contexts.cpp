@@ -23,6 +23,22 @@ Document& DocumentOf(QorObj anchor) {
 
 }  // namespace
 
+bool HasEffect(QorObj configuration, QorObj group) {
+  std::vector<Atom> const own = IntentsOf(group), wanted = IntentsOf(configuration);
+  return std::any_of(wanted.begin(), wanted.end(), [&](Atom intent) {
+    return intent == Names::All || std::find(own.begin(), own.end(), intent) != own.end();
+  });
+}
+
+void GiveEffect(QorObj configuration, QorObj group) {
+  if (HasEffect(configuration, group)) return;
+  std::vector<Atom> intents = IntentsOf(group);
+  intents.push_back(IntentsOf(configuration).front());
+  QorObj const entry = NewArray(GetStore(group));
+  for (Atom const intent : intents) Append(entry, NewName({}, intent));
+  PutEntry(group, Names::Intent, entry);
+}
+
 CoreOCContext LayerContexts::Own() {
   if (!own_) own_ = Add({});
   return own_;
@@ -54,23 +70,6 @@ bool LayerContexts::IsOn(LayerContext const& context, QorObj group) {
     if (std::optional<bool> const isOn = AutomaticState(group, Names::View)) return *isOn;
   }
   return isOnAtFirst_ != (exceptions_.count(group.value) != 0);
-}
-
-bool LayerContexts::HasEffect(QorObj group) {
-  std::vector<Atom> const own = IntentsOf(group);
-  std::vector<Atom> const wanted = IntentsOf(GetEntry(LayerProperties(document_), Names::D));
-  return std::any_of(wanted.begin(), wanted.end(), [&](Atom intent) {
-    return intent == Names::All || std::find(own.begin(), own.end(), intent) != own.end();
-  });
-}
-
-void LayerContexts::GiveEffect(QorObj group) {
-  if (HasEffect(group)) return;
-  std::vector<Atom> intents = IntentsOf(group);
-  intents.push_back(IntentsOf(GetEntry(LayerProperties(document_), Names::D)).front());
-  QorObj const entry = NewArray(document_.Store().Handle());
-  for (Atom const intent : intents) Append(entry, NewName({}, intent));
-  PutEntry(group, Names::Intent, entry);
 }
 
 void LayerContexts::Refresh() {

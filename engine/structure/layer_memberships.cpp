@@ -39,7 +39,8 @@ class Visibility {
   bool IsOn(QorObj group) {
     if (&Document::Of(group) != &context_.document) group = OriginalLayer(group);
     context_.NeedSame(Document::Of(group));
-    return !context_.layers.HasEffect(group) || context_.layers.IsOn(context_.context, group);
+    return !HasEffect(GetEntry(LayerProperties(context_.document), Names::D), group) ||
+           context_.layers.IsOn(context_.context, group);
   }
 
   // Of a group, or of an array of an operator and its operands. One that makes no sense hides nothing.

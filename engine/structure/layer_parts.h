@@ -34,6 +34,10 @@ void RemoveFrom(QorObj array, QorObj group);  // each time that it is there
 // Whether a group is on by what the lists of a configuration say.
 bool IsListedOn(QorObj configuration, QorObj group);
 
+// Whether a configuration counts for a group: it does when it is made for one of the group's purposes.
+bool HasEffect(QorObj configuration, QorObj group);
+void GiveEffect(QorObj configuration, QorObj group);  // adds one of these purposes, where it needs one
+
 // The groups that a configuration switches on or off by itself for "View" (when the file is opened) or "Print". `watch`
 // gets the lists, unless it is null.
 std::vector<QorObj> AutomaticGroups(QorObj configuration, Atom event, ObjectWatch* watch = nullptr);
@@ -61,9 +65,6 @@ class LayerContexts : public DocumentPart {
   void Remove(CoreOCContext handle);
 
   bool IsOn(LayerContext const& context, QorObj group);
-  // Whether the group's state counts: it does when the configuration is made for one of the group's purposes.
-  bool HasEffect(QorObj group);
-  void GiveEffect(QorObj group);  // adds one of these purposes, where it needs one
 
  private:
   void Refresh();

@@ -439,15 +439,14 @@ void AddCopiedLayers(Document& source, Document& target) {
   bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
   bool const isAllInView = !IsArray(GetEntry(defaults, Names::Order));
   std::unordered_set<uint64_t> const inView = GroupsInView(defaults);
-  LayerContexts &from = source.Part<LayerContexts>(), &to = target.Part<LayerContexts>();
   GroupCopies switched;
   for (auto const& [group, copy] : copied) {
     Append(newGroups, copy);
     QorObj const order = GetEntry(newDefaults, Names::Order);
     if (IsArray(order) && (isAllInView || inView.count(group.value))) Append(order, copy);
-    bool const isAlwaysShown = !from.HasEffect(group);
-    if (!isAlwaysShown) to.GiveEffect(copy);
-    bool const isOn = IsListedOn(defaults, group) || (isAlwaysShown && to.HasEffect(copy));
+    bool const isAlwaysShown = !HasEffect(defaults, group);
+    if (!isAlwaysShown) GiveEffect(newDefaults, copy);
+    bool const isOn = IsListedOn(defaults, group) || (isAlwaysShown && HasEffect(newDefaults, copy));
     if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), copy);
     if (!isAlwaysShown) switched.emplace_back(group, copy);
   }

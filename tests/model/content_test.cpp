@@ -299,6 +299,8 @@ TEST_F(Content, ElementsOutliveTheirDocument) {
                form = CSharp_Content_GetElement(content, 3),
                clip = CSharp_Element_Clip_get(Object(CSharp_Content_GetElement(content, 5)));
   CSharp_Content_RemoveElement(content, 0);
+  EXPECT_EQ(CSharp_Container_IsCurrentlyVisible__SWIG_0(layer, Object(CSharp_new_OptionalContentContext(document_))),
+            0u);
   content.Delete();
   document_.Delete();
   EXPECT_EQ(SegmentsOf(path), "[ RectSegment lowerLeft=( 10.25,10 ), width=100, height=50 ]");

@@ -48,7 +48,6 @@ class FieldLook {
     return IsNull(own) ? GetEntry(form_, key) : own;
   }
   bool Is(FieldFlags flag) const { return flags_ & flag; }
-  int CountCells() const;  // for single characters; 0: there are none
   std::vector<Choice> Choices() const;
   std::u16string TextOfChoice(std::u16string const& value) const;
 
@@ -99,13 +98,6 @@ FieldLook::FieldLook(Document& document, QorObj widget)
   setting_.state.fill = DeviceColor(appearance_.color).value_or(Color());
   int const align = GetInteger(EntryOfForm(Names::Q));
   setting_.align = align == 1 ? TextAlign::Center : align == 2 ? TextAlign::Right : TextAlign::Left;
-}
-
-int FieldLook::CountCells() const {
-  constexpr int kMost = 1000;
-  bool const hasCells = Is(kComb) && !Is(kMultiline) && !Is(kPassword) && GetName(Entry(Names::FT)) == Names::Tx;
-  int const count = hasCells ? GetInteger(Entry(Names::MaxLen)) : 0;
-  return count > 0 && count <= kMost ? count : 0;
 }
 
 // ---- Frames ---------------------------------------------------------------------------------------------------------
@@ -160,7 +152,7 @@ void FieldLook::AddFrame() {
     return AddPath(std::move(path), PaintOp::Stroke, *color, line);
   }
   Path path = shape(border_ / 2);
-  for (int i = 1, cells = CountCells(); i < cells; i++) {
+  for (int i = 1, cells = CountCells(widget_); i < cells; i++) {
     path.MoveTo({whole_.right * i / cells, 0});
     path.LineTo({whole_.right * i / cells, whole_.top});
   }
@@ -219,7 +211,7 @@ void FieldLook::AddText() {
   if (Is(kMultiline)) return AddParagraphs(text);
   std::replace_if(
       text.begin(), text.end(), [](char16_t unit) { return unit < ' '; }, u' ');
-  if (int const cells = CountCells()) return AddComb(text, cells);
+  if (int const cells = CountCells(widget_)) return AddComb(text, cells);
   AddLine(text, setting_.align);
 }
 

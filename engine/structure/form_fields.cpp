@@ -172,6 +172,15 @@ QorObj InheritedEntry(QorObj field, Atom key) {
   return {};
 }
 
+int CountCells(QorObj field) {
+  constexpr uint32_t kOthers = kMultiline | kPassword;
+  constexpr int kMost = 1000;
+  auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff)));
+  bool const hasCells = (flags & (kComb | kOthers)) == kComb && GetName(InheritedEntry(field, Names::FT)) == Names::Tx;
+  int const count = hasCells ? GetInteger(InheritedEntry(field, Names::MaxLen)) : 0;
+  return count > 0 && count <= kMost ? count : 0;
+}
+
 Atom StateOf(QorObj button) {
   if (Atom const state = GetName(GetEntry(button, Names::AS)); state != Atom::Empty) return state;
   Atom const value = GetName(InheritedEntry(button, Names::V));

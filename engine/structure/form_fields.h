@@ -24,6 +24,9 @@ bool AsksForLooks(Document& document);  // of viewers: those that fields have ma
 // What a field or widget has, or else the nearest field above it.
 QorObj InheritedEntry(QorObj field, Atom key);
 
+// Of a text field that has one for each character; else 0.
+int CountCells(QorObj field);
+
 // The state of a check box or radio button: "Off", or the name of its look when it is on. One that does not say is on
 // only where its value names a look that it has, or, when it is a check box without any, where it has a value at all.
 Atom StateOf(QorObj button);

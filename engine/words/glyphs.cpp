@@ -11,6 +11,7 @@
 #include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/structure/form_fields.h"
 #include "engine/words/actual_text.h"
 #include "engine/words/structure_order.h"
 
@@ -275,6 +276,22 @@ void GlyphCollector::NumberTagged(StructureOrder& order) {
   for (Tag const& tag : tags_) page_.tagged.push_back({tag.glyph, numbers[places[{tag.owner.value, tag.number}]]});
 }
 
+// Fields may have a cell for each character.
+void JoinCells(PageGlyphs& page, size_t first, QorObj field) {
+  int const cells = CountCells(field);
+  if (!cells) return;
+  Box const box = ReadBox(GetEntry(field, Names::Rect)).value_or(Box());
+  for (size_t i = first + 1; i < page.glyphs.size(); i++) {
+    Glyph &last = page.glyphs[i - 1], &next = page.glyphs[i];
+    Point const along = page.directions[page.looks[next.look].direction].along;
+    double const cell = (std::abs(along.x) * box.Width() + std::abs(along.y) * box.Height()) / cells;
+    double const step = (next.start + next.end - last.start - last.end) / 2;
+    if (!(step > 0 && step < 1.5 * cell)) continue;
+    last.next = next.start;
+    last.goesOn = true;
+  }
+}
+
 }  // namespace
 
 PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options, Box const& within) {
@@ -299,8 +316,10 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
         shown.place = PlaceOfForm(document, page, shown.annotation, shown.form);
       }
       if (IsNull(shown.form)) continue;
-      glyphs.annotations.push_back(static_cast<uint32_t>(glyphs.glyphs.size()));
+      size_t const first = glyphs.glyphs.size();
+      glyphs.annotations.push_back(static_cast<uint32_t>(first));
       interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
+      JoinCells(glyphs, first, shown.annotation);
     }
   }
   // Room that is not used costs less than moving glyphs.

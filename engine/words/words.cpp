@@ -198,7 +198,8 @@ void WordFinder::FindGaps(Line const& line) {
       Glyph const& glyph = At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
       if (isBlank && IsTakenBack(line, i)) continue;
-      if (last && !isBlank && !options_.ignoreCharGaps && !isMark) {
+      bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
+      if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;
         float const least = part != spaced.end() && part->begin < i ? part->leastGap : kWordGap;
         float const most = least * std::min(LookOf(glyph).size, LookOf(*last).size);

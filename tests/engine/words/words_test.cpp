@@ -267,6 +267,12 @@ TEST(Words, FollowTheOptions) {
   EXPECT_EQ(WordsOf(PageOf("", "/Annots[" + note + ">>" + note + "/F 2>>]")), "typed here");
 }
 
+TEST(Words, GoOnFromCellToCellOfAField) {
+  std::string const field =
+      "/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/V(IBAN 47)/DA(/F 10 Tf)/Rect[100 300 260 310]/MaxLen 8/Ff ";
+  EXPECT_EQ(WordsOf(PageOf("", field + "16777216>>]")), "IBAN 47");
+}
+
 TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
   std::string const file =
       PageOf(Show("/P <</MCID 0>> BDC (second) Tj EMC 0 -30 Td /P <</MCID 1>> BDC (first) Tj EMC"), "/StructParents 0");

@@ -34,7 +34,21 @@ QorObj CopyEntries(QorObj dictionary) {
   return copy;
 }
 
+// With the dictionary of each kind.
+void CopyTo(QorObj copy, QorObj resources) {
+  EnumerateEntries(resources, [&](QorObj key, QorObj value) {
+    PutEntry(copy, GetName(key), IsDictionary(value) ? CopyEntries(value) : value);
+    return true;
+  });
+}
+
 }  // namespace
+
+QorObj CopyOfResources(QorObj resources) {
+  QorObj const copy = NewDictionary({});
+  CopyTo(copy, resources);
+  return copy;
+}
 
 void CopiedObjects::Add(QorObj original) {
   Tolerance const tolerance(original, Damage::Accept);
@@ -49,10 +63,7 @@ bool CopiedObjects::AreOutdated() {
 
 NewResources::NewResources(Document& target, QorObj old)
     : target_(target), dictionary_(NewDictionary(target.Store().Handle(), Indirect::Yes)) {
-  EnumerateEntries(old, [&](QorObj key, QorObj value) {
-    PutEntry(dictionary_, GetName(key), IsDictionary(value) ? CopyEntries(value) : value);
-    return true;
-  });
+  CopyTo(dictionary_, old);
   for (ResourceKind const kind : kResourceKinds) {
     if (HasEntry(dictionary_, CategoryOf(kind))) old_.insert(kind);
   }

@@ -28,6 +28,9 @@ class CopiedObjects {
   bool areOutdated_ = false;
 };
 
+// A direct dictionary that names the same objects, whatever others do with theirs.
+QorObj CopyOfResources(QorObj resources);
+
 class NewResources {
  public:
   // Begins with what `old` names, which may be null.

@@ -336,6 +336,7 @@ void LiveContent::WritePage(QorObj page) {
     throw;
   }
   KeepReplaced(replaced, content.resources);
+  KeepOldNames(*held.content, page);
   document_.Part<EditedPages>().Add(page);
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
@@ -343,6 +344,13 @@ void LiveContent::WritePage(QorObj page) {
   NoteWritten(held, content, edits);
   held.streams = StreamsOf(page);
   if (replaced.empty()) NoteNames(held, page);  // else the elements are still those of before
+}
+
+// What is edited next still goes by the resources that the content was read with. Other pages may share these, and
+// callers may put other things into them for those pages.
+void LiveContent::KeepOldNames(ElementList& content, QorObj page) {
+  if (IsNull(content.resources) || content.resources != ResourcesOf(page)) return;
+  content.MoveTo(page, CopyOfResources(content.resources));
 }
 
 void LiveContent::NoteWritten(Held& held, NewContent& content, uint64_t edits) {

@@ -85,6 +85,7 @@ class LiveContent : public DocumentPart {
     bool IsNeeded() { return content->References() > 1 || IsPending() || content->IsInUse(); }
   };
 
+  void KeepOldNames(ElementList& content, QorObj page);
   void NoteWritten(Held& held, NewContent& content, uint64_t edits);  // the last of which it has
 
   // Callers may put other things into the resources, in whose place the old ones must not come back.

@@ -32,6 +32,7 @@ static class Contents {
     ColorsFollowTheirFunctions();
     ElementsOutliveTheirDocument();
     PicturesOutliveTheirDocument();
+    PagesKeepWhatTheyShow();
     CopiesLeaveNoTrace();
     FormsShowTheColorsThatTheyAreGiven();
     DrawnLettersTakeAlongWhatTheyName();
@@ -165,6 +166,35 @@ static class Contents {
       deleted = document.Pages[0].Content.GetElement(0);
       document.DeletePages(0, 0);
       Equal("255 0 0", ColorOf(PageWith(document, deleted)));
+    }
+  }
+
+  // Pages may share their resources. What somebody puts there for one of them says nothing to one that was edited.
+  static void PagesKeepWhatTheyShow() {
+    using (var document = new Document()) {
+      System.Func<byte, PDFStream> image = gray => {
+        var entries = new PDFDict(document, false);
+        entries["Subtype"] = new PDFName("Image", document, false);
+        entries["Width"] = entries["Height"] = new PDFInteger(1, document, false);
+        entries["BitsPerComponent"] = new PDFInteger(8, document, false);
+        entries["ColorSpace"] = new PDFName("DeviceGray", document, false);
+        return new PDFStream(new MemoryStream(new[] { gray }), document, entries);
+      };
+      var resources = new PDFDict(document, true);
+      resources["XObject"] = new PDFDict(document, false) { ["I"] = image(100) };
+      for (int i = 0; i < 2; i++) {
+        var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 100, 100));
+        page.PDFDict["Resources"] = resources;
+        page.PDFDict["Contents"] =
+            new PDFStream(new MemoryStream(System.Text.Encoding.ASCII.GetBytes("100 0 0 100 0 0 cm /I Do")), document);
+      }
+      for (int i = 0; i < 2; i++) {
+        document.Pages[0].Content.AddElement(new Path());
+        document.Pages[0].UpdateContent();
+        ((PDFDict)((PDFDict)document.Pages[1].PDFDict["Resources"])["XObject"])["I"] = image(200);
+        Equal("100 100 100", ColorOf(document.Pages[0]));
+        Equal("200 200 200", ColorOf(document.Pages[1]));
+      }
     }
   }
 

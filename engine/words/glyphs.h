@@ -29,6 +29,9 @@ struct Direction {
   double Up(Point p) const { return p.x * up.x + p.y * up.y; }
   Point At(double placeAlong, double placeUp) const { return along * placeAlong + up * placeUp; }
 
+  // Programs that recognise text draw Arabic and Hebrew so: mirrored, and one letter after the other as they are read.
+  bool IsMirrored() const { return along.x * up.y < along.y * up.x; }
+
   Matrix ToLine() const { return {along.x, up.x, along.y, up.y, 0, 0}; }  // from the page to (Along, Up)
 };
 

@@ -12,6 +12,7 @@ class LetterFinder {
 
  private:
   bool IsKind(size_t i, CharacterKind kind) const { return i < glyphs_.size() && glyphs_[i].kind == kind; }
+  bool IsMirrored(size_t i) const { return page_.directions[page_.looks[glyphs_[i].look].direction].IsMirrored(); }
   // Whether a mark stands over or under a glyph, or so many ems beside it.
   bool IsAt(Glyph const& mark, size_t i, float beside) const;
 
@@ -39,7 +40,7 @@ std::vector<uint32_t> LetterFinder::Find() {
     if (!IsKind(begin, CharacterKind::Combining)) continue;
     while (IsKind(end, CharacterKind::Combining)) end++;
     uint32_t const before = begin - 1, after = end;  // there may be none
-    bool const isAsSeen = IsKind(after, CharacterKind::RightToLeft) &&
+    bool const isAsSeen = IsKind(after, CharacterKind::RightToLeft) && !IsMirrored(after) &&
                           (!IsKind(before, CharacterKind::RightToLeft) || glyphs_[after].start > glyphs_[before].start);
     for (uint32_t i = begin; i < end; i++) {
       Glyph const& mark = glyphs_[i];

@@ -349,10 +349,11 @@ void ReadingOrder::NoteEnds() {
 }
 
 std::vector<ReadLine> ReadingOrder::Find() {
+  bool isRightToLeft = false;
   if (page_.Has(CharacterKind::RightToLeft)) {
     size_t rightToLeft = 0;
     for (Glyph const& glyph : page_.glyphs) rightToLeft += glyph.kind == CharacterKind::RightToLeft;
-    isRightToLeft_ = rightToLeft * 2 > page_.glyphs.size();
+    isRightToLeft = rightToLeft * 2 > page_.glyphs.size();
   }
 
   // Text that runs in other directions than most comes last.
@@ -375,6 +376,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
                                      [](Group const& a, Group const& b) { return a.glyphs < b.glyphs; });
   if (main != groups.end()) std::rotate(groups.begin(), main, main + 1);
   for (Group const& group : groups) {
+    isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
     Blocks blocks = FindBlocks(group.lines);
     Dissolve(blocks);
     Arrange(blocks.begin(), blocks.end(), 0);

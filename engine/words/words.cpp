@@ -366,7 +366,8 @@ void WordFinder::Find() {
     Line const& line = lines_.lines[order[i].line];
     size_t const before = found_.words.size() - isInWord_;
     FindGaps(line);
-    if (page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering) PutInLogicalOrder(row_, page_);
+    bool const mayBeTurned = page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering;
+    if (mayBeTurned && !page_.directions[line.direction].IsMirrored()) PutInLogicalOrder(row_, page_);
     AddRow();
     Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;
     if (isInWord_ && next && next->begin < next->end && Bends(line, *next)) {

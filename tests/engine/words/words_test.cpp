@@ -165,6 +165,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"from right to left, with marks, drawn as seen", Show("/H 10 Tf (cbPa) Tj"), "אָבג"},
       {"from right to left, with marks, drawn as read",
        Show("/H 10 Tf 30 0 Td [(a) 300 (P) 900 (b) 300 (P) 900 (c)] TJ"), "אָבָג"},
+      {"from right to left, recognised: mirrored, drawn as read", Show("/H 10 Tf -1 0 0 1 90 200 Tm (aPbc ab 12) Tj"),
+       "אָבג אב 12"},
       {"a letter within the one before", Show("/H 10 Tf 30 0 Td [(b) 600 (A) 600 (c)] TJ"), "באג"},
       {"a letter that reaches over a blank", Show("/H 10 Tf (c) Tj /H 3 Tf ( ) Tj /H 10 Tf [250 (ba)] TJ"), "אב ג"},
       {"a label from left to right", Show("(No: ) Tj 24 0 Td /H 10 Tf (cba) Tj"), "No: אבג"},

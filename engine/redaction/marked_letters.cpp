@@ -157,6 +157,21 @@ RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {
   return RedactedArea(found, area.Inch72());
 }
 
+RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area) {
+  constexpr double kBeyond = 0.25;  // of its height: accents, swashes and shadows
+  std::vector<Polygon> found;
+  for (Word const& word : page.words) {
+    for (uint32_t i = 0; i < word.end - word.begin; i++) {
+      Quad const quad = page.QuadOf(word, i);
+      if (!area.Touches(MiddleOf(CornersOf(quad)))) continue;
+      Point const up = (quad.topLeft - quad.bottomLeft) * kBeyond, along{up.y, -up.x};
+      found.push_back({quad.topLeft + up - along, quad.topRight + up + along, quad.bottomRight - up + along,
+                       quad.bottomLeft - up - along});
+    }
+  }
+  return RedactedArea(found, area.Inch72());
+}
+
 double HeightOfLetters(PageWords const& page, RedactedArea const& area) {
   double height = 0;
   for (Word const& word : page.words) {

@@ -43,6 +43,9 @@ RedactedArea CutEndsOfWords(PageWords const& page, RedactedArea const& area);
 // picture, and goes so far.
 RedactedArea WordsAround(PageWords const& page, RedactedArea const& area);
 
+// Where outlines may lie of the letters that a page has in an area.
+RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area);
+
 // How high the highest letters are that a page has in an area; 0: there are none.
 double HeightOfLetters(PageWords const& page, RedactedArea const& area);
 

@@ -195,6 +195,29 @@ std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenO
   return CutShape(path, matrix, isEvenOdd, area, true);
 }
 
+std::optional<Path> WithoutLetters(Path const& path, Matrix const& matrix, RedactedArea const& area,
+                                   RedactedArea const& letters) {
+  if (letters.PartsIn(Bounds(path, matrix)).empty()) return {};
+  constexpr double kWhole = 0.999;
+  Path rest;
+  bool hasLost = false;
+  for (Piece const& piece : PiecesOf(path)) {
+    Polygon points;
+    for (size_t i = 0; i + 1 < piece.path.numbers.size(); i += 2) {
+      points.push_back(matrix({piece.path.numbers[i], piece.path.numbers[i + 1]}));
+    }
+    bool const isRectangle = piece.path.operators[0] == PathOperator::Rect;
+    Polygon const around = isRectangle ? Polygon() : ConvexPart(points).Corners();
+    if (!isRectangle && letters.ShareOf(around) > kWhole && area.Touches(around)) {
+      hasLost = true;
+    } else {
+      AddPath(piece.path, rest);
+    }
+  }
+  if (!hasLost) return {};
+  return rest;
+}
+
 std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEvenOdd, Box const& painted,
                               RedactedArea const& area) {
   constexpr double kBeyond = 10;  // points: more than readers move edges

@@ -110,7 +110,7 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = cutEnds_ = wordsAround_ = page.area;
+  hiddenEnds_ = cutEnds_ = wordsAround_ = outlines_ = page.area;
   letterHeight_ = 0;
   covers_.clear();
   if (!page.area.Parts().empty()) {
@@ -118,6 +118,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
     hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
     cutEnds_ = CutEndsOfWords(words, page.area);
     wordsAround_ = WordsAround(words, page.area);
+    outlines_ = OutlinesOfLetters(words, page.area);
     letterHeight_ = HeightOfLetters(words, page.area);
     Scans scans;
     Interpreter(document_, scans).RunPage(page.page);
@@ -519,18 +520,21 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   GraphicState const& state = path.state;
   bool const fills = Fills(path.paint), strokes = Strokes(path.paint),
              isEvenOdd = Has(path.paint, PaintOp::EvenOddFill);
-  std::optional<Path> fill;
+  std::optional<Path> withoutLetters, fill;
   std::optional<CutLines> lines;
-  if (fills) fill = CutFill(path.path, state.matrix, isEvenOdd, *area_);
-  if (strokes) lines = CutStroke(path.path, state.matrix, state.line, *area_);
-  bool const isFilled = fills && !(fill && fill->IsEmpty()),
-             isStroked =
-                 strokes && !(lines && lines->lines.IsEmpty() && lines->dashes.IsEmpty() && lines->outlines.IsEmpty());
-  Color const stroke = TakeColors(path.range, state, isFilled ? Bounds(path.path, state.matrix) : Box::Empty(),
-                                  isStroked ? StrokeBounds(path.path, state.line, state.matrix) : Box::Empty());
+  if (area_ == &Marked().area) withoutLetters = WithoutLetters(path.path, state.matrix, *area_, *outlines_);
+  Path const& shape = withoutLetters ? *withoutLetters : path.path;
+  if (fills) fill = CutFill(shape, state.matrix, isEvenOdd, *area_);
+  if (strokes) lines = CutStroke(shape, state.matrix, state.line, *area_);
+  bool const isGone = withoutLetters && withoutLetters->IsEmpty();
+  bool const isFilled = fills && !isGone && !(fill && fill->IsEmpty()),
+             isStroked = strokes && !isGone &&
+                         !(lines && lines->lines.IsEmpty() && lines->dashes.IsEmpty() && lines->outlines.IsEmpty());
+  Color const stroke = TakeColors(path.range, state, isFilled ? Bounds(shape, state.matrix) : Box::Empty(),
+                                  isStroked ? StrokeBounds(shape, state.line, state.matrix) : Box::Empty());
   isFilled || isStroked ? NoteRest() : NoteLostThing();
   if (strokes) NoteLines(state, lines.has_value(), !lines || !lines->lines.IsEmpty());
-  if (!fill && !lines) return;
+  if (!fill && !lines && !withoutLetters) return;
 
   NoteLoss();
   if (fills && !isFilled) patterns_->NoteLoss(state.fill);
@@ -538,17 +542,16 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   std::string& text = contents_.back().path.paint.emplace();
   if (isFilled && isStroked && !(lines && state.line.dashes)) {
     // Painted by itself, a translucent line would let its fill shine through.
-    text = SpellAround(*area_, path.path, state.matrix, StrokeBounds(path.path, state.line, state.matrix), isEvenOdd,
+    text = SpellAround(*area_, shape, state.matrix, StrokeBounds(shape, state.line, state.matrix), isEvenOdd,
                        isEvenOdd ? "B*" : "B");
     if (!text.empty()) return;
   }
   if (isFilled) {
-    text =
-        fill ? SpellRest(path.path, *fill, isEvenOdd, state.matrix, *area_) : Spell(path.path, isEvenOdd ? "f*" : "f");
+    text = fill ? SpellRest(shape, *fill, isEvenOdd, state.matrix, *area_) : Spell(shape, isEvenOdd ? "f*" : "f");
   }
   if (!isStroked) return;
   if (!lines) {
-    text += Spell(path.path, "S");
+    text += Spell(shape, "S");
     return;
   }
   if (!lines->lines.IsEmpty()) text += Spell(lines->lines, "S");

@@ -201,6 +201,23 @@ TEST(Redaction, TakesWordsOutOfTightLines) {
   }
 }
 
+// Maps have light rims around names.
+TEST(Redaction, TakesOutlinesOfLettersThatStickOut) {
+  constexpr char const* kOutlines[] = {"6 w 21 27 m 21 35 24 35 24 27 c S", "21 22 m 21 35 24 35 24 22 c f",
+                                       "6 w 0 0 1 1 re 21 27 m 21 35 24 35 24 27 c s"};
+  for (char const* const outline : kOutlines) {
+    SCOPED_TRACE(outline);
+    TestDocument const document(Marked(outline + std::string(" BT /F 10 Tf 20 26 Td (S) Tj ET")));
+    MarkWord(document, 0);
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const left = Picture(document);
+    auto const rest =
+        std::count_if(left.begin(), left.end() - 10 * kPixels * kRow, [](uint8_t grey) { return grey < 255; });
+    EXPECT_EQ(rest, 0);
+  }
+}
+
 // Their places would tell how wide each letter was.
 TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
   struct {

@@ -1,7 +1,6 @@
 #include "engine/structure/layers.h"
 
 #include <algorithm>
-#include <functional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -10,7 +9,6 @@
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
-#include "engine/objects/import.h"
 #include "engine/objects/users.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/layer_parts.h"
@@ -364,95 +362,4 @@ QorObj NewHiddenLayer(Document& document, std::u16string_view name, bool isOnScr
     Append(NeedArray(store, defaults, Names::AS), automatic);
   }
   return group;
-}
-
-// ---- Copied groups --------------------------------------------------------------------------------------------------
-
-namespace {
-
-using GroupCopies = std::vector<std::pair<QorObj, QorObj>>;  // originals with their copies
-
-// What a list says of originals is said of their copies, too.
-void CopyListed(GroupCopies const& copied, QorObj theirs, std::function<QorObj()> const& ours) {
-  for (auto const& [group, copy] : copied) {
-    if (Contains(theirs, group) && !Contains(ours(), copy)) Append(ours(), copy);
-  }
-}
-
-bool HaveSameNames(QorObj a, QorObj b) {
-  int32_t const count = CountItems(a);
-  for (int32_t i = 0; i < count; i++) {
-    if (GetName(GetItem(a, i)) != GetName(GetItem(b, i))) return false;
-  }
-  return CountItems(b) == count;
-}
-
-// Those that a configuration shows to people, who need not see all.
-std::unordered_set<uint64_t> GroupsInView(QorObj configuration) {
-  std::unordered_set<uint64_t> groups;
-  ForEachArray(GetEntry(configuration, Names::Order), [&groups](QorObj array) {
-    for (int32_t i = 0; i < CountItems(array); i++) groups.insert(GetItem(array, i).value);
-  });
-  return groups;
-}
-
-// The groups that go on or off for an event, as those do that are only printed.
-QorObj NeedAutomaticGroups(QorObj defaults, QorObj usage) {
-  QorDoc const store = GetStore(defaults);
-  QorObj const all = NeedArray(store, defaults, Names::AS);
-  QorObj const event = GetEntry(usage, Names::Event), categories = GetEntry(usage, Names::Category);
-  for (int32_t i = 0; i < CountItems(all); i++) {
-    QorObj const one = GetItem(all, i);
-    bool const isSame = GetName(GetEntry(one, Names::Event)) == GetName(event) &&
-                        HaveSameNames(GetEntry(one, Names::Category), categories);
-    if (isSame) return NeedArray(store, one, Names::OCGs);
-  }
-  Append(all, NewDictionary(store));
-  QorObj const added = GetItem(all, CountItems(all) - 1);
-  PutEntry(added, Names::Event, NewName({}, GetName(event)));
-  PutEntry(added, Names::Category, Copy(categories, store, Indirect::No));
-  return NeedArray(store, added, Names::OCGs);
-}
-
-}  // namespace
-
-void AddCopiedLayers(Document& source, Document& target) {
-  QorObj const theirs = LayerProperties(source);
-  QorObj const groups = GetEntry(theirs, Names::OCGs), defaults = GetEntry(theirs, Names::D);
-  Import copies(source.Store(), target.Store());
-  GroupCopies copied;
-  for (int32_t i = 0; i < CountItems(groups); i++) {
-    if (QorObj const copy = copies.Find(GetItem(groups, i))) copied.emplace_back(GetItem(groups, i), copy);
-  }
-  if (copied.empty()) return;
-
-  QorDoc const store = target.Store().Handle();
-  bool const isNew = !IsDictionary(LayerProperties(target));
-  QorObj const properties = NeedLayerProperties(target);
-  QorObj const newGroups = GetEntry(properties, Names::OCGs), newDefaults = GetEntry(properties, Names::D);
-  if (isNew) PutEntry(newDefaults, Names::Order, NewArray(store));
-  std::unordered_set<uint64_t> known;
-  for (QorObj const group : GroupsIn(newGroups)) known.insert(group.value);
-  copied.erase(
-      std::remove_if(copied.begin(), copied.end(), [&](auto const& one) { return known.count(one.second.value); }),
-      copied.end());
-  bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
-  bool const isAllInView = !IsArray(GetEntry(defaults, Names::Order));
-  std::unordered_set<uint64_t> const inView = GroupsInView(defaults);
-  GroupCopies switched;
-  for (auto const& [group, copy] : copied) {
-    Append(newGroups, copy);
-    QorObj const order = GetEntry(newDefaults, Names::Order);
-    if (IsArray(order) && (isAllInView || inView.count(group.value))) Append(order, copy);
-    bool const isAlwaysShown = !HasEffect(defaults, group);
-    if (!isAlwaysShown) GiveEffect(newDefaults, copy);
-    bool const isOn = IsListedOn(defaults, group) || (isAlwaysShown && HasEffect(newDefaults, copy));
-    if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), copy);
-    if (!isAlwaysShown) switched.emplace_back(group, copy);
-  }
-  QorObj const automatic = GetEntry(defaults, Names::AS);
-  for (int32_t i = 0; i < CountItems(automatic); i++) {
-    QorObj const usage = GetItem(automatic, i);
-    CopyListed(switched, GetEntry(usage, Names::OCGs), [&] { return NeedAutomaticGroups(newDefaults, usage); });
-  }
 }

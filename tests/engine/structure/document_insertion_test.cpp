@@ -1206,6 +1206,54 @@ TEST_F(PageCopies, LinksLeadToTheSameAddresses) {
   }
 }
 
+// The names of layers, nested as they are.
+std::string NamesIn(QorObj list) {
+  if (Qor::TypeOf(list) == ObjectType::Dictionary) return TextOf(Qor::GetByKey(list, "Name"));
+  if (Qor::TypeOf(list) != ObjectType::Array) return TextOf(list);
+  std::string names = "[";
+  for (int32_t i = 0; i < Qor::CountItems(list); i++) names += NamesIn(Qor::GetItem(list, i));
+  return names + "]";
+}
+
+TEST_F(PageCopies, LayersAreListedAsBefore) {
+  auto const page = [](std::string const& layers) {
+    return "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</Properties<<" + layers + ">>>>>>";
+  };
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R]/D<</Locked[7 0 R]"
+      "/Order[(all)6 0 R[7 0 R 8 0 R][(more)9 0 R]]/RBGroups[[7 0 R 8 0 R 9 0 R][6 0 R 7 0 R]]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>",
+      page("/A 6 0 R/B 8 0 R/C 10 0 R"),
+      page("/A 7 0 R"),
+      page("/A 9 0 R"),
+      "<</Type/OCG/Name(a)>>",
+      "<</Type/OCG/Name(b)>>",
+      "<</Type/OCG/Name(c)>>",
+      "<</Type/OCG/Name(d)>>",
+      "<</Type/OCG/Name(not listed)>>",
+  }));
+  struct {
+    std::vector<int32_t> pages;
+    char const *order, *choices;
+  } const cases[] = {
+      {{0}, "[(a)[(c)]]", "null"},
+      {{0, 1}, "[(a)[(c)(b)]]", "[[(b)(c)][(a)(b)]]"},
+      {{0, 2, 1}, "[(a)[(c)(b)][(more)(d)]]", "[[(c)(d)(b)][(a)(b)]]"},
+      {{1, 2}, "[[(b)][(more)(d)]]", "[[(b)(d)]]"},
+      {{2, 0}, "[[(more)(d)](a)[(c)]]", "[[(c)(d)]]"},
+  };
+  for (auto const& [pages, order, choices] : cases) {
+    SCOPED_TRACE(order);
+    TestDocument const target(empty);
+    for (int32_t const page : pages) Insert(target, -1, source, page, 1);
+    QorObj const defaults = At(Catalog(target), "OCProperties/D");
+    EXPECT_EQ(order, NamesIn(At(defaults, "Order")));
+    EXPECT_EQ(choices, NamesIn(At(defaults, "RBGroups")));
+    bool const hasLocked = std::count(pages.begin(), pages.end(), 1);
+    EXPECT_EQ(hasLocked ? "[(b)]" : "null", NamesIn(At(defaults, "Locked")));
+  }
+}
+
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   TestDocument const document(form);
   QorObj const second = Page(document, 1);

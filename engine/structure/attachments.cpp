@@ -2,6 +2,9 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <string>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "engine/api/raruziv_attachments.h"
@@ -14,6 +17,7 @@
 #include "engine/document/handles.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/watch.h"
 #include "engine/structure/file_specifications.h"
 
 namespace {
@@ -78,18 +82,62 @@ void SetData(QorObj specification, CoreFile file, QorObj dictionary, QorObj filt
   PutEntry(specification, Names::EF, files);
 }
 
+// What people call the attachments of a document. Other programs list them under keys that say nothing of it.
+class AttachmentNames : public DocumentPart {
+ public:
+  explicit AttachmentNames(Document& document) : document_(document) {}
+
+  void Refresh(QorObj tree) {
+    uint64_t const version = IsDictionary(tree) ? NameTree(tree).Version() : 0;
+    // Whoever adds thousands need not wait for all names each time.
+    bool const isLastOneMore = tree == tree_ && version == version_ + 1 && last_ &&
+                               NameTree(tree).Find(EncodeTextString(FileNameIn(last_))) == last_;
+    if (isLastOneMore || (tree == tree_ && version == version_)) {
+      if (isLastOneMore) Add(std::exchange(last_, {}));
+      for (QorObj const changed : watch_.TakeChanges()) names_.insert(FileNameIn(changed));
+    } else {
+      names_.clear();
+      watch_ = ObjectWatch(document_.Store());
+      if (IsDictionary(tree)) {
+        for (NameTree::Entry const& entry : NameTree(tree).Entries()) Add(entry.value);
+      }
+    }
+    watch_.Accept();
+    tree_ = tree;
+    version_ = version;
+  }
+
+  bool Has(std::u16string const& name) const { return names_.count(name); }
+  void Expect(QorObj specification) { last_ = specification; }  // which the caller lists next
+
+ private:
+  void Add(QorObj specification) {
+    names_.insert(FileNameIn(specification));
+    watch_.Add(specification);
+  }
+
+  Document& document_;
+  std::unordered_set<std::u16string> names_;
+  ObjectWatch watch_;  // of the attachments
+  QorObj tree_, last_;
+  uint64_t version_ = 0;
+};
+
 // The last part of a path, with a number when the document has an attachment under that name.
 std::u16string FreeName(Document& document, std::string_view path) {
   std::u16string const name = PathToUtf16(path.substr(path.rfind('/') + 1));
   size_t const point = name.rfind('.');
   size_t const end = point == 0 || point == name.npos ? name.size() : point;
   QorObj const tree = GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::EmbeddedFiles);
+  AttachmentNames& names = document.Part<AttachmentNames>();
+  names.Refresh(tree);
   auto const numbered = [&](int number) {
     if (number == 1) return name.empty() ? u"attachment" : name;
     return name.substr(0, end) + u" (" + Utf8ToUtf16(std::to_string(number)) + u")" + name.substr(end);
   };
   auto const isTaken = [&](int number) {
-    return IsDictionary(tree) && !IsNull(NameTree(tree).Find(EncodeTextString(numbered(number))));
+    std::u16string const wanted = numbered(number);
+    return names.Has(wanted) || (IsDictionary(tree) && !IsNull(NameTree(tree).Find(EncodeTextString(wanted))));
   };
   // There may be thousands of one name.
   int taken = 0, free = 1;
@@ -111,6 +159,7 @@ QorObj CreateAttachment(Document& document, CoreFile file, Atom const* filters, 
   if (filterCount) PutEntry(dictionary, Names::Filter, names);
   QorObj const specification = NewFileSpecification(document, FreeName(document, file->path));
   SetData(specification, file, dictionary, filterParameters);
+  document.Part<AttachmentNames>().Expect(specification);
   return specification;
 }
 

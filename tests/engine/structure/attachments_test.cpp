@@ -92,6 +92,27 @@ TEST_F(Attachments, AreNamedByTheirFileAlone) {
   EXPECT_EQ(10, RARuziv::GetAttachmentSize(first));
 }
 
+// Other programs list files under keys of their own.
+TEST_F(Attachments, HaveNamesOfTheirOwnInFilesOfOtherPrograms) {
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(1)3 0 R(\\376\\377\\000b)4 0 R]>>>>>>",
+      kPages,
+      "<</Type/Filespec/UF(a.xml)/EF<</F 5 0 R>>>>",
+      "<</Type/Filespec/F(b)/EF<</F 5 0 R>>>>",
+      Stream("data"),
+  }));
+  for (char const* const name : {"a (2).xml", "a (3).xml"}) {
+    EXPECT_EQ(name, NameOf(Attach(document, WriteFile("a.xml", "new"))));
+  }
+  EXPECT_EQ("b (2)", NameOf(Attach(document, WriteFile("b", "new"))));
+  Qor::PutByKey(document.Object(4), "F", Qor::NewString({}, 0, "c", 1));
+  EXPECT_EQ("c (2)", NameOf(Attach(document, WriteFile("c", "new"))));
+  RARuziv::RemoveName(RARuziv::GetDocumentNameTree(document, Name("EmbeddedFiles")), "1", 1);
+  EXPECT_EQ("a.xml", NameOf(Attach(document, WriteFile("a.xml", "new"))));
+  RARuziv::RemoveDocumentNameTree(document, Name("EmbeddedFiles"));
+  EXPECT_EQ("a.xml", NameOf(Attach(document, WriteFile("a.xml", "new"))));
+}
+
 TEST_F(Attachments, AreUpdatedForThemselvesOnly) {
   // Two that share one stream, and hold files for several systems.
   TestDocument const document(

@@ -202,6 +202,9 @@ inline constexpr Slot<Table::KXExtras, 1006,
                       void(CoreElement image, Bool16 takesOpacity, int32_t orientation, CoreSeenImageRecord* seen)>
     OpenSeenImage{};
 
+// How its colors are converted that the device does not have.
+inline constexpr Slot<Table::KXExtras, 1014, void(CoreElement image, Atom intent)> SetImageIntent{};
+
 // Raises when nothing of its data can be read.
 inline constexpr Slot<Table::KXExtras, 1007, void(CoreElement image)> CheckImageData{};
 

@@ -13,7 +13,9 @@
 #include "engine/document/pages.h"
 #include "engine/editing/records.h"
 #include "engine/images/image.h"
+#include "engine/images/new_image.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 
 namespace {
 
@@ -524,8 +526,24 @@ void ImageElement::BringResources(QorObj home) const {
   if (!IsNull(own)) PutEntry(stream, Names::ColorSpace, own);
 }
 
+Ref<Element> ImageElement::Clone() const {
+  hasClones = true;
+  return MakeRef<ImageElement>(*this);
+}
+
+// An inline image cannot hold all that callers may ask for, so it becomes an object first.
+QorObj ImageElement::StreamToChange() {
+  if (!stream) {
+    SetStream(NewImage(TemporaryStore().Handle(), Read()));
+  } else if (hasClones) {
+    SetStream(Copy(stream, GetStore(stream), Indirect::Yes));
+  }
+  return stream;
+}
+
 void ImageElement::SetStream(QorObj newStream) {
   stream = newStream;
+  hasClones = false;
   entries.clear();
   inlineData.clear();
   inlineDictionary = {};

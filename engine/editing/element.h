@@ -237,17 +237,19 @@ class ImageElement : public Element {
  public:
   ImageElement() : Element(ElementType::Image) {}
   Box Bounds() const override { return Box{0, 0, 1, 1}.Transformed(GetMatrix()); }
-  Ref<Element> Clone() const override { return MakeRef<ImageElement>(*this); }
+  Ref<Element> Clone() const override;
 
   Image Read();         // what its dictionary says; the data stay this element's
   Image Describe();     // the same without data, which need not be readable
   QorObj Dictionary();  // or stream
   QorObj Resources() const { return IsNull(resources) ? named.Get() : resources.Get(); }
   QorObj Membership() const override;
+  QorObj StreamToChange();  // the element's own
   void SetStream(QorObj newStream);
   void BringResources(QorObj home) const override;
 
   LastingObject stream;             // null for an inline image
+  mutable bool hasClones = false;   // or is one, so that others may show the same stream
   std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded
   HeldObject inlineDictionary;      // made of these when somebody first asks for it
   HeldObject resources;             // where its color spaces by name are

@@ -31,12 +31,6 @@ QorObj EntryOf(ImageElement& image, Atom key, Atom shortKey) {
   return GetEntry(dictionary, HasEntry(dictionary, key) ? key : shortKey);
 }
 
-// An inline image cannot hold all that callers may ask for, so it becomes an object first.
-QorObj StreamToChange(ImageElement& image) {
-  if (!image.stream) image.SetStream(NewImage(TemporaryStore().Handle(), image.Read()));
-  return image.stream;
-}
-
 CoreElement NewElement(QorObj stream, Matrix const& matrix) {
   auto image = MakeRef<ImageElement>();
   image->stream = stream;
@@ -440,23 +434,26 @@ void FillWriteSlots() {
   Fill(ZURIdidWrite::SetDecode, [](CoreElement image, Fixed const* values, uint32_t count) {
     if (count) Need(values);
     if (count > 2 * ColorSpace::kMostComponents) Fail(EngineError::BadArgument);
-    PutNumbers(StreamToChange(ImageOf(image)), Names::Decode, values, count);
+    PutNumbers(ImageOf(image).StreamToChange(), Names::Decode, values, count);
   });
   Fill(ZURIdidWrite::SetImageColorSpace, [](CoreElement image, CoreColorSpace space) {
     QorObj const object = CountedOf<ColorSpace>(space).Object();
-    QorObj const stream = StreamToChange(ImageOf(image));
+    QorObj const stream = ImageOf(image).StreamToChange();
     PutEntry(stream, Names::ColorSpace, BringInto(GetStore(stream), object));
   });
   Fill(ZURIdidWrite::SetSoftMask, [](CoreElement image, CoreElement mask) {
-    QorObj const stream = StreamToChange(ImageOf(image));
+    QorObj const stream = ImageOf(image).StreamToChange();
     if (mask && ImageOf(mask).stream == stream) Fail(EngineError::BadArgument);
     PutEntry(stream, Names::SMask, mask ? ToSoftMask(GetStore(stream), ImageOf(mask)) : QorObj());
     RemoveEntry(stream, Names::SMaskInData);
   });
+  Fill(KXExtras::SetImageIntent, [](CoreElement image, Atom intent) {
+    PutEntry(ImageOf(image).StreamToChange(), Names::Intent, NewName({}, intent));
+  });
   Fill(ZURIdidWrite::SetMatte, [](CoreElement mask, Fixed const* matte, uint32_t count) {
     if (count) Need(matte);
     if (count > ColorSpace::kMostComponents) Fail(EngineError::BadArgument);
-    PutNumbers(StreamToChange(ImageOf(mask)), Names::Matte, matte, count);
+    PutNumbers(ImageOf(mask).StreamToChange(), Names::Matte, matte, count);
   });
 }
 

@@ -159,8 +159,8 @@ WString CImage::GetIntent() const {
 }
 
 void CImage::SetIntent(WString const& intent) {
-  QorObj const dictionary = Dictionary();
-  Qor::PutByKey(dictionary, "Intent", Qor::NewNameFromAtom(Qor::GetStore(dictionary), false, MakeAtom(intent)));
+  Dictionary();  // else there is no place for it
+  KXExtras::SetImageIntent(GetPDEElement(), MakeAtom(intent));
 }
 
 std::unique_ptr<CPDFStream> CImage::GetStream() const {

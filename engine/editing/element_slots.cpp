@@ -206,7 +206,7 @@ void UpdateBoxes(Element const& element) {
   for (Document* const document : documents) Attempt([document] { document->Settle(Purpose::Reading); });
 }
 
-// Copies have forms of their own, so that changes in them reach nobody else. The tags tell of the old ones.
+// Copies have forms of their own, so that changes in them reach nobody else.
 void CopyForms(Element& element) {
   element.place = 0;
   element.isInSeveral = element.differsByPlace = false;
@@ -216,8 +216,8 @@ void CopyForms(Element& element) {
   auto* const form = dynamic_cast<FormElement*>(&element);
   if (!form || form->Type() != ElementType::Form || IsNull(form->stream)) return;
   DocumentOf(*form).Settle(Purpose::Reading);
-  form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
-  for (Atom const key : {Names::StructParent, Names::StructParents}) RemoveEntry(form->stream, key);
+  form->stream = CopyForm(form->stream);
+  form->NoteEdit();  // else a container would be written with the old one
 }
 
 // Where it is, in the font that it has, but black and whole.

@@ -23,12 +23,18 @@
 
 namespace {
 
+constexpr double kRounded = 0.001;  // sides of boxes that callers give, and those of forms made of them
+constexpr double kAlmost = 0.05;    // of the line's height: programs measure letters in other ways
+
+bool Shows(Box const& form, Box const& part) {
+  return part.IsEmpty() || form.Grown(kRounded).Intersection(part) == part;
+}
+
 void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
   for (Document* const source : sources) AddCopiedLayers(*source, target);
 }
 
 void AddInk(ElementList const& content, Box const& box, Box& whole, GlyphBoxes& glyphs) {
-  constexpr double kAlmost = 0.05;  // of the line's height: callers measure letters that lean in another way
   for (Ref<Element> const& element : content.elements) {
     if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
       AddInk(*container->content, box, whole, glyphs);
@@ -41,8 +47,7 @@ void AddInk(ElementList const& content, Box const& box, Box& whole, GlyphBoxes& 
     auto const* const path = dynamic_cast<PathElement const*>(element.Get());
     if (!path && element->Type() != ElementType::Image) continue;
     Box const line = element->Bounds();
-    constexpr double kRounded = 0.001;  // by callers
-    if (line.IsEmpty() || box.Grown(kRounded).Intersection(line) != line) continue;
+    if (line.IsEmpty() || !Shows(box, line)) continue;
     auto const missing = [](double width) { return std::max(0.0, 1 - width) / 2; };  // to a pixel, or about that
     double const x = missing(line.Width()), y = missing(line.Height());
     whole.Add(Box{line.left - x, line.bottom - y, line.right + x, line.top + y});
@@ -68,7 +73,7 @@ void CropTo(Box const& box, Element& element) {
   Ref<ClipList> const clip = element.GetClip() ? element.GetClip()->Clone() : MakeRef<ClipList>();
   Box shown = element.Bounds();
   for (Ref<Element> const& part : clip->elements) shown = shown.Intersection(part->Bounds());
-  if (shown.IsEmpty() || box.Intersection(shown) == shown) return;
+  if (Shows(box, shown)) return;
   auto const edge = MakeRef<PathElement>();
   edge->path.Rectangle(box.left, box.bottom, box.Width(), box.Height());
   edge->paint = PaintOp::Fill;
@@ -82,19 +87,28 @@ bool IsFrom(QorObj stream, Element const& element) {
 }
 
 bool IsNone(Box const& box) { return box.Width() == 0 && box.Height() == 0; }  // of a form made without content
-bool Shows(Box const& form, Box const& part) { return part.IsEmpty() || form.Intersection(part) == part; }
 
-// Before forms in the element have got other boxes.
-Box OldBounds(Element const& element, std::unordered_map<uint64_t, Box> const& oldBoxes) {
+// What the box of a form has to contain to be taken to show the element whole. Programs that make forms forget the
+// width of lines. Forms in it count as they were before they got other boxes.
+Box NeededBox(Element const& element, std::unordered_map<uint64_t, Box> const& oldBoxes = {}) {
+  Box box = Box::Empty();
   if (auto const* const container = dynamic_cast<ContainerElement const*>(&element)) {
-    Box box = Box::Empty();
-    for (Ref<Element> const& part : container->content->elements) box.Add(OldBounds(*part, oldBoxes));
-    return box;
+    for (Ref<Element> const& part : container->content->elements) box.Add(NeededBox(*part, oldBoxes));
+  } else if (auto const* const text = dynamic_cast<TextElement const*>(&element)) {
+    for (Ref<TextRun> const& run : text->runs) {
+      Box const line = run->Bounds();
+      if (!line.IsEmpty()) box.Add(line.Grown(-kAlmost * std::min(line.Width(), line.Height())));
+    }
+  } else if (auto const* const path = dynamic_cast<PathElement const*>(&element)) {
+    box = Bounds(path->path, path->GetMatrix());
+  } else {
+    bool const isForm = element.Type() == ElementType::Form;
+    auto const old =
+        isForm ? oldBoxes.find(QorObj(static_cast<FormElement const&>(element).stream).value) : oldBoxes.end();
+    if (old == oldBoxes.end()) return element.Bounds();
+    if (!IsNone(old->second)) box = old->second.Transformed(element.GetMatrix());
   }
-  if (element.Type() != ElementType::Form) return element.Bounds();
-  auto const old = oldBoxes.find(QorObj(static_cast<FormElement const&>(element).stream).value);
-  if (old == oldBoxes.end()) return element.Bounds();
-  return IsNone(old->second) ? Box::Empty() : old->second.Transformed(element.GetMatrix());
+  return box;
 }
 
 // The box that a form needs for what has come into it; nothing when it has that. It may cut off some elements on
@@ -122,7 +136,7 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
       if (!before) {
         before = ElementList::Read(document, {oldText, content.resources, true, stream}, origin.content->around);
       }
-      if (origin.order < before->elements.size() && !shows(before->elements[origin.order]->Bounds())) {
+      if (origin.order < before->elements.size() && !shows(NeededBox(*before->elements[origin.order]))) {
         others.push_back(element);
         continue;
       }
@@ -553,9 +567,21 @@ bool LiveContent::HasPendingChanges() {
 
 void LiveContent::Settle(Purpose, SaveFlags) {
   if (!HasPendingChanges()) return;
+  SettleInnerForms();
   Parts grown;
   do grown = FindGrown(WriteForms(grown));
   while (!grown.empty());
+}
+
+// Their boxes count in those of the forms around them.
+void LiveContent::SettleInnerForms() {
+  std::set<uint64_t> others;
+  for (auto const& [stream, held] : forms_) {
+    for (QorObj const inner : held.content ? held.content->Forms() : std::vector<QorObj>()) {
+      if (!IsNull(inner) && GetStore(inner) != document_.Store().Handle()) others.insert(GetStore(inner).value);
+    }
+  }
+  for (uint64_t const store : others) SettleSource({{store}});
 }
 
 void LiveContent::NoteFormsIn(QorObj form, ElementList const& content) {
@@ -578,7 +604,7 @@ LiveContent::Parts LiveContent::FindGrown(Boxes const& old) {
   Parts grown;
   for (auto const& [content, box] : around) {
     for (Ref<Element> const& part : content->elements) {
-      if (Shows(box, part->Bounds()) || !Shows(box, OldBounds(*part, old))) continue;
+      if (Shows(box, part->Bounds()) || !Shows(box, NeededBox(*part, old))) continue;
       part->NoteEdit();
       grown.insert(part.Get());
     }
@@ -660,6 +686,40 @@ QorObj NewForm(Document& document, ElementList const& content, Box const& box, M
   NewContent const composed = ComposeContent(document, content, {}, {StartState::Inherited});
   AddLayersFrom(composed.sources, document);
   return NewForm(document, composed.text, composed.resources, WithInk(content, box), matrix);
+}
+
+QorObj CopyForm(QorObj form) {
+  std::unordered_map<uint64_t, QorObj> copies;
+  std::vector<QorObj> open;  // copies that draw the old forms
+  auto const copy = [&](QorObj old) {
+    auto const [place, isNew] = copies.try_emplace(old.value);
+    if (!isNew) return place->second;
+    QorObj const now = Copy(old, GetStore(old), Indirect::Yes);
+    for (Atom const key : {Names::StructParent, Names::StructParents})
+      RemoveEntry(now, key);  // they tell of the old one
+    open.push_back(now);
+    return place->second = now;
+  };
+  QorObj const result = copy(form);
+  while (!open.empty()) {
+    QorObj const outer = open.back();
+    open.pop_back();
+    QorObj const resources = GetEntry(outer, Names::Resources), things = GetEntry(resources, Names::XObject);
+    if (IsNull(things)) continue;
+    std::vector<std::pair<Atom, QorObj>> forms;
+    for (auto const& [kind, name] : NamesIn(ContentSource::OfStream(outer).text, {})) {
+      Atom const key = KeyIn(things, name);
+      QorObj const inner = kind == ResourceKind::XObject ? GetEntry(things, key) : QorObj();
+      if (GetName(GetEntry(inner, Names::Subtype)) == Names::Form) forms.push_back({key, copy(inner)});
+    }
+    if (forms.empty()) continue;
+    QorObj const ownResources = Copy(resources, GetStore(outer), Indirect::No),
+                 ownThings = Copy(things, GetStore(outer), Indirect::No);
+    for (auto const& [key, inner] : forms) PutEntry(ownThings, key, inner);
+    PutEntry(ownResources, Names::XObject, ownThings);
+    PutEntry(outer, Names::Resources, ownResources);
+  }
+  return result;
 }
 
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {

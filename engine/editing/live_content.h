@@ -99,6 +99,7 @@ class LiveContent : public DocumentPart {
 
   using Parts = std::unordered_set<Element const*>;
   using Boxes = std::unordered_map<uint64_t, Box>;  // by form
+  void SettleInnerForms();                          // of other documents
   Boxes WriteForms(Parts const& grown);             // answers the old boxes of those that have others now
   Parts FindGrown(Boxes const& old);                // those of other forms, which have shown them whole
 
@@ -127,5 +128,7 @@ class LiveContent : public DocumentPart {
 // A new form XObject, with a box and a matrix.
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix);
 QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box const& box, Matrix const& matrix = {});
+// An equal form that can be changed alone, with copies of the forms that it draws.
+QorObj CopyForm(QorObj form);
 // The page as it is displayed, in one form.
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box);

@@ -36,6 +36,8 @@ static class Contents {
     CopiesLeaveNoTrace();
     FormsShowTheColorsThatTheyAreGiven();
     DrawnLettersTakeAlongWhatTheyName();
+    ClonesChangeAlone();
+    FormsGrowWithWhatIsInThem();
   }
 
   static Path Square(Color color) {
@@ -131,6 +133,53 @@ static class Contents {
         page.Content.AddElement(new Path());
         page.UpdateContent();
         Equal(opacity == 0 ? "255 255 255" : "0 0 0", ColorOf(page));
+      }
+    }
+  }
+
+  // Also what lies deep in them, and when they were read from a file.
+  static void ClonesChangeAlone() {
+    var file = System.IO.Path.GetTempFileName();
+    foreach (bool isInContainer in new[] { false, true }) {
+      using (var document = new Document()) {
+        Element outer = new Form(new Content(new Form(new Content(Square(new Color(1, 0, 0))), document)), document);
+        if (isInContainer) outer = new Container("Span") { Content = new Content(outer) };
+        PageWith(document, outer);
+        document.Save(file);
+      }
+      using (var document = new Document(file)) {
+        var clone = document.Pages[0].Content.GetElement(0).Clone();
+        var form = (Form)(isInContainer ? ((Container)clone).Content.GetElement(0) : clone);
+        ((Path)((Form)form.Content.GetElement(0)).Content.GetElement(0)).GraphicState.FillColor = new Color(0, 0, 1);
+        Equal("0 0 255", ColorOf(PageWith(document, clone)));
+        Equal("255 0 0", ColorOf(document.Pages[0]));
+
+        var picture = document.Pages[0].GetImage(new Rect());
+        var other = picture.Clone();
+        other.Intent = "Saturation";
+        Equal("RelativeColorimetric", picture.Intent);
+      }
+    }
+    File.Delete(file);
+  }
+
+  // Boxes of letters are known roughly, those of inner forms change with these.
+  static void FormsGrowWithWhatIsInThem() {
+    using (var document = new Document()) {
+      var text = new Text();
+      text.AddRun(new TextRun("I", new Font("Helvetica"), new GraphicState { FillColor = new Color(1, 0, 0) },
+                              new TextState { FontSize = 40 }, new Matrix(1, 0, 0, 1, 100, 100)));
+      var form = new Form(new Content(text), document);
+      var page = PageWith(document, form);
+      form.Content.GetElement(0).Matrix = new Matrix(1, 0, 0, 1, 5, -5);
+      Equal("255 0 0", ColorOf(page));
+
+      foreach (var owner in new[] { document, null }) {
+        var inner = new Form(new Content(new Path()), owner);
+        form = new Form(new Content(), owner == null ? document : null);
+        form.Content.AddElement(inner);
+        inner.Content.AddElement(Square(new Color(0, 0, 1)));
+        Equal("0 0 255", ColorOf(PageWith(document, form)));
       }
     }
   }

@@ -126,6 +126,7 @@ class ListsOfGroups : public DocumentPart {
         ofOther.push_back(place);
       }
       RemoveFrom(place.array, group);
+      RemoveEmpty(place.array);
     }
     places_[group.value] = std::move(states);
     watch_.Accept();
@@ -141,6 +142,7 @@ class ListsOfGroups : public DocumentPart {
     if (!arrays_.empty() && !watch_.HasChanged()) return;
     places_.clear();
     arrays_.clear();
+    outer_.clear();
     watch_ = ObjectWatch(document_.Store());
     QorObj const catalog = document_.Store().Catalog(), properties = LayerProperties(document_);
     for (QorObj const object : {catalog, properties, GetEntry(properties, Names::Configs)}) watch_.Add(object);
@@ -157,15 +159,26 @@ class ListsOfGroups : public DocumentPart {
       watch_.Add(array);
       for (int32_t i = 0; i < CountItems(array); i++) {
         QorObj const item = GetItem(array, i);
+        if (IsArray(item)) outer_.try_emplace(item.value, array);
         std::vector<Place>& places = places_[item.value];
         if (IsIndirect(item) && (places.empty() || places.back().array != array)) places.push_back({array, view});
       }
     });
   }
 
+  // Nobody needs the title of a list without anything else.
+  void RemoveEmpty(QorObj array) {
+    for (auto outer = outer_.find(array.value); outer != outer_.end(); outer = outer_.find(array.value)) {
+      if (CountItems(array) > (TypeOf(GetItem(array, 0)) == ObjectType::String)) return;
+      RemoveFrom(outer->second, array);
+      array = outer->second;
+    }
+  }
+
   Document& document_;
   ObjectWatch watch_;
   std::unordered_set<uint64_t> arrays_;                      // all of them
+  std::unordered_map<uint64_t, QorObj> outer_;               // those that others lie in
   std::unordered_map<uint64_t, std::vector<Place>> places_;  // by the group
 };
 

@@ -273,7 +273,7 @@ TEST_F(Layers, StandInForEachOther) {
       TextOf(document.Object(8)));
   // Each keeps its state, and people see none of them twice.
   EXPECT_EQ(
-      "<</OCGs[4 0 R 5 0 R 6 0 R 99 0 R 4 0 R]/D<</OFF[5 0 R]/ON[4 0 R]/Order[4 0 R[(x)]6 0 R]/RBGroups[[4 0 R 6 0 "
+      "<</OCGs[4 0 R 5 0 R 6 0 R 99 0 R 4 0 R]/D<</OFF[5 0 R]/ON[4 0 R]/Order[4 0 R 6 0 R]/RBGroups[[4 0 R 6 0 "
       "R]]/AS[<</Event/View/OCGs[5 0 R]>>]>>>>",
       TextOf(document.Object(3)));
   RARuziv::ReplaceGroup(by, by);

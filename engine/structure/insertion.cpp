@@ -356,7 +356,7 @@ class Copying {
     QorObj destination;
     if (GetName(GetEntry(action, Names::S)) == Names::GoTo) {
       destination = BringDestination(GetEntry(action, Names::D));
-      if (IsNull(destination)) return BringAction(next, level + 1);
+      if (IsNull(destination)) return InOne(BringAction(next, level + 1));
     }
     QorObj const copy = NewDictionary(store_, IsIndirect(action) ? Indirect::Yes : Indirect::No);
     actions_[action.value].copy = copy;
@@ -367,6 +367,19 @@ class Copying {
     if (destination) PutEntry(copy, Names::D, destination);
     references_.Add(copy);
     return copy;
+  }
+
+  // One action in place of several: the first of them, which the others follow.
+  QorObj InOne(QorObj actions) {
+    if (!IsArray(actions)) return actions;
+    QorObj const first = Copy(GetItem(actions, 0), store_, Indirect::No), next = GetEntry(first, Names::Next);
+    QorObj const others = NewArray(store_);
+    if (IsDictionary(next)) Append(others, next);
+    for (int32_t i = 0; i < CountItems(next); i++) Append(others, GetItem(next, i));
+    for (int32_t i = 1; i < CountItems(actions); i++) Append(others, GetItem(actions, i));
+    PutEntry(first, Names::Next, CountItems(others) ? others : QorObj());
+    references_.Add(first);
+    return first;
   }
 
   // What stands in the target for a page of the source that does not come along.

@@ -1254,6 +1254,32 @@ TEST_F(PageCopies, LayersAreListedAsBefore) {
   }
 }
 
+// Where the first page to go to stays behind, the actions after it still follow each other.
+TEST_F(PageCopies, LinksKeepWhatElseTheyDo) {
+  std::string const gone = "<</S/GoTo/D[4 0 R/Fit]";
+  struct {
+    std::string action;
+    char const* expected;
+  } const cases[] = {
+      {gone + "/Next[<</S/A>>" + gone + ">>]>>", "<</S/A>>"},
+      {gone + "/Next[<</S/A/Next<</S/B>>>><</S/C>>]>>", "<</S/A/Next[<</S/B>><</S/C>>]>>"},
+      {"<</S/A/Next[" + gone + "/Next[<</S/B>><</S/C>>]>><</S/D>>]>>",
+       "<</S/A/Next[<</S/B/Next[<</S/C>>]>><</S/D>>]>>"},
+      {gone + "/Next[" + gone + ">>]>>", "null"},
+  };
+  for (auto const& [action, expected] : cases) {
+    TestDocument const source(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/A" + action + ">>]>>",
+        "<</Type/Page/Parent 2 0 R>>",
+    }));
+    TestDocument const target(empty);
+    Insert(target, -1, source, 0, 1);
+    EXPECT_EQ(expected, TextAt(Page(target, 0), "Annots/0/A")) << action;
+  }
+}
+
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   TestDocument const document(form);
   QorObj const second = Page(document, 1);

@@ -171,7 +171,9 @@ std::vector<uint32_t> BlankOf(Image const& image, bool isOpacity) {
   std::vector<uint32_t> blank;
   for (int i = 0; i < image.shape.components; i++) {
     auto const [low, high] = image.decode[i];
-    double const wanted = isOpacity ? 0 : image.space ? PaperOf(*image.space, i) : 1;
+    double const black = image.space && IsInk(*image.space) ? 1 : 0, wanted = isOpacity     ? black
+                                                                              : image.space ? PaperOf(*image.space, i)
+                                                                                            : 1;
     double const part = high == low ? 0 : Limits().Clip((wanted - low) / (high - low));
     blank.push_back(static_cast<uint32_t>(std::lround(part * HighestSample(image))));
   }
@@ -253,14 +255,15 @@ QorObj SpaceWith(Palette const& palette, ColorSpace const& old, QorDoc store) {
 // Tells ink from paper.
 class Ink {
  public:
-  Ink(Image const& image, std::vector<uint32_t> const& blank) : blank_(blank) {
+  // What differs from blank by one part of so many of what it may.
+  Ink(Image const& image, std::vector<uint32_t> const& blank, int parts) : parts_(parts), blank_(blank) {
     if (!image.space || !image.space->IsIndexed()) return;
     std::vector<uint8_t> const& colors = image.space->Palette();
     std::string const white = WhiteOf(*image.space->Base());
     for (size_t const index : IndexesOf(image)) {
       bool isDark = false;
       for (size_t i = 0; i < white.size(); i++) {
-        isDark = isDark || std::abs(colors[index * white.size() + i] - uint8_t(white[i])) > 255 / kDark;
+        isDark = isDark || std::abs(colors[index * white.size() + i] - uint8_t(white[i])) > 255 / parts_;
       }
       isDark_.push_back(isDark);
     }
@@ -271,14 +274,13 @@ class Ink {
     uint32_t const highest = (uint64_t{1} << shape.bits) - 1;
     for (uint32_t i = 0; i < shape.components; i++) {
       uint32_t const sample = SampleIn(row, column * shape.components + i, shape.bits);
-      if (std::max(sample, blank_[i]) - std::min(sample, blank_[i]) > highest / kDark) return true;
+      if (std::max(sample, blank_[i]) - std::min(sample, blank_[i]) > highest / parts_) return true;
     }
     return false;
   }
 
  private:
-  static constexpr int kDark = 4;  // of what there may be between paper and ink, a fourth
-
+  int const parts_;
   std::vector<uint32_t> const& blank_;
   std::vector<bool> isDark_;  // samples that are indexes
 };
@@ -363,7 +365,10 @@ class Blanking {
     std::unique_ptr<RowReader> const finer = FinerRowsOf();
     parts_ = InSamples(marked.area, place, finer->Shape());
     double const reach = marked.reach * finer->Shape().width / std::hypot(place.a, place.b);
-    if (reach >= 1) AddRestsOfLetters(parts_, *finer, Ink(image, blank_), reach);
+    constexpr int kDark = 4, kGlow = 32;
+    if (reach >= 1) {
+      AddRestsOfLetters(parts_, *finer, Ink(image, blank_, marked.isBlackClear ? kGlow : kDark), reach);
+    }
     if (!image.space || !image.space->IsIndexed()) return;
     std::vector<bool> left(size_t{1} << image.shape.bits);
     blank_ = {0};
@@ -417,7 +422,7 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area) {
 }
 
 QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, MarkedText const& marked) {
-  Blanking const picture(image, place, marked, false);
+  Blanking const picture(image, place, marked, marked.isBlackClear && image.space);
   auto const hidesNothing = [&](QorObj mask, bool isOpacity) {
     return !mask || !Blanking(Image::OfMask(mask), place, marked, isOpacity).ChangesAnything();
   };

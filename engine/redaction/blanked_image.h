@@ -15,6 +15,7 @@ struct MarkedText {
   // Letters of which the area covers the most go as a whole, up to so many points beside it. Recognised words lie a
   // little beside what the picture shows.
   double reach = 0;
+  bool isBlackClear = false;  // the picture is a part of a mask that lets nothing through where it is black
 };
 
 // A new image, for one of which some is touched. Every sample there has the same value, with those of its masks, and

@@ -258,7 +258,18 @@ void RedactionFilter::NoteRestOfForm(PlacedForm const& form, Rest rest) {
 
 // Patterns and glyphs are looked at where something is painted with them.
 QorObj RedactionFilter::RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) {
-  return kind == ResourceKind::ExtGState ? OperatorFilter::RewriteResource(kind, object, state) : object;
+  if (kind != ResourceKind::ExtGState) return object;
+  struct Restore {
+    bool& now;
+    bool const before;
+    ~Restore() { now = before; }
+  } const restore{isBlackClear_, isBlackClear_};
+  if (QorObj const mask = GetEntry(object, Names::SMask); IsDictionary(mask)) {
+    ObjectType const transfer = TypeOf(GetEntry(mask, Names::TR));
+    bool const isPlain = transfer == ObjectType::Null || transfer == ObjectType::Name;
+    isBlackClear_ = isPlain && GetName(GetEntry(mask, Names::S)) == MakeAtom("Luminosity");
+  }
+  return OperatorFilter::RewriteResource(kind, object, state);
 }
 
 // ---- Marked content -------------------------------------------------------------------------------------------------
@@ -435,9 +446,11 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
 // background, marked in the same place.
 QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  constexpr double kBeside = 0.35;  // of the height of letters
-  MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ * kBeside : 0};
+  constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
+  MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ * (isBlackClear_ ? kGlow : kBeside) : 0,
+                          isBlackClear_};
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place) + ' ' + std::to_string(marked.reach);
+  if (isBlackClear_) use += 'm';
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     use += '\n';
     for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';

@@ -156,6 +156,7 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Content> contents_;
   bool hasLost_ = false, hasRest_ = false;  // the content that ended last
   std::map<std::string, Rest> uses_;        // of forms: what is left of them
+  bool isBlackClear_ = false;               // in a mask by brightness
   std::map<std::string, QorObj> images_;  // without what they lost, by what they were, their places and the marks there
   std::vector<QorObj> lossyForms_;
   struct DashUse {

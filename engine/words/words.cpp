@@ -46,12 +46,13 @@ class WordFinder {
 
   // Fills row_ with the glyphs of a line and the gaps between its words.
   void FindGaps(Line const& line);
+  void DropBlanksAtEnd();
   struct SpacedPart {
     uint32_t begin, end;  // in Lines::glyphs
     float leastGap;
   };
-  std::vector<SpacedPart> SpacedParts(Line const& line);
-  float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest);
+  std::vector<SpacedPart> SpacedParts(Line const& line, float letterGap);
+  float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap);
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
   float SpacingBehind(Line const& line, uint32_t place);
   bool IsTakenBack(Line const& line, uint32_t blank) const;
@@ -60,6 +61,10 @@ class WordFinder {
   void AddUnit(char16_t unit, PageWords::Share place);
   void EndWord();
   bool GoesOn(ReadLine const& read, Line const* next);
+  std::u16string FirstWordOf(Line const& line) const;
+  bool EndsWithHyphen(Line const& line) const;
+  bool MayGoOnFrom(Line const& line, Line const& next) const;
+  void PutBrokenWordsTogether(std::vector<ReadLine>& order) const;
   bool Bends(Line const& line, Line const& next) const;
   void PutCurvesTogether(std::vector<ReadLine>& order) const;
 
@@ -120,7 +125,7 @@ float WordFinder::GapBetween(Line const& line, uint32_t place, uint32_t next) {
 }
 
 // The smallest gap between words in a part of a line, in ems. In text with spaced letters it is larger.
-float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest) {
+float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap) {
   std::vector<float> gaps, steps;
   size_t letters = 0;
   Glyph const* last = nullptr;
@@ -132,7 +137,7 @@ float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_
       float const gap = GapBetween(line, i - 1, i) / LookOf(glyph).size;
       bool const areLetters = isLetter && isLastLetter;
       if (areLetters || gap <= kWordGap) letters++;  // what stands close to a sign is not spaced, either
-      if (areLetters && gap > kWordGap) {
+      if (areLetters && gap > letterGap) {
         gaps.push_back(gap);
         steps.push_back((glyph.start - last->start) / LookOf(glyph).size);
       }
@@ -156,9 +161,9 @@ float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_
 
 // A whole line, or single words that are stressed so. There are blanks around these, or wider gaps than between words
 // of one letter.
-std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line) {
+std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line, float letterGap) {
   constexpr size_t kFewest = 4;  // gaps, with those around the part
-  float const ofLine = LeastGap(line, line.begin, line.end, kFewest);
+  float const ofLine = LeastGap(line, line.begin, line.end, kFewest, letterGap);
   if (ofLine > kWordGap) return {{line.begin, line.end, ofLine}};
   std::vector<uint32_t> places;  // of all but blanks
   for (uint32_t i = line.begin; i < line.end; i++) {
@@ -169,13 +174,13 @@ std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line) {
   };
   std::vector<SpacedPart> parts;
   for (size_t begin = 0, end = 1; end <= places.size(); end++) {
-    if (end < places.size() && gapBefore(end) > kWordGap) continue;
+    if (end < places.size() && gapBefore(end) > letterGap) continue;
     bool const hasBefore = begin > 0, hasBehind = end < places.size();  // letters that are not spaced
     size_t const first = begin + hasBefore, behind = end - hasBehind;
     begin = end;
     if (!(hasBefore || hasBehind) || behind < first + 4) continue;
     size_t const last = behind - 1;
-    float const least = LeastGap(line, places[first], places[last] + 1, kFewest - hasBefore - hasBehind);
+    float const least = LeastGap(line, places[first], places[last] + 1, kFewest - hasBefore - hasBehind, letterGap);
     auto const isBetweenWords = [&](size_t i) { return places[i] - places[i - 1] > 1 || gapBefore(i) > least; };
     if (least == kWordGap || (hasBefore && !isBetweenWords(first)) || (hasBehind && !isBetweenWords(last + 1)))
       continue;
@@ -184,12 +189,21 @@ std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line) {
   return parts;
 }
 
+// Programs that recognise text write a blank behind each word, also at the end of a line, where it may go on.
+void WordFinder::DropBlanksAtEnd() {
+  while (!row_.empty() && !options_.preserveSpaces) {
+    bool const isBlank = row_.back() == kGap || At(row_.back()).kind == CharacterKind::Blank;
+    if (!isBlank || (row_.back() != kGap && !LookOf(At(row_.back())).isInvisible)) return;
+    row_.pop_back();
+  }
+}
+
 void WordFinder::FindGaps(Line const& line) {
   row_.clear();
   std::vector<SpacedPart> spaced;
   for (int pass = 0; pass < 2; pass++) {
     auto part = spaced.begin();
-    int inARow = 0, mostInARow = 0;  // gaps with one glyph between them
+    int inARow = 0, mostInARow = 0;  // gaps with one glyph between them, or narrow ones
     uint32_t gapPlace = 0;
     row_.clear();
     Glyph const* last = nullptr;  // of those before, the one that reaches farthest
@@ -204,9 +218,11 @@ void WordFinder::FindGaps(Line const& line) {
         float const least = part != spaced.end() && part->begin < i ? part->leastGap : kWordGap;
         float const most = least * std::min(LookOf(glyph).size, LookOf(*last).size);
         bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
-        if (mayBeGap && GapBetween(line, lastPlace, i) > most) {
+        float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;
+        if (gap > most) {
+          bool const isNarrow = gap < 1.5F * most;
           row_.push_back(kGap);
-          inARow = gapPlace + 1 == i ? inARow + 1 : 1;
+          inARow = isNarrow ? 2 : gapPlace + 1 == i ? inARow + 1 : 1;
           mostInARow = std::max(mostInARow, inARow);
           gapPlace = i;
         }
@@ -221,7 +237,9 @@ void WordFinder::FindGaps(Line const& line) {
       lastPlace = i;
     }
     if (pass || mostInARow < 2) return;  // else letters may be spaced
-    spaced = SpacedParts(line);
+    constexpr float kNarrowGap = 0.09F;  // ems: kerning may take some letters closer than words are
+    spaced = SpacedParts(line, kWordGap);
+    if (spaced.empty()) spaced = SpacedParts(line, kNarrowGap);
     if (spaced.empty()) return;
   }
 }
@@ -293,6 +311,25 @@ bool EndsWithinPart(std::u16string_view text) {
   return part.size() > 1 && CategoryOf(part[0]) == UTF8PROC_CATEGORY_LU && IsSmallLetter(part[1]);
 }
 
+// Addresses have hyphens of their own, and get none at the ends of lines.
+bool IsAddress(std::u16string_view text) {
+  if (text.find(u'@') != text.npos || text.find(u"://") != text.npos) return true;
+  size_t const dot = text.find(u'.');
+  return dot != text.npos && dot > 0 && dot + 1 < text.size() && IsLetter(text[dot - 1]) && IsLetter(text[dot + 1]);
+}
+
+std::u16string WordFinder::FirstWordOf(Line const& line) const {
+  std::u16string word;
+  float end = HUGE_VALF;
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    Glyph const& glyph = At(lines_.glyphs[i]);
+    if (glyph.kind == CharacterKind::Blank || glyph.start - end > kWordGap * line.size) break;
+    word += glyph.Text();
+    end = glyph.end;
+  }
+  return word;
+}
+
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
 bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (!isInWord_ || !next || !read.endsRow || options_.noHyphenDetection) return false;
@@ -305,12 +342,54 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (start.empty() || !(IsLetter(before) || IsDigit(before))) return false;
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
-  if (endsSoftly_ || (IsLetter(before) && IsSmallLetter(after) && EndsWithinPart(text.substr(0, text.size() - 1)))) {
+  bool const mayBeBroken = IsLetter(before) && IsSmallLetter(after) && EndsWithinPart(text.substr(0, text.size() - 1));
+  if (endsSoftly_ || (mayBeBroken && !IsAddress(text) && !IsAddress(FirstWordOf(*next)))) {
     found_.text.pop_back();
     found_.places.pop_back();
   }
   found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
   return true;
+}
+
+// Behind two letters at least.
+bool WordFinder::EndsWithHyphen(Line const& line) const {
+  uint32_t end = line.end;
+  while (end > line.begin && At(lines_.glyphs[end - 1]).kind == CharacterKind::Blank) end--;
+  if (end < line.begin + 3) return false;
+  auto const lastOf = [&](uint32_t i) {
+    std::u16string_view const text = At(lines_.glyphs[i]).Text();
+    return text.empty() ? u' ' : text.back();
+  };
+  char16_t const hyphen = lastOf(end - 1);
+  return (IsHyphen(hyphen) || hyphen == kSoftHyphen) && IsLetter(lastOf(end - 2)) && IsLetter(lastOf(end - 3));
+}
+
+// Of two lines of one text: whether the second one begins in the middle of a sentence, or of a word.
+bool WordFinder::MayGoOnFrom(Line const& line, Line const& next) const {
+  if (next.direction != line.direction || std::abs(next.size - line.size) > 0.1F * line.size) return false;
+  std::u16string_view const start = next.begin < next.end ? At(lines_.glyphs[next.begin]).Text() : u"";
+  return !start.empty() && IsSmallLetter(CharacterAt(start, 0));
+}
+
+// A word that is broken at the end of a column goes on in the next one, before headers, footnotes and captions that
+// stand between them.
+void WordFinder::PutBrokenWordsTogether(std::vector<ReadLine>& order) const {
+  constexpr size_t kFarthest = 50;  // lines
+  if (options_.noHyphenDetection) return;
+  for (size_t i = 0; i + 2 < order.size(); i++) {
+    Line const& line = lines_.lines[order[i].line];
+    if (!order[i].endsRegion || !EndsWithHyphen(line) || MayGoOnFrom(line, lines_.lines[order[i + 1].line])) continue;
+    size_t const last = std::min(i + kFarthest, order.size() - 1);
+    for (size_t next = i + 2; next <= last; next++) {
+      Line const& other = lines_.lines[order[next].line];
+      bool const isColumn = order[next - 1].endsRegion && other.left > line.left && other.base > line.base;
+      if (!isColumn || !MayGoOnFrom(line, other) || IsAddress(FirstWordOf(other))) continue;
+      size_t end = next;
+      while (end + 1 < order.size() && !order[end].endsRegion) end++;
+      std::rotate(order.begin() + i + 1, order.begin() + next, order.begin() + end + 1);
+      break;
+    }
+  }
 }
 
 // Along a curve, as on seals and maps, each letter is a line of its own. Whether the next one begins where this one
@@ -358,6 +437,7 @@ void WordFinder::PutCurvesTogether(std::vector<ReadLine>& order) const {
 void WordFinder::Find() {
   std::vector<ReadLine> order = FindReadingOrder(page_, lines_, options_);
   PutCurvesTogether(order);
+  PutBrokenWordsTogether(order);
   size_t const units = page_.glyphs.size() * 17 / 16;  // some glyphs are ligatures
   found_.text.reserve(units);
   found_.places.reserve(units);
@@ -366,6 +446,7 @@ void WordFinder::Find() {
     Line const& line = lines_.lines[order[i].line];
     size_t const before = found_.words.size() - isInWord_;
     FindGaps(line);
+    DropBlanksAtEnd();
     bool const mayBeTurned = page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering;
     if (mayBeTurned && !page_.directions[line.direction].IsMirrored()) PutInLogicalOrder(row_, page_);
     AddRow();

@@ -398,6 +398,53 @@ static std::string WholeDate(std::string date) {
   return date;
 }
 
+static bool IsOfType(std::string const& value, std::string_view type) {
+  if (type == "Integer") return value.find_first_not_of("0123456789", value[0] == '-') == value.npos && value != "-";
+  if (type == "Boolean") return value == "True" || value == "False";
+  return type == "Text" || type == "URI" || type == "URL";
+}
+
+// Those that no standard of PDF has, such as the ones by which programs know an invoice. They stay where the old packet
+// describes them, as archives ask for.
+static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
+  auto const extension = [](std::string_view path) {
+    return XmpPath{"http://www.aiim.org/pdfa/ns/extension/", "pdfaExtension", path};
+  };
+  auto const schemaAt = [](size_t i) { return "schemas[" + std::to_string(i) + "]/pdfaSchema:"; };
+  size_t kept = 0;
+  for (size_t i = 0, schemas = old.GetItems(extension("schemas")).size(); i < schemas; i++) {
+    std::string const from = schemaAt(i), to = schemaAt(kept);
+    std::string const uri = old.Get(extension(from + "namespaceURI")), prefix = old.Get(extension(from + "prefix"));
+    size_t own = 0;
+    for (size_t k = 0, count = old.GetItems(extension(from + "property")).size(); k < count; k++) {
+      auto const propertyAt = [](size_t number) { return "property[" + std::to_string(number) + "]/pdfaProperty:"; };
+      auto const read = [&](char const* field) { return old.Get(extension(from + propertyAt(k) + field)); };
+      std::string const name = read("name"), type = read("valueType");
+      // A name that cannot be one costs the property.
+      Attempt([&] {
+        XmpPath const path{uri, prefix, name};
+        std::string const value = old.Get(path);
+        if (value.empty() || !packet.Get(path).empty() || !IsOfType(value, type)) return;
+        packet.Set(path, value);
+        if (own == 0) {
+          packet.Declare("pdfaSchema", "http://www.aiim.org/pdfa/ns/schema#");
+          packet.Declare("pdfaProperty", "http://www.aiim.org/pdfa/ns/property#");
+          std::string const title = old.Get(extension(from + "schema"));
+          packet.Set(extension(to + "schema"), title.empty() ? prefix : title);
+          packet.Set(extension(to + "namespaceURI"), uri);
+          packet.Set(extension(to + "prefix"), prefix);
+        }
+        std::string const property = to + propertyAt(own++), description = read("description");
+        packet.Set(extension(property + "name"), name);
+        packet.Set(extension(property + "valueType"), type);
+        packet.Set(extension(property + "category"), read("category") == "internal" ? "internal" : "external");
+        packet.Set(extension(property + "description"), description.empty() ? name : description);
+      });
+    }
+    kept += own > 0;
+  }
+}
+
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add) {
   QorObj const catalog = document.Store().Catalog();
   auto old = std::make_unique<XmpPacket>();
@@ -426,6 +473,7 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
   };
   for (XmpPath const& path : kTexts) packet.Set(path, old->Get(path));
   for (XmpPath const& path : kLists) packet.SetItems(path, old->GetItems(path));
+  KeepDescribed(*old, packet);
   add(packet);
   WritePacket(catalog, packet.Text());
 }

@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::string_view kRdf = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view kDublinCore = "http://purl.org/dc/elements/1.1/";
+constexpr std::string_view kExtension = "http://www.aiim.org/pdfa/ns/extension/";
 constexpr char kSpace[] = " \t\r\n";
 
 constexpr char kNewPacket[] =
@@ -31,7 +32,7 @@ constexpr struct {
     {kDublinCore, "title", "Alt"},       {kDublinCore, "description", "Alt"}, {kDublinCore, "rights", "Alt"},
     {kDublinCore, "creator", "Seq"},     {kDublinCore, "date", "Seq"},        {kDublinCore, "subject", "Bag"},
     {kDublinCore, "contributor", "Bag"}, {kDublinCore, "language", "Bag"},    {kDublinCore, "publisher", "Bag"},
-    {kDublinCore, "relation", "Bag"},    {kDublinCore, "type", "Bag"},
+    {kDublinCore, "relation", "Bag"},    {kDublinCore, "type", "Bag"},        {kExtension, "schemas", "Bag"},
 };
 
 // ---- Text -----------------------------------------------------------------------------------------------------------
@@ -472,6 +473,12 @@ class XmpPacket::Tree {
                            gap.after);
   }
 
+  void Declare(std::string_view prefix, std::string_view namespaceUri) {
+    if (!NamespaceOf(Rdf(), prefix).empty()) return;
+    size_t const end = EndOfName(Rdf());
+    Replace({end, end}, " xmlns:" + std::string(prefix) + "=\"" + EscapeAttribute(namespaceUri) + '"');
+  }
+
  private:
   pugi::xml_node Rdf() const {
     pugi::xml_node const root = document.document_element();
@@ -657,4 +664,8 @@ void XmpPacket::SetItems(XmpPath const& path, std::vector<std::string> const& va
   Place const place = tree_->Follow(parts);
   parts.push_back(Part::Item(0));
   tree_->Insert(place, std::move(parts), values);
+}
+
+void XmpPacket::Declare(std::string_view prefix, std::string_view namespaceUri) {
+  tree_->Declare(prefix, namespaceUri);
 }

@@ -37,6 +37,9 @@ class XmpPacket {
   void Set(XmpPath const& path, std::string_view value);
   void SetItems(XmpPath const& path, std::vector<std::string> const& values);  // all of an array
 
+  // Paths name the fields of structures by prefixes that the packet knows.
+  void Declare(std::string_view prefix, std::string_view namespaceUri);
+
  private:
   class Tree;
   std::unique_ptr<Tree> tree_;

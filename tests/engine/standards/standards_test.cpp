@@ -253,6 +253,33 @@ TEST(Standards, MendWhatMeansTheSame) {
             std::string::npos);
 }
 
+// Without its own, no program knows an invoice as one.
+TEST(Standards, KeepPropertiesThatTheFileDescribes) {
+  auto const described = [](std::string const& name, std::string const& type) {
+    return "<rdf:li rdf:parseType='Resource'><pdfaProperty:name>" + name + "</pdfaProperty:name>" +
+           "<pdfaProperty:valueType>" + type + "</pdfaProperty:valueType></rdf:li>";
+  };
+  std::string const packet =
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:i='urn:invoices' xmlns:o='urn:others' "
+      "xmlns:pdfaExtension='http://www.aiim.org/pdfa/ns/extension/' "
+      "xmlns:pdfaSchema='http://www.aiim.org/pdfa/ns/schema#' "
+      "xmlns:pdfaProperty='http://www.aiim.org/pdfa/ns/property#'><rdf:Description i:Kind='INVOICE' i:Pages='two' "
+      "i:Count='2' i:Secret='1' o:Kind='1'><pdfaExtension:schemas><rdf:Bag><rdf:li rdf:parseType='Resource'>"
+      "<pdfaSchema:namespaceURI>urn:invoices</pdfaSchema:namespaceURI><pdfaSchema:prefix>i</pdfaSchema:prefix>"
+      "<pdfaSchema:property><rdf:Seq>" +
+      described("Kind", "Text") + described("Pages", "Integer") + described("Count", "Integer") +
+      described("&lt;", "Text") +
+      "</rdf:Seq></pdfaSchema:property></rdf:li></rdf:Bag></pdfaExtension:schemas></rdf:Description></rdf:RDF>";
+  std::string const stream = "<</Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream";
+  std::string const text = Converted(PdfWith("", "/Metadata 7 0 R", "", stream), {Standard::A3});
+  for (char const* const kept : {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<"}) {
+    EXPECT_NE(text.find(kept), text.npos) << kept;
+  }
+  for (char const* const dropped : {"Pages>", ":name>Pages<", "Secret", "urn:others"}) {
+    EXPECT_EQ(text.find(dropped), text.npos) << dropped;
+  }
+}
+
 TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const attached = "/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 7 0 R>>>>]>>>>",
                     file = "<</Length 1>>stream\na\nendstream";

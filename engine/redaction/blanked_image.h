@@ -12,9 +12,9 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area);
 
 struct MarkedText {
   RedactedArea const& area;
-  // Letters of which the area covers the most go as a whole, up to so many points beside it. Recognised words lie a
-  // little beside what the picture shows.
-  double reach = 0;
+  // Letters of which the area covers the most go as a whole. Recognised words lie a little beside what the picture
+  // shows, and shadows beside the letters that cast them.
+  double height = 0;          // of letters, in points
   bool isBlackClear = false;  // the picture is a part of a mask that lets nothing through where it is black
 };
 

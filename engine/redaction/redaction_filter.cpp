@@ -446,10 +446,8 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
 // background, marked in the same place.
 QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
-  MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ * (isBlackClear_ ? kGlow : kBeside) : 0,
-                          isBlackClear_};
-  std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place) + ' ' + std::to_string(marked.reach);
+  MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ : 0, isBlackClear_};
+  std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place) + ' ' + std::to_string(marked.height);
   if (isBlackClear_) use += 'm';
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     use += '\n';

@@ -218,26 +218,32 @@ TEST(Redaction, TakesOutlinesOfLettersThatStickOut) {
   }
 }
 
-// Browsers paint the glow of letters through a mask.
+// Browsers paint the glow of letters through a mask, office programs their shadow as a picture.
 TEST(Redaction, TakesTheGlowOfLetters) {
   std::string glow;  // 2 points a sample, around the letter
   for (int i = 0; i < 50 * 50; i++) {
     int const x = i % 50 * 2, y = 98 - i / 50 * 2;
-    glow += x >= 18 && x < 28 && y >= 20 && y < 38 ? '\xFF' : '\0';
+    glow += x >= 18 && x < 28 && y >= 20 && y < 38 ? '\x30' : '\0';
   }
-  TestDocument const document(Marked(
-      "/Glow gs 1 0 0 rg 0 0 100 100 re f /Plain gs BT /F 10 Tf 20 26 Td (S) Tj ET",
-      {"<</SMask<</S/Luminosity/G 21 0 R>>>>",
-       Stream("100 0 0 100 0 0 cm /I Do",
-              "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"
-              "/Resources<</XObject<</I 22 0 R>>>>"),
-       Stream(glow, "/Subtype/Image/Width 50/Height 50/ColorSpace/DeviceGray/BitsPerComponent 8"), "<</SMask/None>>"},
-      kMark, "", "/Resources<</Font<</F 9 0 R>>/ExtGState<</Glow 20 0 R/Plain 23 0 R>>>>"));
-  MarkWord(document, 0);
-  ThrowErrors const throws;
-  RARuziv::ApplyRedactions(document, nullptr);
-  std::vector<uint8_t> const left = Picture(document);
-  EXPECT_EQ(std::count_if(left.begin(), left.end(), [](uint8_t grey) { return grey < 255; }), 0);
+  constexpr char kGray[] = "/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8";
+  for (std::string const paint :
+       {"/Glow gs 1 0 0 rg 0 0 100 100 re f /Plain gs", "q 100 0 0 100 0 0 cm /Shadow Do Q"}) {
+    SCOPED_TRACE(paint);
+    TestDocument const document(Marked(
+        paint + " BT /F 10 Tf 20 26 Td (S) Tj ET",
+        {"<</SMask<</S/Luminosity/G 21 0 R>>>>",
+         Stream("100 0 0 100 0 0 cm /I Do",
+                "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"
+                "/Resources<</XObject<</I 22 0 R>>>>"),
+         Stream(glow, kGray + std::string("/Width 50/Height 50")), "<</SMask/None>>",
+         Stream(std::string(1, '\0'), kGray + std::string("/Width 1/Height 1/SMask 22 0 R"))},
+        kMark, "", "/Resources<</Font<</F 9 0 R>>/ExtGState<</Glow 20 0 R/Plain 23 0 R>>/XObject<</Shadow 24 0 R>>>>"));
+    MarkWord(document, 0);
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const left = Picture(document);
+    EXPECT_EQ(std::count_if(left.begin(), left.end(), [](uint8_t grey) { return grey < 255; }), 0);
+  }
 }
 
 // Their places would tell how wide each letter was.

@@ -3,6 +3,7 @@
 #include "engine/document/metadata.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -411,10 +412,12 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
     return XmpPath{"http://www.aiim.org/pdfa/ns/extension/", "pdfaExtension", path};
   };
   auto const schemaAt = [](size_t i) { return "schemas[" + std::to_string(i) + "]/pdfaSchema:"; };
+  std::map<std::string, std::string> prefixes;  // one for each namespace
   size_t kept = 0;
   for (size_t i = 0, schemas = old.GetItems(extension("schemas")).size(); i < schemas; i++) {
     std::string const from = schemaAt(i), to = schemaAt(kept);
     std::string const uri = old.Get(extension(from + "namespaceURI")), prefix = old.Get(extension(from + "prefix"));
+    if (prefixes.emplace(uri, prefix).first->second != prefix) continue;
     size_t own = 0;
     for (size_t k = 0, count = old.GetItems(extension(from + "property")).size(); k < count; k++) {
       auto const propertyAt = [](size_t number) { return "property[" + std::to_string(number) + "]/pdfaProperty:"; };

@@ -658,7 +658,10 @@ DocumentPart::Bequest LiveContent::Bequeath() {
     for (auto const& [form, held] : contents) {
       QorObj const copy = copies.Find(form);
       if (IsNull(copy)) continue;
-      held.content->MoveTo(copy, GetEntry(copy, Names::Resources));
+      // What was read names things there that the form may have lost since.
+      QorObj const names = held.content->resources;
+      bool const isSame = IsNull(names) || names == GetEntry(form, Names::Resources);
+      held.content->MoveTo(copy, isSame ? GetEntry(copy, Names::Resources) : copies.Bring(names));
       live.NoteNames(live.Find(live.forms_, copy) = held, copy);
     }
     for (auto const& [inner, outers] : formsWith) {

@@ -215,6 +215,16 @@ static class Contents {
       deleted = document.Pages[0].Content.GetElement(0);
       document.DeletePages(0, 0);
       Equal("255 0 0", ColorOf(PageWith(document, deleted)));
+
+      // Its form was written without it.
+      using (var source = new Document()) {
+        var form = new Form(new Content(Square(new Color(Spot(TintTo(1, 0, 0)), new double[] { 1 }))), source);
+        var page = PageWith(source, form);
+        closed = form.Content.GetElement(0);
+        form.Content.RemoveElement(0);
+        Equal("255 255 255", ColorOf(page));
+      }
+      Equal("255 0 0", ColorOf(PageWith(document, closed)));
     }
   }
 

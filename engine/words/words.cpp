@@ -57,7 +57,8 @@ class WordFinder {
   float SpacingBehind(Line const& line, uint32_t place);
   bool IsTakenBack(Line const& line, uint32_t blank) const;
   void AddRow();
-  void AddBlank(char16_t unit);
+  bool IsBlank(char16_t unit) const;
+  void AddBlank();
   void AddUnit(char16_t unit, PageWords::Share place);
   void EndWord();
   bool GoesOn(ReadLine const& read, Line const* next);
@@ -246,8 +247,7 @@ void WordFinder::FindGaps(Line const& line) {
 
 // ---- Words ----------------------------------------------------------------------------------------------------------
 
-void WordFinder::AddBlank(char16_t unit) {
-  if (unit == 0xA0 && options_.trustNBSpace) return;
+void WordFinder::AddBlank() {
   if (!isInWord_) return;
   found_.words.back().hasSpaceAfter = true;
   EndWord();
@@ -265,10 +265,17 @@ void WordFinder::EndWord() {
   isInWord_ = false;
 }
 
+// Figures and signs of French texts have a narrow one before them that does not let the line break.
+bool WordFinder::IsBlank(char16_t unit) const {
+  constexpr char16_t kNoBreak = 0xA0, kNarrowNoBreak = 0x202F, kMathematical = 0x205F, kIdeographic = 0x3000;
+  if (unit == kNoBreak || unit == kNarrowNoBreak) return !options_.trustNBSpace;
+  return (unit >= 0x2000 && unit <= 0x200A) || unit == kMathematical || unit == kIdeographic;
+}
+
 void WordFinder::AddRow() {
   for (uint32_t const number : row_) {
     if (number == kGap) {
-      AddBlank(' ');
+      AddBlank();
       continue;
     }
     LineTexts::Room const room = At(number).length > 1 ? texts_.RoomOf(number) : LineTexts::Room{number};
@@ -279,13 +286,12 @@ void WordFinder::AddRow() {
                                          ? PageWords::Share{room.glyph, 0, 1}
                                          : PageWords::Share{number, static_cast<uint16_t>(i - room.length), own};
       char16_t const unit = glyph.text[i];
-      bool const isBlank = unit <= 0xA0 ? unit == ' ' || (unit == 0xA0 && !options_.trustNBSpace)
-                                        : (unit == 0x3000 || (unit >= 0x2000 && unit <= 0x200A));
+      bool const isBlank = unit <= ' ' || (unit >= 0xA0 && IsBlank(unit));
       if (isBlank) {
         bool const isKept = options_.preserveSpaces && !found_.words.empty() &&
                             found_.text.size() - found_.words.back().begin < kLongestWord &&
                             (isInWord_ || found_.words.back().end == found_.text.size());
-        AddBlank(unit);
+        AddBlank();
         if (isKept && !found_.words.back().isLastOnLine) {
           AddUnit(unit, place);
           found_.words.back().end++;

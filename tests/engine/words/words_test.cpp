@@ -191,6 +191,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "punOk"},
       {"a joiner before the letter that it does not join",
        Show("/H 10 Tf (c) Tj /Span <</ActualText <FEFF200C05D1>>> BDC (b) Tj EMC (a) Tj"), "א‌בג"},
+      {"a narrow no-break space", Show("/Span <</ActualText <FEFF0031202F0030>>> BDC (1 0) Tj EMC"), "1 0"},
       {"ligatures", Show("/H 10 Tf (puXn Yle) Tj"), "puffin file"},
       {"Arabic letters in the shapes that fonts have",
        Show("/Span <</ActualText <FEFFFE83FEA3FEE4FEAA>>> BDC (abcd) Tj EMC"), "أحمد"},

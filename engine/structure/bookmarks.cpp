@@ -528,6 +528,14 @@ void SetColor(QorObj item, CoreColorValueRecord const* color) {
 
 }  // namespace
 
+std::vector<QorObj> AllBookmarks(Document& document) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  std::vector<QorObj> bookmarks;
+  for (Item const& item : ReadItems(document.Part<Outline>().Root()).all) bookmarks.push_back(item.object);
+  bookmarks.erase(bookmarks.begin());  // the root
+  return bookmarks;
+}
+
 void CopyBookmarks(SourcePages const& source, Document& target) {
   Tolerance const theirs(source.document.Store(), Damage::Accept), ours(target.Store(), Damage::Accept);
   Copies& copies = Copies::Between(source.document, target);

@@ -4,12 +4,15 @@
 #include <string>
 #include <unordered_set>
 
+#include "engine/api/codes_navigation.h"
 #include "engine/api/flags.h"
 #include "engine/base/names.h"
+#include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/structure/bookmarks.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/page_resources.h"
 
@@ -56,16 +59,20 @@ class DeletedPages : public DocumentPart {
     deleted_.clear();
   }
 
-  // Of places on them.
+  // Of places on them. What leads there by name then leads nowhere, like all else that did.
   void RemoveNames() {
     QorObj const catalog = document_.Store().Catalog();
+    std::unordered_set<std::string> lost;
     auto const isGone = [](QorObj destination) {
       QorObj const place = IsDictionary(destination) ? GetEntry(destination, Names::D) : destination;
       return CountItems(place) && IsNull(GetItem(place, 0));
     };
     if (QorObj const tree = GetEntry(GetEntry(catalog, Names::Names), Names::Dests); IsDictionary(tree)) {
       for (NameTree::Entry const& entry : NameTree(tree).Entries()) {
-        if (isGone(entry.value)) NameTree(tree).Remove(std::string(GetString(entry.key)));
+        std::string const name(GetString(entry.key));
+        if (!isGone(entry.value)) continue;
+        NameTree(tree).Remove(name);
+        lost.insert(name);
       }
     }
     std::vector<Atom> gone;
@@ -74,7 +81,38 @@ class DeletedPages : public DocumentPart {
       if (isGone(destination)) gone.push_back(GetName(name));
       return true;
     });
-    for (Atom const name : gone) RemoveEntry(older, name);
+    for (Atom const name : gone) {
+      RemoveEntry(older, name);
+      lost.insert(std::string(AtomText(name)));
+    }
+    if (lost.empty()) return;
+    for (QorObj const bookmark : AllBookmarks(document_)) EndLinks(bookmark, lost);
+    for (QorObj const page : document_.Part<Pages>().All()) {
+      ForEach(page, [&](QorObj annotation) { EndLinks(annotation, lost); });
+    }
+  }
+
+  static void EndLinks(QorObj owner, std::unordered_set<std::string> const& lost) {
+    EndLink(owner, Names::Dest, lost);
+    std::vector<QorObj> actions = {GetEntry(owner, Names::A)};
+    constexpr size_t kMost = 100;  // in a chain, which may lead back to itself
+    for (size_t i = 0; i < actions.size() && i < kMost; i++) {
+      if (GetName(GetEntry(actions[i], Names::S)) == Names::GoTo) EndLink(actions[i], Names::D, lost);
+      QorObj const next = GetEntry(actions[i], Names::Next);
+      if (IsDictionary(next)) actions.push_back(next);
+      for (int32_t j = 0; j < std::min<int32_t>(CountItems(next), kMost); j++) actions.push_back(GetItem(next, j));
+    }
+  }
+
+  static void EndLink(QorObj owner, Atom key, std::unordered_set<std::string> const& lost) {
+    QorObj const name = GetEntry(owner, key);
+    bool const isName = TypeOf(name) == ObjectType::Name;
+    if (!isName && TypeOf(name) != ObjectType::String) return;
+    if (!lost.count(std::string(isName ? AtomText(GetName(name)) : GetString(name)))) return;
+    QorObj const nowhere = NewArray({});
+    Append(nowhere, {});
+    Append(nowhere, NewName({}, MakeAtom(FitType::Fit)));
+    PutEntry(owner, key, nowhere);
   }
 
   template <class Procedure>

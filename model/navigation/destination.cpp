@@ -141,10 +141,12 @@ CViewDestination::CViewDestination(Container const& owner, CoreViewDestination d
 CPDFArray CViewDestination::GetPDFArray() const { return {GetOwner(), GetArray()}; }
 
 std::unique_ptr<CViewDestination> MakeViewDestination(Container const& owner, QorObj destination, CoreDoc document) {
-  if (Qor::TypeOf(destination) == ObjectType::Array && Qor::TypeOf(Qor::GetItem(destination, 0)) == ObjectType::Null) {
-    return nullptr;
-  }
+  auto const hasNoPage = [](QorObj place) {
+    return Qor::TypeOf(place) == ObjectType::Array && Qor::TypeOf(Qor::GetItem(place, 0)) == ObjectType::Null;
+  };
+  if (hasNoPage(destination)) return nullptr;
   CoreViewDestination const found = RARuziv::ResolveDestination(destination, document);
+  if (hasNoPage(found)) return nullptr;  // its name is left
   if (!RARuziv::IsViewDestinationValid(found)) {
     throw std::runtime_error("View destination does not exist in this document");
   }

@@ -220,6 +220,7 @@ TEST_F(Navigation, ActionsArriveAsWhatTheyAre) {
       {"/Dest(a)", "GoToAction", "[ Type=GoTo ]", "[p3 /XYZ 1 2 3]"},
       {"/Dest/b", "GoToAction", "[ Type=GoTo ]", "[p4 /Fit]"},
       {"/Dest[99 0 R/Fit]", "GoToAction", "[ Type=GoTo ]", "null"},
+      {"/Dest(gone)", "GoToAction", "[ Type=GoTo ]", "null"},
       {"/Dest(c)", "GoToAction", "[ Type=GoTo ]",
        "ApplicationException: View destination does not exist in this document"},
       {"/Dest[3 0 R/Fat]", "GoToAction", "[ Type=GoTo ]",
@@ -234,7 +235,7 @@ TEST_F(Navigation, ActionsArriveAsWhatTheyAre) {
   for (auto const& [entry, kind, text, place] : cases) {
     SCOPED_TRACE(entry);
     Object const document =
-        Open("/Outlines 7 0 R/Dests<</b[6 0 R/Fit]>>/Names<</Dests<</Names[(a)[5 0 R/XYZ 1 2 3]]>>>>",
+        Open("/Outlines 7 0 R/Dests<</b[6 0 R/Fit]>>/Names<</Dests<</Names[(a)[5 0 R/XYZ 1 2 3](gone)[99 0 R/Fit]]>>>>",
              {"<</First 8 0 R/Last 8 0 R/Count 1>>", std::string("<</Title(t)/Parent 7 0 R") + entry + ">>"});
     Object const bookmark = CSharp_Bookmark_FirstChild_get(Object(CSharp_Document_BookmarkRoot_get(document)));
     Object const action = CSharp_Bookmark_Action_get(bookmark);

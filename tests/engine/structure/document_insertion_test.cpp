@@ -1280,6 +1280,32 @@ TEST_F(PageCopies, LinksKeepWhatElseTheyDo) {
   }
 }
 
+// Viewers and callers need not know of names that nobody has.
+TEST_F(PageCopies, LinksToDeletedPagesLeadNowhere) {
+  for (char const* const link :
+       {"/Dest(gone)", "/A<</S/GoTo/D/old>>", "/A<</S/URI/URI(x)/Next[<</S/GoTo/D(gone)>>]>>"}) {
+    SCOPED_TRACE(link);
+    TestDocument const document(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/Dests<</old[4 0 R/Fit]>>/Names<</Dests<</Names[(gone)[4 0 R/Fit]"
+        "(here)[3 0 R/Fit]]>>>>>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</First 6 0 R/Last 6 0 R/Count 1>>",
+        "<</Title(a)/Parent 5 0 R" + std::string(link) + ">>",
+        "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]" + std::string(link) + ">>",
+    }));
+    RARuziv::DeletePages(document, 1, 1, nullptr, nullptr);
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
+    EXPECT_EQ("[(here)[3 0 R/Fit]]", TextAt(Catalog(document), "Names/Dests/Names"));
+    for (int32_t const owner : {6, 7}) {
+      std::string const text = TextOf(document.Object(owner));
+      EXPECT_NE(std::string::npos, text.find("[null/Fit]")) << text;
+    }
+  }
+}
+
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   TestDocument const document(form);
   QorObj const second = Page(document, 1);

@@ -6,6 +6,7 @@
 
 #include "engine/api/raruziv_drawing.h"
 #include "engine/base/atom.h"
+#include "engine/color/sampled_function.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
@@ -136,6 +137,27 @@ TEST(Function, GivesTheSameForManyAsForOne) {
   }
   EXPECT_EQ(one, Evaluate(*function, inputs));
   EXPECT_GT(std::accumulate(one.begin(), one.end(), 0.0), 500);
+}
+
+TEST(Function, IsToldByExamples) {
+  auto const store = OpenPdf(MakePdf({"<</Type/Catalog>>"}, "/Root 1 0 R"));
+  for (size_t inputs = 1; inputs <= 4; inputs++) {
+    auto const blend = [inputs](double const* from, double* to, size_t count) {
+      for (size_t i = 0; i < count; i++, from += inputs) {
+        *to++ = std::accumulate(from, from + inputs, 0.0) / static_cast<double>(inputs);
+        *to++ = 1 - from[inputs - 1];
+      }
+    };
+    std::vector<Limits> const domain(inputs, Limits{0, 1}), range(2, Limits{0, 1});
+    auto const function = Function::From(NewSampledFunction(store->Handle(), domain, range, blend));
+    for (double const last : {0.0, 0.3, 1.0}) {
+      std::vector<double> place(inputs, 0.7), expected(2);
+      place.back() = last;
+      blend(place.data(), expected.data(), 1);
+      std::vector<double> const found = Evaluate(*function, place);
+      for (size_t i = 0; i < 2; i++) EXPECT_NEAR(expected[i], found[i], 1e-4) << inputs << " inputs, " << last;
+    }
+  }
 }
 
 TEST(Function, RefusesWhatIsNone) {

@@ -33,6 +33,7 @@ TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
       "q 9 0 0 9 0 0 cm BT (an open string \\(",
       "q 9 0 0 9 0 0 cm BT [(a) <41",
       "9 0 0 9 0 0 cm % an open comment",
+      "2 0 0 2 4 4 cm BI /W 1 /H 1 /BPC 8 /CS /G ID \xFF",  // an open picture, in white
   };
   for (char const* const content : kContents) {
     SCOPED_TRACE(content);

@@ -542,7 +542,8 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
   // Those that lead to the web, or nowhere, belong to no page.
   bool const areAll = copies.CountPages() == source.document.Part<Pages>().Count();
   ItemsOfPages& ofPages = source.document.Part<ItemsOfPages>();
-  auto const [items, wanted] = areAll ? ofPages.All() : ofPages.Find(source);
+  auto const [items, ofThese] = ofPages.Find(source);
+  std::set<size_t> const wanted = areAll ? ofPages.All().places : ofThese;
 
   Outline& outline = target.Part<Outline>();
   auto const copyOf = [&](QorObj item) {
@@ -550,6 +551,22 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     return copy && outline.Holds(copy) ? copy : QorObj();
   };
   auto const pageNumber = [&target](QorObj item) { return target.Part<Pages>().IndexOf(PageOf(target, item)); };
+  // Of one that was copied before. Headings that lead nowhere themselves stand where those below them lead. Negative
+  // when its page is still to come.
+  auto const oldNumber = [&](QorObj item) {
+    QorObj copy = copyOf(item);
+    int32_t number = pageNumber(copy);
+    while (number < 0 && copy && !PageOf(source.document, item)) {
+      copy = outline.Follow(copy, kFirst);
+      number = pageNumber(copy);
+    }
+    return number;
+  };
+  auto const newNumber = [&](QorObj copy) {
+    int32_t const number = pageNumber(copy);
+    if (number >= 0 || !source.count) return number;
+    return target.Part<Pages>().IndexOf(copies.FindPage(source.document.Part<Pages>().At(source.first)));
+  };
   LinkCopies links(source.document, target);
   std::vector<QorObj> closed;
   for (size_t const place : wanted) {
@@ -565,7 +582,10 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     for (int passed = 0; next && !copyOf(next); passed++) {
       next = areAll || passed < kFew ? items.Find(next)->links[kNext] : QorObj();
     }
-    if (next && !areAll && pageNumber(copyOf(next)) < pageNumber(copy)) next = {};
+    if (next && ofThese.count(place)) {
+      int32_t const number = oldNumber(next);
+      if (number >= 0 && number < newNumber(copy)) next = {};
+    }
     outline.Insert(parent, next ? outline.Follow(copyOf(next), kPrevious) : outline.Follow(parent, kLast), copy);
     copies.Add(item.object, copy);
   }

@@ -1093,6 +1093,49 @@ TEST_F(PageCopies, BookmarksOfSomePagesStandInTheirOrder) {
   }
 }
 
+// Where headings lead nowhere, or to pages that are still to come.
+TEST_F(PageCopies, HeadingsStandInTheirOrder) {
+  struct {
+    char const *first, *second, *third;   // where these lead
+    char const* below[3];                 // and one below each
+    std::vector<std::pair<int, int>> in;  // pages, and after which they go
+    char const* titles;
+  } const cases[] = {
+      {"0", "1", "2", {"1", "2", "0"}, {{0, -2}, {1, -2}, {2, -2}}, "(a)(b)(c)"},
+      {nullptr, nullptr, nullptr, {"0", "1", "2"}, {{2, -2}, {1, -1}, {0, -1}}, "(a)(b)(c)"},
+      {nullptr, nullptr, nullptr, {"0", "1", "2"}, {{2, -2}, {1, -2}, {0, -2}}, "(c)(b)(a)"},
+      {nullptr, "1", nullptr, {"0", "1", "2"}, {{1, -2}, {2, -2}, {0, -1}}, "(a)(b)(c)"},
+  };
+  for (auto const& [first, second, third, below, in, titles] : cases) {
+    auto const item = [](char const* entries, char const* page) {
+      return "<<" + std::string(entries) + (page ? "/Dest[" + std::to_string(3 + *page - '0') + " 0 R/Fit]" : "") +
+             ">>";
+    };
+    TestDocument const source(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/Outlines 6 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</First 7 0 R/Last 9 0 R/Count 6>>",
+        item("/Title(a)/Parent 6 0 R/Next 8 0 R/First 10 0 R/Last 10 0 R/Count 1", first),
+        item("/Title(b)/Parent 6 0 R/Prev 7 0 R/Next 9 0 R/First 11 0 R/Last 11 0 R/Count 1", second),
+        item("/Title(c)/Parent 6 0 R/Prev 8 0 R/First 12 0 R/Last 12 0 R/Count 1", third),
+        item("/Title(x)/Parent 7 0 R", below[0]),
+        item("/Title(y)/Parent 8 0 R", below[1]),
+        item("/Title(z)/Parent 9 0 R", below[2]),
+    }));
+    TestDocument const target(empty);
+    for (auto const& [page, after] : in) Insert(target, after, source, page, 1, InsertFlags::WithBookmarks);
+    std::string found;
+    for (QorObj item = At(Catalog(target), "Outlines/First"); Qor::TypeOf(item) != ObjectType::Null;
+         item = At(item, "Next")) {
+      found += TextAt(item, "Title");
+    }
+    EXPECT_EQ(titles, found);
+  }
+}
+
 // All pages share their resources, and the lists in them are objects of their own.
 TEST_F(PageCopies, ComeOneByOneWithAllThatTheyShow) {
   TestDocument const source(MakePdf({

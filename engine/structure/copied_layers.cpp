@@ -200,13 +200,14 @@ void AddCopiedLayers(Document& source, Document& target) {
 
   bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
   QorObj const order = GetEntry(defaults, Names::Order), newOrder = GetEntry(newDefaults, Names::Order);
+  ListedStates const listed(defaults);
   GroupCopies switched;
   for (auto const& [group, copy] : copied) {
     Append(newGroups, copy);
     if (IsArray(newOrder) && !IsArray(order)) Append(newOrder, copy);
     bool const isAlwaysShown = !HasEffect(defaults, group);
     if (!isAlwaysShown) GiveEffect(newDefaults, copy);
-    bool const isOn = IsListedOn(defaults, group) || (isAlwaysShown && HasEffect(newDefaults, copy));
+    bool const isOn = listed.IsOn(group) || (isAlwaysShown && HasEffect(newDefaults, copy));
     if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), copy);
     if (!isAlwaysShown) switched.emplace_back(group, copy);
   }

@@ -69,7 +69,7 @@ bool LayerContexts::IsOn(LayerContext const& context, QorObj group) {
   if (automatic_.count(group.value)) {
     if (std::optional<bool> const isOn = AutomaticState(group, Names::View)) return *isOn;
   }
-  return isOnAtFirst_ != (exceptions_.count(group.value) != 0);
+  return listed_.IsOn(group);
 }
 
 void LayerContexts::Refresh() {
@@ -78,11 +78,7 @@ void LayerContexts::Refresh() {
   QorObj const properties = LayerProperties(document_), configuration = GetEntry(properties, Names::D);
   for (QorObj const object : {document_.Store().Catalog(), properties, configuration}) watch_.Add(object);
   for (Atom const key : {Names::ON, Names::OFF}) watch_.Add(GetEntry(configuration, key));
-  isOnAtFirst_ = GetName(GetEntry(configuration, Names::BaseState)) != Names::OFF;
-  exceptions_.clear();
-  for (QorObj const group : GroupsIn(GetEntry(configuration, isOnAtFirst_ ? Names::OFF : Names::ON))) {
-    exceptions_.insert(group.value);
-  }
+  listed_ = ListedStates(configuration);
   automatic_.clear();
   for (QorObj const group : AutomaticGroups(configuration, Names::View, &watch_)) automatic_.insert(group.value);
   watch_.Accept();
@@ -117,8 +113,9 @@ PrintingContext::PrintingContext(Document& document, CoreOCContext context, bool
       if (auto const isOn = AutomaticState(group, Names::Print)) copy.states[group.value] = *isOn;
     }
   } else if (context == layers.Own()) {
+    ListedStates const listed(configuration);
     for (QorObj const group : AutomaticGroups(configuration, Names::View)) {
-      copy.states.emplace(group.value, IsListedOn(configuration, group));
+      copy.states.emplace(group.value, listed.IsOn(group));
     }
   }
   context_ = layers.Add(std::move(copy));

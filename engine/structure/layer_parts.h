@@ -31,8 +31,16 @@ QorObj NewGroupArray(Document& document, CoreOCG const* list);  // as callers gi
 
 void RemoveFrom(QorObj array, QorObj group);  // each time that it is there
 
-// Whether a group is on by what the lists of a configuration say.
-bool IsListedOn(QorObj configuration, QorObj group);
+// Which groups are on by what the lists of a configuration say.
+class ListedStates {
+ public:
+  explicit ListedStates(QorObj configuration);
+  bool IsOn(QorObj group) const { return isOnAtFirst_ != (exceptions_.count(group.value) != 0); }
+
+ private:
+  bool isOnAtFirst_;
+  std::unordered_set<uint64_t> exceptions_;
+};
 
 // Whether a configuration counts for a group: it does when it is made for one of the group's purposes.
 bool HasEffect(QorObj configuration, QorObj group);
@@ -42,6 +50,7 @@ void GiveEffect(QorObj configuration, QorObj group);  // adds one of these purpo
 // gets the lists, unless it is null.
 std::vector<QorObj> AutomaticGroups(QorObj configuration, Atom event, ObjectWatch* watch = nullptr);
 std::optional<bool> AutomaticState(QorObj group, Atom event);  // whether such a group is on then, if it says so
+void SetViewState(QorObj group, bool isOn);                    // if it says so
 
 void DestroyGroup(QorObj group);             // what it marked is always shown
 void ReplaceGroup(QorObj group, QorObj by);  // wherever the document names it
@@ -75,8 +84,7 @@ class LayerContexts : public DocumentPart {
 
   // The default configuration.
   ObjectWatch watch_;
-  bool isOnAtFirst_ = true;
-  std::unordered_set<uint64_t> exceptions_;
+  ListedStates listed_{{}};
   std::unordered_set<uint64_t> automatic_;  // that may say themselves whether they are on
 };
 

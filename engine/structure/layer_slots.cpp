@@ -163,9 +163,16 @@ void FillConfigurationSlots() {
          if (baseState > BaseState::Unchanged) Fail(EngineError::BadArgument);
          Document& document = Document::Of(configuration);
          QorObj const newOn = NewGroupArray(document, on), newOff = NewGroupArray(document, off);
+         ListedStates const before(configuration);
          PutEntry(configuration, Names::BaseState, NewName({}, kBaseStates[static_cast<size_t>(baseState)]));
          PutEntry(configuration, Names::ON, newOn);
          PutEntry(configuration, Names::OFF, newOff);
+         // Otherwise viewers go by what many groups say themselves, and by no list.
+         if (configuration != GetEntry(LayerProperties(document), Names::D)) return;
+         ListedStates const now(configuration);
+         for (QorObj const group : GroupsIn(GetEntry(LayerProperties(document), Names::OCGs))) {
+           if (now.IsOn(group) != before.IsOn(group)) SetViewState(group, now.IsOn(group));
+         }
        });
   Fill(RARuziv::GetConfigurationOrder, [](CoreOCConfig handle, QorObj* order) {
     if (!order) Fail(EngineError::BadArgument);

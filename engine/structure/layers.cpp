@@ -313,11 +313,11 @@ void SetStateAtFirst(Document& document, QorObj configuration, QorObj group, boo
 
 }  // namespace
 
-bool IsListedOn(QorObj configuration, QorObj group) {
-  if (GetName(GetEntry(configuration, Names::BaseState)) != Names::OFF) {
-    return !Contains(GetEntry(configuration, Names::OFF), group);
+ListedStates::ListedStates(QorObj configuration)
+    : isOnAtFirst_(GetName(GetEntry(configuration, Names::BaseState)) != Names::OFF) {
+  for (QorObj const group : GroupsIn(GetEntry(configuration, isOnAtFirst_ ? Names::OFF : Names::ON))) {
+    exceptions_.insert(group.value);
   }
-  return Contains(GetEntry(configuration, Names::ON), group);
 }
 
 std::vector<QorObj> AutomaticGroups(QorObj configuration, Atom event, ObjectWatch* watch) {
@@ -347,6 +347,16 @@ std::optional<bool> AutomaticState(QorObj group, Atom event) {
   Atom const state = GetName(GetEntry(wanted, event == Names::Print ? Names::PrintState : Names::ViewState));
   if (state != Names::ON && state != Names::OFF) return std::nullopt;
   return state == Names::ON;
+}
+
+void SetViewState(QorObj group, bool isOn) {
+  if (AutomaticState(group, Names::View).value_or(isOn) == isOn) return;
+  // Groups may share what they say.
+  QorDoc const store = GetStore(group);
+  PutEntry(group, Names::Usage, Copy(GetEntry(group, Names::Usage), store, Indirect::No));
+  QorObj const usage = GetEntry(group, Names::Usage);
+  PutEntry(usage, Names::View, Copy(GetEntry(usage, Names::View), store, Indirect::No));
+  PutEntry(GetEntry(usage, Names::View), Names::ViewState, NewName({}, isOn ? Names::ON : Names::OFF));
 }
 
 void StopAutomaticStates(Document& document, QorObj configuration) {

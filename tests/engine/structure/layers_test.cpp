@@ -238,6 +238,30 @@ TEST_F(Layers, ConfigurationsKeepWhatIsNotGiven) {
   EXPECT_EQ((std::vector<CoreOCConfig>{defaults, made}), all);
 }
 
+// Viewers go by that first.
+TEST_F(Layers, FollowConfigurationsAlsoWhereTheySayThemselvesWhetherTheyAreSeen) {
+  TestDocument const document(WithLayers({"<</Type/OCG/Name(D)/Usage 9 0 R>>", "<</Type/OCG/Name(E)/Usage 9 0 R>>",
+                                          "<</View<</ViewState/ON>>/Print<</PrintState/ON>>>>"},
+                                         "/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", " 7 0 R 8 0 R"));
+  CoreOCConfig const defaults = RARuziv::GetDefaultConfiguration(document);
+  CoreOCContext const context = RARuziv::GetDocumentContext(document);
+  CoreOCG const onlyD[] = {GroupsOf(document)[3], {}}, none[] = {{}};
+  struct {
+    BaseState base;
+    CoreOCG const *on, *off;
+    char const* states;
+  } const cases[] = {
+      {BaseState::On, none, onlyD, "A+ B+ C+ D- E+"},
+      {BaseState::On, nullptr, nullptr, "A+ B+ C+ D+ E+"},
+      {BaseState::Off, onlyD, none, "A- B- C- D+ E-"},
+  };
+  for (auto const& [base, on, off, states] : cases) {
+    RARuziv::SetConfigurationState(defaults, base, on, off);
+    EXPECT_EQ(states, StatesIn(context));
+  }
+  EXPECT_EQ("<</View<</ViewState/ON>>/Print<</PrintState/ON>>>>", TextOf(document.Object(9)));
+}
+
 // Everything that may name a group: lists, marks and expressions.
 std::vector<std::string> const kUses = {
     "<</Type/XObject/Subtype/Form/OC 5 0 R/BBox[0 0 1 1]/Length 0>>stream\n\nendstream",

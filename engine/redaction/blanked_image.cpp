@@ -364,10 +364,10 @@ class Blanking {
       : image_(image), place_(place), blank_(BlankOf(image, isOpacity)) {
     std::unique_ptr<RowReader> const finer = FinerRowsOf();
     parts_ = InSamples(marked.area, place, finer->Shape());
-    constexpr double kBeside = 0.35, kShadow = 0.8;  // of the height of letters
+    constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
     constexpr int kDark = 4, kPale = 32;
     double const reach =
-        marked.height * (isOpacity ? kShadow : kBeside) * finer->Shape().width / std::hypot(place.a, place.b);
+        marked.height * (marked.isBlackClear ? kGlow : kBeside) * finer->Shape().width / std::hypot(place.a, place.b);
     if (reach >= 1) AddRestsOfLetters(parts_, *finer, Ink(image, blank_, isOpacity ? kPale : kDark), reach);
     if (!image.space || !image.space->IsIndexed()) return;
     std::vector<bool> left(size_t{1} << image.shape.bits);

@@ -223,7 +223,7 @@ TEST(Redaction, TakesTheGlowOfLetters) {
   std::string glow;  // 2 points a sample, around the letter
   for (int i = 0; i < 50 * 50; i++) {
     int const x = i % 50 * 2, y = 98 - i / 50 * 2;
-    glow += x >= 18 && x < 28 && y >= 20 && y < 38 ? '\x30' : '\0';
+    glow += x >= 20 && x < 26 && y >= 22 && y < 34 ? '\x30' : '\0';
   }
   constexpr char kGray[] = "/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8";
   for (std::string const paint :

@@ -476,6 +476,11 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
   };
   for (XmpPath const& path : kTexts) packet.Set(path, old->Get(path));
   for (XmpPath const& path : kLists) packet.SetItems(path, old->GetItems(path));
+  for (std::string_view const name : {"title", "description", "rights"}) {
+    XmpPath const path{kDublinCore, "dc", name};
+    if (packet.Get(path).empty() || packet.Get(path) != old->Get(path)) continue;
+    for (XmpPacket::Translation const& translation : old->GetTranslations(path)) packet.Add(path, translation);
+  }
   KeepDescribed(*old, packet);
   add(packet);
   WritePacket(catalog, packet.Text());

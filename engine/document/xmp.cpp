@@ -473,6 +473,13 @@ class XmpPacket::Tree {
                            gap.after);
   }
 
+  void Add(pugi::xml_node array, Translation const& translation) {
+    Gap const gap = GapForChild(array);
+    std::string const item = std::string(PrefixIn(array, kRdf)) + ":li";
+    Replace(gap.range, gap.before + '<' + item + " xml:lang=\"" + EscapeAttribute(translation.language) + "\">" +
+                           Escape(translation.text) + "</" + item + '>' + gap.after);
+  }
+
   void Declare(std::string_view prefix, std::string_view namespaceUri) {
     if (!NamespaceOf(Rdf(), prefix).empty()) return;
     size_t const end = EndOfName(Rdf());
@@ -664,6 +671,21 @@ void XmpPacket::SetItems(XmpPath const& path, std::vector<std::string> const& va
   Place const place = tree_->Follow(parts);
   parts.push_back(Part::Item(0));
   tree_->Insert(place, std::move(parts), values);
+}
+
+std::vector<XmpPacket::Translation> XmpPacket::GetTranslations(XmpPath const& path) const {
+  std::vector<Translation> translations;
+  for (pugi::xml_node const item : ItemsOf(ArrayIn(tree_->Find(path)))) {
+    std::string const language = item.attribute("xml:lang").value();
+    if (!language.empty() && language != "x-default") translations.push_back({language, TextOf({item, {}})});
+  }
+  return translations;
+}
+
+void XmpPacket::Add(XmpPath const& path, Translation const& translation) {
+  pugi::xml_node const array = ArrayIn(tree_->Find(path));
+  if (!array) Fail(EngineError::BadArgument);
+  tree_->Add(array, translation);
 }
 
 void XmpPacket::Declare(std::string_view prefix, std::string_view namespaceUri) {

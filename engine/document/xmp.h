@@ -37,6 +37,13 @@ class XmpPacket {
   void Set(XmpPath const& path, std::string_view value);
   void SetItems(XmpPath const& path, std::vector<std::string> const& values);  // all of an array
 
+  // What a text is in one of its languages, beside the default one.
+  struct Translation {
+    std::string language, text;
+  };
+  std::vector<Translation> GetTranslations(XmpPath const& path) const;
+  void Add(XmpPath const& path, Translation const& translation);  // to a text that is there
+
   // Paths name the fields of structures by prefixes that the packet knows.
   void Declare(std::string_view prefix, std::string_view namespaceUri);
 

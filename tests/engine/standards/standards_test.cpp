@@ -261,10 +261,13 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
   };
   std::string const packet =
       "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:i='urn:invoices' xmlns:o='urn:others' "
+      "xmlns:dc='http://purl.org/dc/elements/1.1/' "
       "xmlns:pdfaExtension='http://www.aiim.org/pdfa/ns/extension/' "
       "xmlns:pdfaSchema='http://www.aiim.org/pdfa/ns/schema#' "
       "xmlns:pdfaProperty='http://www.aiim.org/pdfa/ns/property#'><rdf:Description i:Kind='INVOICE' i:Pages='two' "
-      "i:Count='2' i:Secret='1' o:Kind='1'><pdfaExtension:schemas><rdf:Bag><rdf:li rdf:parseType='Resource'>"
+      "i:Count='2' i:Secret='1' o:Kind='1'><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Bill</rdf:li><rdf:li "
+      "xml:lang='de'>Rechnung</rdf:li></rdf:Alt></dc:title><pdfaExtension:schemas><rdf:Bag><rdf:li "
+      "rdf:parseType='Resource'>"
       "<pdfaSchema:namespaceURI>urn:invoices</pdfaSchema:namespaceURI><pdfaSchema:prefix>i</pdfaSchema:prefix>"
       "<pdfaSchema:property><rdf:Seq>" +
       described("Kind", "Text") + described("Pages", "Integer") + described("Count", "Integer") +
@@ -272,7 +275,8 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
       "</rdf:Seq></pdfaSchema:property></rdf:li></rdf:Bag></pdfaExtension:schemas></rdf:Description></rdf:RDF>";
   std::string const stream = "<</Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream";
   std::string const text = Converted(PdfWith("", "/Metadata 7 0 R", "", stream), {Standard::A3});
-  for (char const* const kept : {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<"}) {
+  for (char const* const kept : {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<",
+                                 "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
     EXPECT_NE(text.find(kept), text.npos) << kept;
   }
   for (char const* const dropped : {"Pages>", ":name>Pages<", "Secret", "urn:others"}) {

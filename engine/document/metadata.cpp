@@ -405,46 +405,69 @@ static bool IsOfType(std::string const& value, std::string_view type) {
   return type == "Text" || type == "URI" || type == "URL";
 }
 
-// Those that no standard of PDF has, such as the ones by which programs know an invoice. They stay where the old packet
-// describes them, as archives ask for.
-static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
-  auto const extension = [](std::string_view path) {
-    return XmpPath{"http://www.aiim.org/pdfa/ns/extension/", "pdfaExtension", path};
-  };
-  auto const schemaAt = [](size_t i) { return "schemas[" + std::to_string(i) + "]/pdfaSchema:"; };
-  std::map<std::string, std::string> prefixes;  // one for each namespace
-  size_t kept = 0;
-  for (size_t i = 0, schemas = old.GetItems(extension("schemas")).size(); i < schemas; i++) {
-    std::string const from = schemaAt(i), to = schemaAt(kept);
-    std::string const uri = old.Get(extension(from + "namespaceURI")), prefix = old.Get(extension(from + "prefix"));
-    if (prefixes.emplace(uri, prefix).first->second != prefix) continue;
-    size_t own = 0;
-    for (size_t k = 0, count = old.GetItems(extension(from + "property")).size(); k < count; k++) {
-      auto const propertyAt = [](size_t number) { return "property[" + std::to_string(number) + "]/pdfaProperty:"; };
-      auto const read = [&](char const* field) { return old.Get(extension(from + propertyAt(k) + field)); };
-      std::string const name = read("name"), type = read("valueType");
-      // A name that cannot be one costs the property.
-      Attempt([&] {
-        XmpPath const path{uri, prefix, name};
-        std::string const value = old.Get(path);
-        if (value.empty() || !packet.Get(path).empty() || !IsOfType(value, type)) return;
-        packet.Set(path, value);
-        if (own == 0) {
-          packet.Declare("pdfaSchema", "http://www.aiim.org/pdfa/ns/schema#");
-          packet.Declare("pdfaProperty", "http://www.aiim.org/pdfa/ns/property#");
-          std::string const title = old.Get(extension(from + "schema"));
-          packet.Set(extension(to + "schema"), title.empty() ? prefix : title);
-          packet.Set(extension(to + "namespaceURI"), uri);
-          packet.Set(extension(to + "prefix"), prefix);
-        }
-        std::string const property = to + propertyAt(own++), description = read("description");
-        packet.Set(extension(property + "name"), name);
-        packet.Set(extension(property + "valueType"), type);
-        packet.Set(extension(property + "category"), read("category") == "internal" ? "internal" : "external");
-        packet.Set(extension(property + "description"), description.empty() ? name : description);
-      });
+// How packets describe properties that not every program knows.
+struct Description {
+  std::string schema, namespaceUri, prefix, name, type, category, text;
+};
+
+static XmpPath InDescriptions(std::string_view path) {
+  return {"http://www.aiim.org/pdfa/ns/extension/", "pdfaExtension", path};
+}
+static std::string SchemaAt(size_t i) { return "schemas[" + std::to_string(i) + "]/pdfaSchema:"; }
+static std::string PropertyAt(size_t i) { return "property[" + std::to_string(i) + "]/pdfaProperty:"; }
+
+static std::vector<Description> DescriptionsIn(XmpPacket const& packet) {
+  std::vector<Description> descriptions;
+  for (size_t i = 0, schemas = packet.GetItems(InDescriptions("schemas")).size(); i < schemas; i++) {
+    std::string const schema = SchemaAt(i);
+    for (size_t k = 0, count = packet.GetItems(InDescriptions(schema + "property")).size(); k < count; k++) {
+      std::string const property = schema + PropertyAt(k);
+      auto const read = [&](std::string const& field) { return packet.Get(InDescriptions(field)); };
+      descriptions.push_back({read(schema + "schema"), read(schema + "namespaceURI"), read(schema + "prefix"),
+                              read(property + "name"), read(property + "valueType"), read(property + "category"),
+                              read(property + "description")});
     }
-    kept += own > 0;
+  }
+  return descriptions;
+}
+
+// Those that no archive knows by itself, such as the ones by which programs know an invoice. They stay where the old
+// packet describes them, as archives ask for.
+static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
+  std::vector<Description> descriptions = DescriptionsIn(old);
+  // Office programs say without a description that people can read a document who don't see it.
+  descriptions.push_back({"PDF/UA identification", "http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "Integer",
+                          "internal", "Part of ISO 14289"});
+  std::map<std::string, std::string> prefixes;  // one for each namespace
+  std::string last;                             // namespace
+  size_t schemas = 0, properties = 0;
+  for (Description const& one : descriptions) {
+    if (prefixes.emplace(one.namespaceUri, one.prefix).first->second != one.prefix) continue;
+    // A name that cannot be one costs the property.
+    Attempt([&] {
+      XmpPath const path{one.namespaceUri, one.prefix, one.name};
+      std::string const value = old.Get(path);
+      if (value.empty() || !packet.Get(path).empty() || !IsOfType(value, one.type)) return;
+      packet.Set(path, value);
+      auto const write = [&](std::string const& field, std::string const& text, std::string const& other) {
+        packet.Set(InDescriptions(field), text.empty() ? other : text);
+      };
+      if (last != one.namespaceUri) {
+        packet.Declare("pdfaSchema", "http://www.aiim.org/pdfa/ns/schema#");
+        packet.Declare("pdfaProperty", "http://www.aiim.org/pdfa/ns/property#");
+        std::string const schema = SchemaAt(schemas++);
+        write(schema + "schema", one.schema, one.prefix);
+        write(schema + "namespaceURI", one.namespaceUri, {});
+        write(schema + "prefix", one.prefix, {});
+        last = one.namespaceUri;
+        properties = 0;
+      }
+      std::string const property = SchemaAt(schemas - 1) + PropertyAt(properties++);
+      write(property + "name", one.name, {});
+      write(property + "valueType", one.type, {});
+      write(property + "category", one.category == "internal" ? one.category : "external", {});
+      write(property + "description", one.text, one.name);
+    });
   }
 }
 

@@ -550,22 +550,21 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     QorObj const copy = copies.FindInSet(item);
     return copy && outline.Holds(copy) ? copy : QorObj();
   };
-  auto const pageNumber = [&target](QorObj item) { return target.Part<Pages>().IndexOf(PageOf(target, item)); };
-  // Of one that was copied before. Headings that lead nowhere themselves stand where those below them lead. Negative
-  // when its page is still to come.
-  auto const oldNumber = [&](QorObj item) {
-    QorObj copy = copyOf(item);
-    int32_t number = pageNumber(copy);
-    while (number < 0 && copy && !PageOf(source.document, item)) {
-      copy = outline.Follow(copy, kFirst);
-      number = pageNumber(copy);
+  // The page that a bookmark stands for: headings that lead nowhere themselves stand where those below them lead.
+  auto const pageOf = [&](QorObj item) {
+    QorObj page;
+    while (item && !page) {
+      page = PageOf(source.document, item);
+      for (item = items.Find(item)->links[kFirst]; item && !copyOf(item);) item = items.Find(item)->links[kNext];
     }
-    return number;
+    return page;
   };
-  auto const newNumber = [&](QorObj copy) {
-    int32_t const number = pageNumber(copy);
-    if (number >= 0 || !source.count) return number;
-    return target.Part<Pages>().IndexOf(copies.FindPage(source.document.Part<Pages>().At(source.first)));
+  auto const numberHere = [&](QorObj page) { return target.Part<Pages>().IndexOf(copies.FindPage(page)); };
+  // Whether pages have changed places on their way. Those that are still to come have not.
+  auto const areSwapped = [&](QorObj one, QorObj other) {
+    Pages& there = source.document.Part<Pages>();
+    int32_t const first = numberHere(one), second = numberHere(other);
+    return first >= 0 && second >= 0 && (first < second) != (there.IndexOf(one) < there.IndexOf(other));
   };
   LinkCopies links(source.document, target);
   std::vector<QorObj> closed;
@@ -583,8 +582,9 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
       next = areAll || passed < kFew ? items.Find(next)->links[kNext] : QorObj();
     }
     if (next && ofThese.count(place)) {
-      int32_t const number = oldNumber(next);
-      if (number >= 0 && number < newNumber(copy)) next = {};
+      QorObj page = PageOf(source.document, item.object);
+      if (numberHere(page) < 0) page = source.document.Part<Pages>().At(source.first);
+      if (areSwapped(page, pageOf(next))) next = {};
     }
     outline.Insert(parent, next ? outline.Follow(copyOf(next), kPrevious) : outline.Follow(parent, kLast), copy);
     copies.Add(item.object, copy);

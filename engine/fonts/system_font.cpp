@@ -501,7 +501,9 @@ Ref<SystemFont> SystemFont::Find(std::string_view name, bool isVertical) {
   if (key.empty()) return nullptr;
   StandardName const standard = FindStandardName(key);
   if (standard.number >= 0 && !standard.isAlias) {
-    if (Ref<SystemFont> font = FromResources(kStandardFonts[standard.number].file, name, isVertical)) return font;
+    // Readers know it by no other spelling.
+    StandardFont const& font = kStandardFonts[standard.number];
+    if (Ref<SystemFont> found = FromResources(font.file, font.name, isVertical)) return found;
   }
   if (FontFile const* const file = InstalledFonts()->Find(key)) {
     return Get(file->path, file->index, file->name, isVertical);

@@ -21,7 +21,8 @@ class SystemFont : public Counted {
   static constexpr CountedKind kKind = CountedKind::SystemFont;
 
   // Finds a font by PostScript, full or family name, ignoring case, blanks and punctuation; null when there is none.
-  // The standard 14 fonts and their usual aliases find a font of the same widths, which keeps the name asked for.
+  // The standard 14 fonts find a font of the same widths, which has their name; for their usual aliases, the name asked
+  // for.
   static Ref<SystemFont> Find(std::string_view name, bool isVertical = false);
   static bool IsStandard(std::string_view name);  // one of the 14, not an alias
   // One that looks more like the standard font, with the same widths, but has Latin letters only. Null for other fonts,

@@ -28,6 +28,8 @@ TEST(SystemFonts, AreFoundByAnyOfTheirNames) {
       {"文泉驛微米黑", "WenQuanYiMicroHei", "WenQuanYiMicroHei"},
       {"Helvetica", "LiberationSans", "Helvetica"},
       {"Times-BoldItalic", "LiberationSerif-BoldItalic", "Times-BoldItalic"},
+      {"helvetica bold", "LiberationSans-Bold", "Helvetica-Bold"},  // as all readers know it
+      {"symbol", "PlainSymbols", "Symbol"},
       {"Courier New,Bold", "LiberationMono-Bold", "Courier New,Bold"},
       {"TimesNewRomanPS-ItalicMT", "LiberationSerif-Italic", "TimesNewRomanPS-ItalicMT"},
       {"ZapfDingbats", "PlainDingbats", "ZapfDingbats"},

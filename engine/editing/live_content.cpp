@@ -647,7 +647,20 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
   return old;
 }
 
+// Callers may have forms made with copies of these. What they hold of those must not become the same as what is held
+// here.
+void LiveContent::KeepHeirsFormsApart() const {
+  Document& heir = Document::Temporary();
+  if (&heir == &document_) return;
+  Attempt([&heir] { heir.Settle(Purpose::Reading); });
+  for (auto const& [form, held] : heir.Part<LiveContent>().forms_) {
+    QorObj const stream{{form}};
+    if (!IsNull(stream) && held.content->IsInUse()) PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
+  }
+}
+
 DocumentPart::Bequest LiveContent::Bequeath() {
+  KeepHeirsFormsApart();
   std::vector<std::pair<QorObj, Held>> contents;
   for (auto& [form, held] : forms_) {
     if (held.content && held.content->References() > 1) contents.push_back({{{form}}, std::move(held)});

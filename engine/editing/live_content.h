@@ -112,6 +112,7 @@ class LiveContent : public DocumentPart {
                         GraphicState const& around = Interpreter::InitialState());
   Ref<ElementList> HoldForm(QorObj stream, QorObj resourcesAround, GraphicState const& around);
 
+  void KeepHeirsFormsApart() const;
   void PassOnForms(FormPairs const& forms);
   bool IsWithinItself(FormElement const& form);
 

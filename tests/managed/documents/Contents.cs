@@ -225,6 +225,19 @@ static class Contents {
         Equal("255 255 255", ColorOf(page));
       }
       Equal("255 0 0", ColorOf(PageWith(document, closed)));
+
+      // The copy in another form stays one of its own.
+      Form outer;
+      Content inner, copied;
+      using (var source = new Document()) {
+        var form = new Form(new Content(Square(new Color(1, 0, 0))), source);
+        inner = form.Content;
+        outer = new Form(new Content(form));
+        copied = ((Form)outer.Content.GetElement(0)).Content;
+        copied.RemoveElement(0);
+      }
+      Equal("255 255 255", ColorOf(PageWith(document, outer)));
+      Equal("1 0", inner.NumElements + " " + copied.NumElements);
     }
   }
 

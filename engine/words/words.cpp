@@ -61,6 +61,8 @@ class WordFinder {
   void AddBlank();
   void AddUnit(char16_t unit, PageWords::Share place);
   void EndWord();
+  void NoteBlanksAtEnds();
+  bool IsBrokenForRoom(Line const& line, Line const& next) const;
   bool GoesOn(ReadLine const& read, Line const* next);
   std::u16string FirstWordOf(Line const& line) const;
   bool EndsWithHyphen(Line const& line) const;
@@ -82,6 +84,7 @@ class WordFinder {
   std::vector<uint32_t> row_;
   bool isInWord_ = false;
   bool endsSoftly_ = false;  // with a hyphen that only the end of a line shows
+  bool endsLinesWithBlanks_ = false;
 };
 
 // ---- Gaps -----------------------------------------------------------------------------------------------------------
@@ -336,13 +339,58 @@ std::u16string WordFinder::FirstWordOf(Line const& line) const {
   return word;
 }
 
+// Office programs end all lines with a blank, but for those within words that are too long for a cell of a table.
+// Lines of several words tell whether a page is of that kind.
+void WordFinder::NoteBlanksAtEnds() {
+  auto const isBlank = [this](uint32_t glyph) { return At(glyph).kind == CharacterKind::Blank; };
+  size_t lines = 0, blanks = 0;
+  for (Line const& line : lines_.lines) {
+    if (line.begin == line.end || LookOf(At(lines_.glyphs[line.begin])).isInvisible) continue;
+    auto const begin = lines_.glyphs.begin() + line.begin, last = lines_.glyphs.begin() + line.end - 1;
+    if (std::none_of(begin, last, isBlank)) continue;
+    lines++;
+    blanks += isBlank(*last);
+  }
+  constexpr size_t kFewest = 5;
+  bool const isKnown = lines >= kFewest && !page_.Has(CharacterKind::RightToLeft);  // those end at the other side
+  endsLinesWithBlanks_ = isKnown && (lines - blanks) * 50 <= lines;
+}
+
+// Such a word begins its line, and there is no room for the next letter. Korean words are broken anywhere. Chinese and
+// Japanese ones have no blanks: all of a text would be one.
+bool WordFinder::IsBrokenForRoom(Line const& line, Line const& next) const {
+  uint32_t const last = lines_.glyphs[line.end - 1], first = lines_.glyphs[next.begin];
+  float const step = line.base - next.base;
+  if (!endsLinesWithBlanks_ || first != last + 1 || step < 0.6F * line.size || step > 2.2F * line.size) return false;
+  if (LookOf(At(last)).isInvisible || At(last).Text().empty() || At(first).Text().empty()) return false;
+  char16_t const end = At(last).Text().back(), start = At(first).Text()[0];
+  auto const isKorean = [](char16_t unit) { return unit >= 0xAC00 && unit <= 0xD7A3; };
+  if (isKorean(end) && isKorean(start)) return true;
+  if (CategoryOf(end) == UTF8PROC_CATEGORY_LO || CategoryOf(start) == UTF8PROC_CATEGORY_LO) return false;
+  if (line.right - line.left + At(first).end - At(first).start < next.right - next.left) return false;
+  uint32_t begin = found_.words.back().begin;
+  if (!found_.lineStarts.empty()) begin = std::max(begin, found_.lineStarts.back());
+  std::u16string const word = FirstWordOf(line), rest = FirstWordOf(next);
+  if (word.size() != found_.text.size() - begin) return false;
+  // Another word, unless it is a number such as that of an account.
+  auto const isCapital = [](char16_t unit) { return CategoryOf(unit) == UTF8PROC_CATEGORY_LU; };
+  if (!isCapital(start)) return true;
+  return std::any_of(word.begin(), word.end(), isCapital) && (isCapital(end) || IsDigit(end)) &&
+         !(rest.size() > 1 && IsSmallLetter(rest[1]));
+}
+
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
 bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (!isInWord_ || !next || !read.endsRow || options_.noHyphenDetection) return false;
   std::u16string_view const text = std::u16string_view(found_.text).substr(found_.words.back().begin);
-  if (text.size() < 2 || !IsHyphen(text.back()) || next->begin == next->end) return false;
+  if (text.size() < 2 || next->begin == next->end) return false;
   Line const& line = lines_.lines[read.line];
   if (next->direction != line.direction || std::abs(next->size - line.size) > 0.1F * line.size) return false;
+  if (!IsHyphen(text.back())) {
+    if (!IsBrokenForRoom(line, *next)) return false;
+    found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
+    return true;
+  }
   char16_t const before = text[text.size() - 2];
   std::u16string_view const start = At(lines_.glyphs[next->begin]).Text();
   if (start.empty() || !(IsLetter(before) || IsDigit(before))) return false;
@@ -444,6 +492,7 @@ void WordFinder::Find() {
   std::vector<ReadLine> order = FindReadingOrder(page_, lines_, options_);
   PutCurvesTogether(order);
   PutBrokenWordsTogether(order);
+  NoteBlanksAtEnds();
   size_t const units = page_.glyphs.size() * 17 / 16;  // some glyphs are ligatures
   found_.text.reserve(units);
   found_.places.reserve(units);

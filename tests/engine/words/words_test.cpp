@@ -146,6 +146,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "into\na remark of\nhis\nTitle"},
       {"a hyphen before a blank at the end of a line", Show("(up- ) Tj 0 -12 Td (and down) Tj"), "up-\nand down"},
       {"the same in recognised text", Show("3 Tr (a re- ) Tj 0 -12 Td (mark) Tj"), "a remark"},
+      {"a word too long for its cell, where lines end with blanks",
+       Show("(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td (ann.lee@) "
+            "Tj 0 -12 Td (xyz.org ) Tj"),
+       "a b\nc d\ne f\ng h\ni j\nann.lee@xyz.org"},
+      {"the same where they do not", Show("(a b) Tj 0 -30 Td (ann.lee@) Tj 0 -12 Td (xyz.org) Tj"),
+       "a b\nann.lee@\nxyz.org"},
       {"hyphens of addresses", Show("(ann.lee-) Tj 0 -12 Td (smith or lee-) Tj 0 -12 Td (smith@x.y) Tj"),
        "ann.lee-smith or lee-smith@x.y"},
       {"a dash", Show("(12 -) Tj 0 -12 Td (14) Tj"), "12 -\n14"},

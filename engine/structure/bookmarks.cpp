@@ -456,17 +456,18 @@ class ItemsOfPages : public DocumentPart {
   // The items, and the places there of those that lead to some pages and of all that these lie in.
   struct Found {
     Items const& items;
+    uint32_t reading;         // another number when they have been read anew
     std::set<size_t> places;  // parents come first
   };
   Found All() {
     Refresh();
-    Found found{items_, {}};
+    Found found{items_, reading_, {}};
     for (size_t place = 1; place < items_.all.size(); place++) found.places.insert(found.places.end(), place);
     return found;
   }
   Found Find(SourcePages const& pages) {
     Refresh();
-    Found found{items_, {}};
+    Found found{items_, reading_, {}};
     for (int32_t i = 0; i < pages.count; i++) {
       auto const [first, end] = places_.equal_range(document_.Part<Pages>().At(pages.first + i).value);
       for (auto item = first; item != end; ++item) {
@@ -486,6 +487,7 @@ class ItemsOfPages : public DocumentPart {
     version_ = version;
     watch_ = ObjectWatch(document_.Store());
     items_ = ReadItems(root);
+    reading_++;
     places_.clear();
     for (size_t i = 0; i < items_.all.size(); i++) {
       QorObj const item = items_.all[i].object;
@@ -497,6 +499,7 @@ class ItemsOfPages : public DocumentPart {
 
   Document& document_;
   Items items_;
+  uint32_t reading_ = 0;
   std::unordered_multimap<uint64_t, size_t> places_;  // of items, by the page
   uint64_t version_ = 0;                              // of the names that stand for destinations
   ObjectWatch watch_;
@@ -542,7 +545,7 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
   // Those that lead to the web, or nowhere, belong to no page.
   bool const areAll = copies.CountPages() == source.document.Part<Pages>().Count();
   ItemsOfPages& ofPages = source.document.Part<ItemsOfPages>();
-  auto const [items, ofThese] = ofPages.Find(source);
+  auto const [items, reading, ofThese] = ofPages.Find(source);
   std::set<size_t> const wanted = areAll ? ofPages.All().places : ofThese;
 
   Outline& outline = target.Part<Outline>();
@@ -550,12 +553,27 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     QorObj const copy = copies.FindInSet(item);
     return copy && outline.Holds(copy) ? copy : QorObj();
   };
+  std::set<size_t>& copied = copies.PlacesIn(reading, [&, &all = items.all] {
+    std::set<size_t> places;
+    for (size_t place = 1; place < all.size(); place++) {
+      if (copyOf(all[place].object)) places.insert(places.end(), place);
+    }
+    return places;
+  });
+  // The first one from a place on that has a copy, or 0. Those in one parent follow each other.
+  auto const findCopied = [&, &all = items.all](size_t from, size_t parent) -> size_t {
+    for (auto i = copied.lower_bound(from); i != copied.end() && all[*i].parent == parent; i = copied.erase(i)) {
+      if (copyOf(all[*i].object)) return *i;
+    }
+    return 0;
+  };
   // The page that a bookmark stands for: headings that lead nowhere themselves stand where those below them lead.
-  auto const pageOf = [&](QorObj item) {
+  auto const pageOf = [&, &all = items](size_t place) {
     QorObj page;
-    while (item && !page) {
-      page = PageOf(source.document, item);
-      for (item = items.Find(item)->links[kFirst]; item && !copyOf(item);) item = items.Find(item)->links[kNext];
+    while (place && !page) {
+      page = PageOf(source.document, all.all[place].object);
+      Item const* const first = all.Find(all.all[place].links[kFirst]);
+      place = first ? findCopied(first - all.all.data(), place) : 0;
     }
     return page;
   };
@@ -576,17 +594,15 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     if (!outline.Follow(parent, kFirst) && above.count < 0) closed.push_back(parent);
     QorObj const copy = CopyItem(item.object, target, links);
     // The next ones may have come before, with pages that now follow.
-    constexpr int kFew = 50;
-    QorObj next = item.links[kNext];
-    for (int passed = 0; next && !copyOf(next); passed++) {
-      next = areAll || passed < kFew ? items.Find(next)->links[kNext] : QorObj();
-    }
+    size_t next = findCopied(place + 1, item.parent);
     if (next && ofThese.count(place)) {
       QorObj page = PageOf(source.document, item.object);
       if (numberHere(page) < 0) page = source.document.Part<Pages>().At(source.first);
-      if (areSwapped(page, pageOf(next))) next = {};
+      if (areSwapped(page, pageOf(next))) next = 0;
     }
-    outline.Insert(parent, next ? outline.Follow(copyOf(next), kPrevious) : outline.Follow(parent, kLast), copy);
+    outline.Insert(
+        parent, next ? outline.Follow(copyOf(items.all[next].object), kPrevious) : outline.Follow(parent, kLast), copy);
+    copied.insert(place);
     copies.Add(item.object, copy);
   }
   for (QorObj const parent : closed) outline.SetOpen(parent, false);

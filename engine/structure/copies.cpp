@@ -41,6 +41,7 @@ void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> cons
     set_.clear();
     pageCount_ = 0;
     ids_.clear();
+    list_ = 0;
     BeginTags();
     number_++;
   }

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <iterator>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -39,6 +40,14 @@ class Copies {
   void Add(QorObj object, QorObj copy) { set_[object.value] = copy; }
 
   FieldReferences& References() { return references_; }  // in this set
+
+  // The places of bookmarks with copies in a list of all that the source has. They are found anew for another list.
+  template <class Procedure>
+  std::set<size_t>& PlacesIn(uint32_t list, Procedure find) {
+    if (list != list_) places_ = find();
+    list_ = list;
+    return places_;
+  }
 
   // Tags of pages join those of their neighbours if both follow each other as in the source: `first` to `last` are the
   // numbers that the pages have there. Else they begin anew.
@@ -92,6 +101,8 @@ class Copies {
   Map set_;
   int32_t pageCount_ = 0;
   FieldReferences references_;
+  uint32_t list_ = 0;
+  std::set<size_t> places_;
   Map tags_;
   std::unordered_map<uint64_t, int32_t> numbers_;  // of the pages that have these, in the source
   std::unordered_map<std::string, std::string> ids_;

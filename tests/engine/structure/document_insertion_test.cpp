@@ -1136,6 +1136,36 @@ TEST_F(PageCopies, HeadingsStandInTheirOrder) {
   }
 }
 
+TEST_F(PageCopies, ManyBookmarksOfOnePageStayInTheirOrder) {
+  constexpr int kMany = 200;
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</First 6 0 R/Last " + std::to_string(5 + kMany) + " 0 R/Count " + std::to_string(kMany) + ">>",
+  };
+  std::string wanted;
+  for (int i = 0; i < kMany; i++) {
+    std::string const next = i + 1 < kMany ? "/Next " + std::to_string(7 + i) + " 0 R" : "";
+    std::string const previous = i ? "/Prev " + std::to_string(5 + i) + " 0 R" : "";
+    std::string const title = "(" + std::to_string(i) + ")";
+    objects.push_back("<</Title" + title + "/Parent 5 0 R" + next + previous + "/Dest[" + (i < kMany - 1 ? "3" : "4") +
+                      " 0 R/Fit]>>");
+    wanted += title;
+  }
+  TestDocument const source(MakePdf(objects)), target(empty);
+  for (int32_t const page : {1, 0}) {
+    Insert(target, PagePosition::BeforeFirst, source, page, 1, InsertFlags::WithBookmarks);
+  }
+  std::string found;
+  for (QorObj item = At(Catalog(target), "Outlines/First"); Qor::TypeOf(item) != ObjectType::Null;
+       item = At(item, "Next")) {
+    found += TextAt(item, "Title");
+  }
+  EXPECT_EQ(wanted, found);
+}
+
 // All pages share their resources, and the lists in them are objects of their own.
 TEST_F(PageCopies, ComeOneByOneWithAllThatTheyShow) {
   TestDocument const source(MakePdf({

@@ -50,7 +50,8 @@ void GiveEffect(QorObj configuration, QorObj group);  // adds one of these purpo
 // gets the lists, unless it is null.
 std::vector<QorObj> AutomaticGroups(QorObj configuration, Atom event, ObjectWatch* watch = nullptr);
 std::optional<bool> AutomaticState(QorObj group, Atom event);  // whether such a group is on then, if it says so
-void SetViewState(QorObj group, bool isOn);                    // if it says so
+// What a group says itself of screens and paper follows when it is switched on or off in a configuration.
+void FollowSwitch(QorObj group, bool isOn);
 
 void DestroyGroup(QorObj group);             // what it marked is always shown
 void ReplaceGroup(QorObj group, QorObj by);  // wherever the document names it

@@ -171,7 +171,7 @@ void FillConfigurationSlots() {
          if (configuration != GetEntry(LayerProperties(document), Names::D)) return;
          ListedStates const now(configuration);
          for (QorObj const group : GroupsIn(GetEntry(LayerProperties(document), Names::OCGs))) {
-           if (now.IsOn(group) != before.IsOn(group)) SetViewState(group, now.IsOn(group));
+           if (now.IsOn(group) != before.IsOn(group)) FollowSwitch(group, now.IsOn(group));
          }
        });
   Fill(RARuziv::GetConfigurationOrder, [](CoreOCConfig handle, QorObj* order) {

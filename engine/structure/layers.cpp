@@ -349,14 +349,17 @@ std::optional<bool> AutomaticState(QorObj group, Atom event) {
   return state == Names::ON;
 }
 
-void SetViewState(QorObj group, bool isOn) {
-  if (AutomaticState(group, Names::View).value_or(isOn) == isOn) return;
-  // Groups may share what they say.
+void FollowSwitch(QorObj group, bool isOn) {
   QorDoc const store = GetStore(group);
-  PutEntry(group, Names::Usage, Copy(GetEntry(group, Names::Usage), store, Indirect::No));
-  QorObj const usage = GetEntry(group, Names::Usage);
-  PutEntry(usage, Names::View, Copy(GetEntry(usage, Names::View), store, Indirect::No));
-  PutEntry(GetEntry(usage, Names::View), Names::ViewState, NewName({}, isOn ? Names::ON : Names::OFF));
+  for (Atom const event : {Names::View, Names::Print}) {
+    if (AutomaticState(group, event).value_or(isOn) == isOn) continue;
+    // Groups may share what they say.
+    PutEntry(group, Names::Usage, Copy(GetEntry(group, Names::Usage), store, Indirect::No));
+    QorObj const usage = GetEntry(group, Names::Usage);
+    PutEntry(usage, event, Copy(GetEntry(usage, event), store, Indirect::No));
+    PutEntry(GetEntry(usage, event), event == Names::View ? Names::ViewState : Names::PrintState,
+             NewName({}, isOn ? Names::ON : Names::OFF));
+  }
 }
 
 void StopAutomaticStates(Document& document, QorObj configuration) {

@@ -240,9 +240,11 @@ TEST_F(Layers, ConfigurationsKeepWhatIsNotGiven) {
 
 // Viewers go by that first.
 TEST_F(Layers, FollowConfigurationsAlsoWhereTheySayThemselvesWhetherTheyAreSeen) {
-  TestDocument const document(WithLayers({"<</Type/OCG/Name(D)/Usage 9 0 R>>", "<</Type/OCG/Name(E)/Usage 9 0 R>>",
-                                          "<</View<</ViewState/ON>>/Print<</PrintState/ON>>>>"},
-                                         "/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>>]", " 7 0 R 8 0 R"));
+  TestDocument const document(WithLayers(
+      {"<</Type/OCG/Name(D)/Usage 9 0 R>>", "<</Type/OCG/Name(E)/Usage 9 0 R>>",
+       "<</View<</ViewState/ON>>/Print<</PrintState/ON>>>>"},
+      "/AS[<</Event/View/Category[/View]/OCGs[7 0 R 8 0 R]>><</Event/Print/Category[/Print]/OCGs[7 0 R 8 0 R]>>]",
+      " 7 0 R 8 0 R"));
   CoreOCConfig const defaults = RARuziv::GetDefaultConfiguration(document);
   CoreOCContext const context = RARuziv::GetDocumentContext(document);
   CoreOCG const onlyD[] = {GroupsOf(document)[3], {}}, none[] = {{}};
@@ -258,6 +260,7 @@ TEST_F(Layers, FollowConfigurationsAlsoWhereTheySayThemselvesWhetherTheyAreSeen)
   for (auto const& [base, on, off, states] : cases) {
     RARuziv::SetConfigurationState(defaults, base, on, off);
     EXPECT_EQ(states, StatesIn(context));
+    EXPECT_EQ(states, StatesIn(PrintingContext(Document::Of(document), {}).Get()));
   }
   EXPECT_EQ("<</View<</ViewState/ON>>/Print<</PrintState/ON>>>>", TextOf(document.Object(9)));
 }

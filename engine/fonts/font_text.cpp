@@ -161,6 +161,7 @@ std::u16string Font::Body::GuessText(FontCode code) {
 
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
+  if (std::u16string letters = LettersCutTo(said, code); !letters.empty()) return letters;
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;
   if (HasNoGlyph(code)) return u"";
   std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
@@ -173,6 +174,16 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   CodeNames const& given = GlyphNamesByCode();
   if (given.isKnown && given.byCode[code.value & 0xFF].empty()) return u"";
   return {};
+}
+
+// A widespread converter used to keep only the last letter of ligatures, while their names still tell all of them.
+std::u16string Font::Body::LettersCutTo(std::u16string_view said, FontCode code) {
+  if (said.size() != 1 || said[0] < 'a' || said[0] > 'z' || font.kind_ == FontKind::Composite) return {};
+  std::string_view const name = GlyphNamesByCode().byCode[code.value & 0xFF];
+  if (name.size() < 2) return {};
+  std::u16string const named = TextOfGlyphName(name);
+  std::u16string_view const letters = LettersOf(named);
+  return letters.size() > 1 && letters.back() == said[0] ? std::u16string(letters) : std::u16string();
 }
 
 bool Font::Body::HasNoGlyph(FontCode code) {

@@ -121,6 +121,9 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfrange <41> <43> [<0020> <0020> <0020>] endbfrange", "ABC", "ABC"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfchar <0041> <0416> endbfchar", "A", "Ж"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 begincidchar <41> 1046 endcidchar", "A", "Ж"},
+      // Ligatures of which the map kept the last letter.
+      {"/Subtype/Type1/ToUnicode 3 0 R/Encoding<</Differences[65/fi/T_h/i]>>",
+       "1 beginbfrange <41> <43> [<0069> <0068> <0069>] endbfrange", "ABC", "fiThi"},
       {"/Subtype/Type0/Encoding/90ms-RKSJ-H/DescendantFonts[<<>>]", "", "A\x93\xFA", "A日"},
       // Simple fonts whose names are in the encoding of their text, unless they say more.
       {"/Subtype/TrueType/BaseFont/#CB#CE#CC#E5/Encoding/WinAnsiEncoding", "", "A\xC4\xE3", "A你"},

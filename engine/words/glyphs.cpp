@@ -3,9 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
+#include <string>
+#include <utility>
 
 #include "engine/base/names.h"
+#include "engine/content/inner_content.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/field_looks.h"
@@ -29,10 +34,15 @@ class GlyphCollector : public Sink {
   GlyphCollector(Document& document, WordOptions const& options, Box const& pageBox, PageGlyphs& page)
       : fonts_(document.Part<WordFonts>()), options_(options), pageBox_(pageBox), page_(page) {}
 
-  unsigned Wishes() const override { return kText | kClips; }
+  unsigned Wishes() const override { return kPainted | kClips | kInner; }
   void TakeText(ShownText const& shown) override;
   bool BeginForm(PlacedForm const& form) override;
   void EndForm(PlacedForm const&) override { owners_.pop_back(); }
+  // Some programs paint headings in several colors through a mask that has their letters.
+  bool BeginInner(InnerContent const& inner) override {
+    return inner.kind == InnerContent::Mask &&
+           masks_.emplace(inner.stream.value, SpellMatrix(inner.state.matrix)).second;
+  }
   void BeginMarkedContent(MarkedContent const& marked) override;
   void EndMarkedContent(Range) override;
 
@@ -77,9 +87,10 @@ class GlyphCollector : public Sink {
   };
   std::vector<Mark> marks_;
   std::vector<QorObj> owners_;
-  Tag tag_{0, {}, -1};     // that of the next glyph
-  std::vector<Tag> tags_;  // where they change
-  int replacing_ = 0;      // marks with an "ActualText"
+  std::set<std::pair<uint64_t, std::string>> masks_;  // that were read, with their places
+  Tag tag_{0, {}, -1};                                // that of the next glyph
+  std::vector<Tag> tags_;                             // where they change
+  int replacing_ = 0;                                 // marks with an "ActualText"
 };
 
 uint16_t GlyphCollector::DirectionFor(Point along, Point up) {

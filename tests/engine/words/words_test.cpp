@@ -223,6 +223,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
   for (auto const& one : cases) EXPECT_EQ(WordsOf(PageOf(one.content)), one.words) << one.what;
 }
 
+// As headings in several colors are.
+TEST(Words, AreFoundInMasks) {
+  TestDocument const document(PageOf("/M gs 0 0 99 99 re f 99 0 99 99 re f"));
+  QorObj const state = NewFromText("<</M<</SMask<</S/Alpha>>>>>>"),
+               mask = GetEntry(GetEntry(state, MakeAtom("M")), Names::SMask);
+  PutEntry(mask, Names::G, document.Object(8));
+  PutEntry(GetEntry(document.Object(3), Names::Resources), Names::ExtGState, state);
+  EXPECT_EQ(WordsOf(document, 0), "value");
+}
+
 // Each word of a text with the next one.
 std::multiset<std::string> NeighboursIn(std::string const& text) {
   std::multiset<std::string> neighbours;

@@ -63,8 +63,13 @@ Bool16 GetField(QorObj schema, CoreFieldRecord* record) {
 void AddField(QorObj schema, CoreFieldRecord const* record) {
   static Atom const subtypes[] = {
       Names::S, Names::D, Names::N, Names::F, Names::Desc, Names::ModDate, Names::CreationDate, Names::Size};
-  if (!record || std::find(std::begin(subtypes), std::end(subtypes), record->subtype) == std::end(subtypes) ||
-      record->key == Atom::Empty || record->key == Atom::None || record->key == Names::Type) {
+  if (!record || record->key == Atom::Empty || record->key == Atom::None || record->key == Names::Type) {
+    Fail(EngineError::BadArgument);
+  }
+  // Other programs show more of files, such as their compressed size.
+  bool const isOld = record->subtype != Atom::Empty &&
+                     record->subtype == GetName(GetEntry(GetEntry(schema, record->key), Names::Subtype));
+  if (!isOld && std::find(std::begin(subtypes), std::end(subtypes), record->subtype) == std::end(subtypes)) {
     Fail(EngineError::BadArgument);
   }
   QorObj const field = NewDictionary({});

@@ -255,8 +255,13 @@ TEST(Portfolios, HaveFields) {
   field.subtype = Name("Size");
   RARuziv::AddField(schema, &field);
   EXPECT_EQ("Größe: size Size 0", byIndex(0));
-  field.subtype = Atom::Empty;
-  EXPECT_FAILS(BadArgument, RARuziv::AddField(schema, &field));
+  for (Atom const subtype : {Atom::Empty, Name("CompressedSize")}) {
+    field.subtype = subtype;
+    EXPECT_FAILS(BadArgument, RARuziv::AddField(schema, &field));
+  }
+  Qor::PutByKey(Qor::GetByKey({{schema.value}}, "size"), "Subtype", Qor::NewName({}, 0, "CompressedSize"));
+  RARuziv::AddField(schema, &field);
+  EXPECT_EQ("Größe: size CompressedSize 0", byKey("size"));
   RARuziv::RemoveField(schema, Name("size"));
   RARuziv::RemoveField(schema, Name("size"));
   EXPECT_EQ(2, RARuziv::CountFields(schema));

@@ -115,7 +115,8 @@ Box NeededBox(Element const& element, std::unordered_map<uint64_t, Box> const& o
 // purpose, so that it grows only for new ones, and for changed ones that it has shown whole, such as those that are
 // known to have grown. All others stay cut off, by clips of their own.
 std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const& content, std::string const& oldText,
-                           uint64_t written, std::unordered_set<Element const*> const& grownParts) {
+                           uint64_t written, std::unordered_map<uint64_t, Box> const& innerBoxes,
+                           std::unordered_set<Element const*> const& grownParts) {
   std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
   if (!old) return {};
   auto const shows = [&](Box const& box) { return Shows(*old, box); };
@@ -136,7 +137,7 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
       if (!before) {
         before = ElementList::Read(document, {oldText, content.resources, true, stream}, origin.content->around);
       }
-      if (origin.order < before->elements.size() && !shows(NeededBox(*before->elements[origin.order]))) {
+      if (origin.order < before->elements.size() && !shows(NeededBox(*before->elements[origin.order], innerBoxes))) {
         others.push_back(element);
         continue;
       }
@@ -452,7 +453,12 @@ Ref<ElementList> LiveContent::HoldForm(QorObj stream, QorObj resourcesAround, Gr
     return source;
   };
   Ref<ElementList> const content = Hold(forms_, stream, read, around);
-  if (isNew) NoteFormsIn(stream, *content);
+  if (!isNew) return content;
+  NoteFormsIn(stream, *content);
+  for (QorObj const inner : content->Forms()) {
+    if (std::optional<Box> const box = ReadBox(GetEntry(inner, Names::BBox)))
+      forms_[stream.value].inner[inner.value] = *box;
+  }
   return content;
 }
 
@@ -625,7 +631,8 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
   for (auto& [handle, held] : forms_) {
     if (!held.content || !held.IsPending() || IsNull({{handle}})) continue;
     QorObj const stream{{handle}};
-    std::optional<Box> const box = GrowBox(document_, stream, *held.content, held.text, held.written, grown);
+    std::optional<Box> const box =
+        GrowBox(document_, stream, *held.content, held.text, held.written, held.inner, grown);
     changed.push_back(
         {stream, ComposeContent(document_, *held.content, held.text, {StartState::Inherited, stream, &held.copies}),
          box, &held, FindReplaced(held, stream)});

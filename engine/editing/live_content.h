@@ -78,7 +78,8 @@ class LiveContent : public DocumentPart {
     std::vector<QorObj> streams;     // of a page, as they were read or written
     std::vector<NamedObject> named;  // by the resources then
     ObjectWatch names;
-    bool needsBox = false;  // the form has got this content in place of another
+    bool needsBox = false;                    // the form has got this content in place of another
+    std::unordered_map<uint64_t, Box> inner;  // boxes of the forms in it, as it was read
 
     bool IsPending();
     // Else it can be read again. Callers may have let go of the list, but not of its elements.

@@ -417,10 +417,14 @@ static std::string SchemaAt(size_t i) { return "schemas[" + std::to_string(i) + 
 static std::string PropertyAt(size_t i) { return "property[" + std::to_string(i) + "]/pdfaProperty:"; }
 
 static std::vector<Description> DescriptionsIn(XmpPacket const& packet) {
+  constexpr size_t kMost = 100;  // schemas, and properties in each
+  auto const countIn = [&](std::string const& array) {
+    return std::min(packet.GetItems(InDescriptions(array)).size(), kMost);
+  };
   std::vector<Description> descriptions;
-  for (size_t i = 0, schemas = packet.GetItems(InDescriptions("schemas")).size(); i < schemas; i++) {
+  for (size_t i = 0, schemas = countIn("schemas"); i < schemas; i++) {
     std::string const schema = SchemaAt(i);
-    for (size_t k = 0, count = packet.GetItems(InDescriptions(schema + "property")).size(); k < count; k++) {
+    for (size_t k = 0, count = countIn(schema + "property"); k < count; k++) {
       std::string const property = schema + PropertyAt(k);
       auto const read = [&](std::string const& field) { return packet.Get(InDescriptions(field)); };
       descriptions.push_back({read(schema + "schema"), read(schema + "namespaceURI"), read(schema + "prefix"),
@@ -431,40 +435,64 @@ static std::vector<Description> DescriptionsIn(XmpPacket const& packet) {
   return descriptions;
 }
 
-// Those that no archive knows by itself, such as the ones by which programs know an invoice. They stay where the old
-// packet describes them, as archives ask for.
+// Whether those that standards have not said what they are may be made known to archives as what they are: a text.
+static bool IsPrivate(std::string_view namespaceUri) {
+  for (std::string_view const known : {"http://ns.adobe.com/", "http://purl.org/dc/", "http://www.aiim.org/",
+                                       "http://www.npes.org/", "http://iptc.org/", "http://www.w3.org/"}) {
+    if (namespaceUri.substr(0, known.size()) == known) return namespaceUri == kPdfx;
+  }
+  return true;
+}
+
+// Properties that no archive knows by itself, such as the ones by which programs know an invoice. They stay with a
+// description, as archives ask for.
 static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
   std::vector<Description> descriptions = DescriptionsIn(old);
   // Office programs say without a description that people can read a document who don't see it.
   descriptions.push_back({"PDF/UA identification", "http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "Integer",
                           "internal", "Part of ISO 14289"});
-  std::map<std::string, std::string> prefixes;  // one for each namespace
-  std::string last;                             // namespace
-  size_t schemas = 0, properties = 0;
+  for (auto const& [uri, prefix, name] : old.Properties()) {
+    if (IsPrivate(uri)) descriptions.push_back({{}, uri, prefix, name, "Text", {}, {}});
+  }
+  constexpr size_t kMost = 500;
+  descriptions.resize(std::min(descriptions.size(), kMost));
+  struct Schema {
+    std::string prefix, place;
+    size_t properties = 0;
+  };
+  std::map<std::string, Schema> schemas;  // by namespace
+  size_t count = 0;
   for (Description const& one : descriptions) {
-    if (prefixes.emplace(one.namespaceUri, one.prefix).first->second != one.prefix) continue;
+    Schema& schema = schemas.try_emplace(one.namespaceUri, Schema{one.prefix, {}}).first->second;
+    if (schema.prefix != one.prefix) continue;
     // A name that cannot be one costs the property.
     Attempt([&] {
       XmpPath const path{one.namespaceUri, one.prefix, one.name};
-      std::string const value = old.Get(path);
-      if (value.empty() || !packet.Get(path).empty() || !IsOfType(value, one.type)) return;
-      packet.Set(path, value);
+      std::vector<std::string> const items = old.GetItems(path);
+      bool const isText = std::none_of(items.begin(), items.end(), [](auto const& item) { return item.empty(); });
+      std::string const type = items.size() > 1 ? "seq Text" : one.type;
+      if (items.empty() || !isText || !packet.GetItems(path).empty()) return;
+      if (items.size() > 1) {
+        packet.SetItems(path, items);
+      } else if (IsOfType(items[0], type)) {
+        packet.Set(path, items[0]);
+      } else {
+        return;
+      }
       auto const write = [&](std::string const& field, std::string const& text, std::string const& other) {
         packet.Set(InDescriptions(field), text.empty() ? other : text);
       };
-      if (last != one.namespaceUri) {
+      if (!schema.properties) {
         packet.Declare("pdfaSchema", "http://www.aiim.org/pdfa/ns/schema#");
         packet.Declare("pdfaProperty", "http://www.aiim.org/pdfa/ns/property#");
-        std::string const schema = SchemaAt(schemas++);
-        write(schema + "schema", one.schema, one.prefix);
-        write(schema + "namespaceURI", one.namespaceUri, {});
-        write(schema + "prefix", one.prefix, {});
-        last = one.namespaceUri;
-        properties = 0;
+        schema.place = SchemaAt(count++);
+        write(schema.place + "schema", one.schema, one.prefix);
+        write(schema.place + "namespaceURI", one.namespaceUri, {});
+        write(schema.place + "prefix", one.prefix, {});
       }
-      std::string const property = SchemaAt(schemas - 1) + PropertyAt(properties++);
+      std::string const property = schema.place + PropertyAt(schema.properties++);
       write(property + "name", one.name, {});
-      write(property + "valueType", one.type, {});
+      write(property + "valueType", type, {});
       write(property + "category", one.category == "internal" ? one.category : "external", {});
       write(property + "description", one.text, one.name);
     });

@@ -424,6 +424,23 @@ class XmpPacket::Tree {
     return parts.empty() ? place : Place();
   }
 
+  std::vector<Property> Properties() const {
+    std::vector<Property> properties;
+    auto const add = [&](pugi::xml_node scope, std::string_view name) {
+      auto const [prefix, local] = Split(name);
+      std::string_view const uri = prefix == "xmlns" || prefix == "xml" ? "" : NamespaceOf(scope, prefix);
+      if (!prefix.empty() && !uri.empty() && uri != kRdf) {
+        properties.push_back({std::string(uri), std::string(prefix), std::string(local)});
+      }
+    };
+    for (pugi::xml_node const description : Rdf().children()) {
+      if (!Is(description, kRdf, "Description")) continue;
+      for (pugi::xml_attribute const attribute : description.attributes()) add(description, attribute.name());
+      for (pugi::xml_node const child : description.children()) add(child, child.name());
+    }
+    return properties;
+  }
+
   // ---- Changing -----------------------------------------------------------------------------------------------------
 
   void SetValue(Place const& place, std::string_view value) {
@@ -632,6 +649,8 @@ XmpPacket::~XmpPacket() = default;
 std::string const& XmpPacket::Text() const { return tree_->text; }
 
 std::string XmpPacket::Get(XmpPath const& path) const { return TextOf(tree_->Find(path)); }
+
+std::vector<XmpPacket::Property> XmpPacket::Properties() const { return tree_->Properties(); }
 
 std::vector<std::string> XmpPacket::GetItems(XmpPath const& path) const {
   Place const place = tree_->Find(path);

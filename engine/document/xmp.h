@@ -32,6 +32,11 @@ class XmpPacket {
   std::string Get(XmpPath const& path) const;
   std::vector<std::string> GetItems(XmpPath const& path) const;  // one for a property that is no array
 
+  struct Property {
+    std::string namespaceUri, prefix, name;
+  };
+  std::vector<Property> Properties() const;  // without their parts
+
   // Makes what is missing; an empty value removes the property. Raises BadArgument where the path leads to something
   // that has no value of its own, and BadIndex behind the index that adds an item.
   void Set(XmpPath const& path, std::string_view value);

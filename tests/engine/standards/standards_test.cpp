@@ -265,8 +265,9 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
       "xmlns:pdfaExtension='http://www.aiim.org/pdfa/ns/extension/' "
       "xmlns:pdfaSchema='http://www.aiim.org/pdfa/ns/schema#' "
       "xmlns:pdfaProperty='http://www.aiim.org/pdfa/ns/property#'><rdf:Description i:Kind='INVOICE' i:Pages='two' "
-      "i:Count='2' i:Secret='1' o:Kind='1'><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Bill</rdf:li><rdf:li "
-      "xml:lang='de'>Rechnung</rdf:li></rdf:Alt></dc:title><pdfaExtension:schemas><rdf:Bag><rdf:li "
+      "i:Count='2' o:Kind='own'><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Bill</rdf:li><rdf:li "
+      "xml:lang='de'>Rechnung</rdf:li></rdf:Alt></dc:title><o:List><rdf:Seq><rdf:li>1</rdf:li><rdf:li>2</rdf:li></"
+      "rdf:Seq></o:List><pdfaExtension:schemas><rdf:Bag><rdf:li "
       "rdf:parseType='Resource'>"
       "<pdfaSchema:namespaceURI>urn:invoices</pdfaSchema:namespaceURI><pdfaSchema:prefix>i</pdfaSchema:prefix>"
       "<pdfaSchema:property><rdf:Seq>" +
@@ -275,12 +276,10 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
       "</rdf:Seq></pdfaSchema:property></rdf:li></rdf:Bag></pdfaExtension:schemas></rdf:Description></rdf:RDF>";
   std::string const stream = "<</Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream";
   std::string const text = Converted(PdfWith("", "/Metadata 7 0 R", "", stream), {Standard::A3});
-  for (char const* const kept : {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<",
-                                 "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
+  for (char const* const kept :
+       {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<", ">two</i:Pages>", ">own<",
+        "<rdf:li>2</rdf:li>", ":valueType>seq Text<", "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
     EXPECT_NE(text.find(kept), text.npos) << kept;
-  }
-  for (char const* const dropped : {"Pages>", ":name>Pages<", "Secret", "urn:others"}) {
-    EXPECT_EQ(text.find(dropped), text.npos) << dropped;
   }
 }
 

@@ -157,8 +157,10 @@ void LineFinder::NoteParagraphs() {
   for (size_t i = 0; i + 1 < pieces_.size(); i++) {
     Piece &line = pieces_[i], &next = pieces_[i + 1];
     float const size = line.size, step = line.base - next.base;
-    if (line.direction == next.direction && step > 0.7F * size && step < 2.2F * size &&
-        std::abs(line.left - next.left) < 1.5F * size) {
+    if (line.direction != next.direction) continue;
+    bool const areLetters = line.end == line.begin + 1 && next.begin == line.end && next.end == next.begin + 1;
+    if ((step > 0.7F * size && step < 2.2F * size && std::abs(line.left - next.left) < 1.5F * size) ||
+        (areLetters && RunsDown(page_.glyphs[line.begin], page_.glyphs[next.begin]))) {
       line.isInParagraph = next.isInParagraph = true;
     }
   }
@@ -385,5 +387,13 @@ void LineFinder::SortGlyphs(Line const& line) {
 }
 
 }  // namespace
+
+// The letters are as high as they are wide. Their fonts may have any size.
+bool RunsDown(Glyph const& above, Glyph const& below) {
+  if (!IsUpright(above) || !IsUpright(below)) return false;
+  float const em = above.end - above.start, step = above.base - below.base;
+  return std::abs(below.end - below.start - em) < 0.1F * em && std::abs(below.start - above.start) < 0.2F * em &&
+         step > 0.8F * em && step < 1.5F * em;
+}
 
 Lines FindLines(PageGlyphs& page, WordOptions const& options) { return LineFinder(page, options).Find(); }

@@ -14,6 +14,12 @@ struct Line {
   uint32_t owner;  // PageGlyphs::OwnerOf
 };
 
+// Of Chinese, Japanese and Korean.
+inline bool IsUpright(Glyph const& glyph) { return glyph.length && *glyph.text >= 0x2E80; }
+
+// Browsers draw such text that runs down letter by letter: each is a line of its own. Whether the second one follows.
+bool RunsDown(Glyph const& above, Glyph const& below);
+
 struct Lines {
   std::vector<uint32_t> glyphs;  // their numbers
   std::vector<Line> lines;       // in the order of drawing

@@ -452,7 +452,10 @@ bool WordFinder::Bends(Line const& line, Line const& next) const {
   constexpr double kMostTurn = 0.5;  // as a cosine: 60 degrees
   constexpr float kApart = 0.2F;     // ems
   uint32_t const last = lines_.glyphs[line.end - 1], first = lines_.glyphs[next.begin];
-  if (first != last + 1 || line.owner != next.owner || line.direction == next.direction) return false;
+  if (first != last + 1 || line.owner != next.owner) return false;
+  if (line.direction == next.direction) {
+    return line.end == line.begin + 1 && next.end == next.begin + 1 && RunsDown(At(last), At(first));
+  }
   if (std::abs(next.size - line.size) > 0.1F * line.size) return false;
   Direction const &from = page_.directions[line.direction], &to = page_.directions[next.direction];
   if (from.along.x * to.along.x + from.along.y * to.along.y < kMostTurn) return false;
@@ -461,7 +464,7 @@ bool WordFinder::Bends(Line const& line, Line const& next) const {
 }
 
 void WordFinder::PutCurvesTogether(std::vector<ReadLine>& order) const {
-  if (page_.directions.size() < 3) return;
+  if (page_.directions.size() < 3 && std::none_of(page_.glyphs.begin(), page_.glyphs.end(), IsUpright)) return;
   constexpr size_t kNone = SIZE_MAX;
   std::unordered_map<uint32_t, size_t> byFirst;  // places in the order
   for (size_t i = 0; i < order.size(); i++) {

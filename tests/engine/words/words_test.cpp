@@ -174,6 +174,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "110.2 105.9 Tm (u) Tj "
             "0.94 -0.342 0.342 0.94 116.2 105.9 Tm (n) Tj 0.766 -0.643 0.643 0.766 121.9 103.9 Tm (d) Tj"),
        "it\nround"},
+      {"Japanese drawn down, letter by letter",
+       Show("/Span <</ActualText <FEFF5C71>>> BDC (a) Tj EMC 0 -6 Td /Span <</ActualText <FEFF7530>>> BDC (b) Tj EMC "
+            "-16 6 Td /Span <</ActualText <FEFF592A>>> BDC (c) Tj EMC 0 -6 Td /Span <</ActualText <FEFF90CE>>> BDC "
+            "(d) Tj EMC"),
+       "太郎\n山田"},
       {"mirrored twice", "1 0 0 -1 0 400 cm BT /F 1 Tf 10 0 0 -10 20 200 Tm (two words) Tj ET", "two words"},
       {"from right to left, drawn as seen", Show("/H 10 Tf (cb a 12) Tj"), "12 \xD7\x90 \xD7\x91\xD7\x92"},
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),

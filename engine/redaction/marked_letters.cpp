@@ -172,6 +172,34 @@ RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area) 
   return RedactedArea(found, area.Inch72());
 }
 
+RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area) {
+  constexpr double kWider = 0.35, kHigher = 0.25;
+  std::vector<Polygon> found;
+  for (Word const& word : page.words) {
+    if (!Has(page.AttributesOf(word), WordAttributes::Invisible)) continue;
+    bool isWhole = true;
+    for (uint32_t i = 0; i < word.end - word.begin && isWhole; i++) {
+      isWhole = area.Touches(MiddleOf(CornersOf(page.QuadOf(word, i))));
+    }
+    if (!isWhole) continue;
+    Quad const quad = page.QuadsOf(word)[0];
+    Point const along = quad.bottomRight - quad.bottomLeft, up = quad.topLeft - quad.bottomLeft;
+    std::optional<Matrix> const toWord =
+        Matrix{along.x, along.y, up.x, up.y, quad.bottomLeft.x, quad.bottomLeft.y}.Inverse();
+    if (!toWord) continue;
+    double end = 1 + kWider;
+    if (&word != &page.words.back()) {  // the next one in the line
+      Quad const next = page.QuadOf((&word)[1], 0);
+      Point const start = (*toWord)((next.bottomLeft + next.topLeft) * 0.5);
+      if (start.x > 0.5 && start.y > 0 && start.y < 1) end = std::min(end, start.x);
+    }
+    Point const below = up * -kHigher, above = up * (1 + kHigher), last = along * end, first = along * -0.02;
+    Point const corner = quad.bottomLeft;
+    found.push_back({corner + above + first, corner + above + last, corner + below + last, corner + below + first});
+  }
+  return RedactedArea(found, area.Inch72());
+}
+
 double HeightOfLetters(PageWords const& page, RedactedArea const& area) {
   double height = 0;
   for (Word const& word : page.words) {

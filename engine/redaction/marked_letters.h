@@ -46,6 +46,10 @@ RedactedArea WordsAround(PageWords const& page, RedactedArea const& area);
 // Where outlines may lie of the letters that a page has in an area.
 RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area);
 
+// Where the lines may lie that drawings have for words of the area, which are there once more as text that nobody sees.
+// Its letters are less wide, or wider.
+RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area);
+
 // How high the highest letters are that a page has in an area; 0: there are none.
 double HeightOfLetters(PageWords const& page, RedactedArea const& area);
 

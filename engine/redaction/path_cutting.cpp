@@ -196,9 +196,10 @@ std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenO
 }
 
 std::optional<Path> WithoutLetters(Path const& path, Matrix const& matrix, RedactedArea const& area,
-                                   RedactedArea const& letters) {
-  if (letters.PartsIn(Bounds(path, matrix)).empty()) return {};
-  constexpr double kWhole = 0.999;
+                                   RedactedArea const& letters, RedactedArea const& words) {
+  constexpr double kThin = 0.01;  // points: of lines that are upright, or level
+  Box const whole = Bounds(path, matrix).Grown(kThin);
+  if (letters.PartsIn(whole).empty() && words.PartsIn(whole).empty()) return {};
   Path rest;
   bool hasLost = false;
   for (Piece const& piece : PiecesOf(path)) {
@@ -206,9 +207,14 @@ std::optional<Path> WithoutLetters(Path const& path, Matrix const& matrix, Redac
     for (size_t i = 0; i + 1 < piece.path.numbers.size(); i += 2) {
       points.push_back(matrix({piece.path.numbers[i], piece.path.numbers[i + 1]}));
     }
+    auto const lieIn = [&](RedactedArea const& places) {
+      std::vector<ConvexPart const*> const parts = places.PartsIn(BoundsOf(points).Grown(kThin));
+      return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* part) {
+        return std::all_of(points.begin(), points.end(), [part](Point point) { return part->Contains(point); });
+      });
+    };
     bool const isRectangle = piece.path.operators[0] == PathOperator::Rect;
-    Polygon const around = isRectangle ? Polygon() : ConvexPart(points).Corners();
-    if (!isRectangle && letters.ShareOf(around) > kWhole && area.Touches(around)) {
+    if (!isRectangle && (lieIn(words) || (lieIn(letters) && area.Touches(ConvexPart(points).Corners())))) {
       hasLost = true;
     } else {
       AddPath(piece.path, rest);

@@ -29,9 +29,9 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
                                   RedactedArea const& area);
 
 // Without the outlines of letters that go, if there are some: the light rim around a name on a map, which is wider than
-// the name, would show its shape beside the area.
+// the name, would show its shape beside the area. All that is drawn of the words goes.
 std::optional<Path> WithoutLetters(Path const& path, Matrix const& matrix, RedactedArea const& area,
-                                   RedactedArea const& letters);
+                                   RedactedArea const& letters, RedactedArea const& words);
 
 // Cuts what clips: nothing, too, when no part of its outline lies in the area, or its corners elsewhere tell all of it.
 std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);

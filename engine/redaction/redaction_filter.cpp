@@ -110,7 +110,7 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = cutEnds_ = wordsAround_ = outlines_ = page.area;
+  hiddenEnds_ = cutEnds_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
   letterHeight_ = 0;
   covers_.clear();
   if (!page.area.Parts().empty()) {
@@ -119,6 +119,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
     cutEnds_ = CutEndsOfWords(words, page.area);
     wordsAround_ = WordsAround(words, page.area);
     outlines_ = OutlinesOfLetters(words, page.area);
+    drawnWords_ = PlacesOfDrawnWords(words, page.area);
     letterHeight_ = HeightOfLetters(words, page.area);
     Scans scans;
     Interpreter(document_, scans).RunPage(page.page);
@@ -533,7 +534,8 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
              isEvenOdd = Has(path.paint, PaintOp::EvenOddFill);
   std::optional<Path> withoutLetters, fill;
   std::optional<CutLines> lines;
-  if (area_ == &Marked().area) withoutLetters = WithoutLetters(path.path, state.matrix, *area_, *outlines_);
+  if (area_ == &Marked().area)
+    withoutLetters = WithoutLetters(path.path, state.matrix, *area_, *outlines_, *drawnWords_);
   Path const& shape = withoutLetters ? *withoutLetters : path.path;
   if (fills) fill = CutFill(shape, state.matrix, isEvenOdd, *area_);
   if (strokes) lines = CutStroke(shape, state.matrix, state.line, *area_);

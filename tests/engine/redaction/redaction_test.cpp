@@ -218,6 +218,20 @@ TEST(Redaction, TakesOutlinesOfLettersThatStickOut) {
   }
 }
 
+// Drawing programs write the words that their lines show once more, for the search alone, in a narrower font.
+TEST(Redaction, TakesLinesThatDrawAWord) {
+  TestDocument const document(Marked(
+      "BT 3 Tr /F 10 Tf 20 26 Td (SECRET) Tj ET 2 w 21 25 m 21 35 l S 51 25 m 54 30 l 57 25 l S 70 25 m 80 30 l S"));
+  MarkWord(document, 0);
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::vector<uint8_t> const left = Picture(document);
+  int ofWord = 0, beside = 0;
+  for (int i = 0; i < kRow * kRow; i++) (i % kRow < 65 * kPixels ? ofWord : beside) += left[i] < 255;
+  EXPECT_EQ(ofWord, 0);
+  EXPECT_GT(beside, 100);
+}
+
 // Browsers paint the glow of letters through a mask, office programs their shadow as a picture.
 TEST(Redaction, TakesTheGlowOfLetters) {
   std::string glow;  // 2 points a sample, around the letter

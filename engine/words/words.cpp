@@ -371,7 +371,7 @@ bool WordFinder::IsBrokenForRoom(Line const& line, Line const& next) const {
   uint32_t begin = found_.words.back().begin;
   if (!found_.lineStarts.empty()) begin = std::max(begin, found_.lineStarts.back());
   std::u16string const word = FirstWordOf(line), rest = FirstWordOf(next);
-  if (word.size() != found_.text.size() - begin) return false;
+  if (word != std::u16string_view(found_.text).substr(begin)) return false;  // others stand before it
   // Another word, unless it is a number such as that of an account.
   auto const isCapital = [](char16_t unit) { return CategoryOf(unit) == UTF8PROC_CATEGORY_LU; };
   if (!isCapital(start)) return true;

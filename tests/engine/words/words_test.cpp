@@ -150,7 +150,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td (ann.lee@) "
             "Tj 0 -12 Td (xyz.org ) Tj"),
        "a b\nc d\ne f\ng h\ni j\nann.lee@xyz.org"},
-      {"the same where they do not", Show("(a b) Tj 0 -30 Td (ann.lee@) Tj 0 -12 Td (xyz.org) Tj"),
+      {"a word behind another that is as long",
+       Show(
+           "(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td [(abc) -300 "
+           "(def)] TJ 0 -12 Td (ghi ) Tj"),
+       "a b\nc d\ne f\ng h\ni j\nabc def\nghi"},
+      {"a word too long for its cell, where they do not", Show("(a b) Tj 0 -30 Td (ann.lee@) Tj 0 -12 Td (xyz.org) Tj"),
        "a b\nann.lee@\nxyz.org"},
       {"hyphens of addresses", Show("(ann.lee-) Tj 0 -12 Td (smith or lee-) Tj 0 -12 Td (smith@x.y) Tj"),
        "ann.lee-smith or lee-smith@x.y"},

@@ -300,9 +300,10 @@ void Composer::WriteElement(Element const& element, Element const* next) {
 
 QorObj Composer::BringThing(Element const& element, QorObj stream) {
   if (IsNull(stream) || GetStore(stream) == store_) return stream;
-  HeldObject& copy = copies_[stream.value];
+  uint64_t const handle = const_cast<Element&>(element).Handle();  // the stream is another one when its document closes
+  HeldObject& copy = copies_[handle];
   if (element.differsByPlace && place_.lastCopies) {
-    auto const last = place_.lastCopies->find(stream.value);
+    auto const last = place_.lastCopies->find(handle);
     if (last != place_.lastCopies->end()) copy = last->second;
   }
   if (IsNull(copy)) copy = resources_.Bring(stream);

@@ -10,7 +10,7 @@
 #include "engine/content/new_resources.h"
 #include "engine/editing/element.h"
 
-// Of forms and pictures of other documents, by their streams.
+// Of forms and pictures of other documents, by the handles of their elements.
 using CopiesOfThings = std::unordered_map<uint64_t, HeldObject>;
 
 struct NewContent {

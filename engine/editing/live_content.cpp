@@ -165,20 +165,25 @@ void LiveContent::NotePlace(Element& element, ElementList& list) {
   element.place = list.Handle();
 }
 
-void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed) {
+void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed,
+                             std::unordered_map<uint64_t, std::shared_ptr<CopiedObjects>>& originals) {
   for (Ref<Element> const& element : content.elements) {
     QorObj stream;
     if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
-      FindPlaced(*container->content, store, placed);
+      FindPlaced(*container->content, store, placed, originals);
     } else if (auto const* const form = dynamic_cast<FormElement const*>(element.Get())) {
       stream = form->stream;
     } else if (auto const* const image = dynamic_cast<ImageElement const*>(element.Get())) {
       stream = image->stream;
     }
-    if (IsNull(stream) || GetStore(stream) == store || element->origin.content || element->differsByPlace) continue;
-    element->asWritten = std::make_shared<CopiedObjects>(stream);
-    element->asWritten->Add(stream);
-    placed.push_back({Borrow<CoreElement>(element), element->asWritten});
+    if (IsNull(stream) || GetStore(stream) == store || element->differsByPlace) continue;
+    std::shared_ptr<CopiedObjects>& original = originals[stream.value];
+    if (!original) {
+      original = std::make_shared<CopiedObjects>(stream);
+      original->Add(stream);
+    }
+    element->asWritten = original;
+    placed.push_back({Borrow<CoreElement>(element), original});
   }
 }
 
@@ -191,11 +196,11 @@ bool LiveContent::Held::IsPending() {
   placed.erase(std::remove_if(placed.begin(), placed.end(), isElsewhere), placed.end());
   // The documents of the originals write what callers have changed there. They may have copies from here, so that this
   // content is written meanwhile, too.
-  std::vector<QorDoc> sources;
-  for (CopiedObjects const& one : copied) sources.push_back(one.Source());
-  for (PlacedElement const& one : placed) sources.push_back(one.original->Source());
-  for (QorDoc const store : sources) {
-    if (!SettleSource(store)) return true;  // whoever copies them raises
+  std::set<uint64_t> sources;
+  for (CopiedObjects const& one : copied) sources.insert(one.Source().value);
+  for (PlacedElement const& one : placed) sources.insert(one.original->Source().value);
+  for (uint64_t const store : sources) {
+    if (!SettleSource({{store}})) return true;  // whoever copies them raises
   }
   return std::any_of(copied.begin(), copied.end(), [](CopiedObjects& one) { return one.AreOutdated(); }) ||
          std::any_of(placed.begin(), placed.end(), [](PlacedElement& one) { return one.original->AreOutdated(); });
@@ -373,7 +378,8 @@ void LiveContent::NoteWritten(Held& held, NewContent& content, uint64_t edits) {
   held.copied = std::move(content.copied);
   held.copies = std::move(content.copies);
   held.placed.clear();
-  FindPlaced(*held.content, document_.Store().Handle(), held.placed);
+  std::unordered_map<uint64_t, std::shared_ptr<CopiedObjects>> originals;
+  FindPlaced(*held.content, document_.Store().Handle(), held.placed, originals);
   AddLayersFrom(content.sources, document_);
 }
 

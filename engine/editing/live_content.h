@@ -51,13 +51,14 @@ class LiveContent : public DocumentPart {
   Bequest Bequeath() override;                                 // the content of forms that callers hold
 
  private:
-  // A form or picture that a caller has made for any document, and put here. Later changes in it count here, unless
-  // there were some before it was put elsewhere: there, callers want it otherwise, and here as it was.
+  // A form or picture of another document, or made for any, that a caller has put here. Later changes in it count here,
+  // unless there were some before it was put elsewhere: there, callers want it otherwise, and here as it was.
   struct PlacedElement {
     CoreElement handle;
     std::shared_ptr<CopiedObjects> original;
   };
-  static void FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed);
+  static void FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed,
+                         std::unordered_map<uint64_t, std::shared_ptr<CopiedObjects>>& originals);
 
   struct NamedObject {
     ResourceKind kind;

@@ -37,6 +37,7 @@ static class Contents {
     FormsShowTheColorsThatTheyAreGiven();
     DrawnLettersTakeAlongWhatTheyName();
     ClonesChangeAlone();
+    FormsOfOtherFilesChangeWhereTheyWerePut();
     FormsGrowWithWhatIsInThem();
   }
 
@@ -159,6 +160,36 @@ static class Contents {
         other.Intent = "Saturation";
         Equal("RelativeColorimetric", picture.Intent);
       }
+    }
+    File.Delete(file);
+  }
+
+  // As one that was made for any document does.
+  static void FormsOfOtherFilesChangeWhereTheyWerePut() {
+    var file = System.IO.Path.GetTempFileName();
+    using (var source = new Document()) {
+      PageWith(source, new Form(new Content(Square(new Color(1, 0, 0))), source));
+      source.Save(file);
+    }
+    using (var source = new Document(file))
+    using (var document = new Document()) {
+      var form = (Form)source.Pages[0].Content.GetElement(0);
+      var page = PageWith(document, form);
+      ((Path)form.Content.GetElement(0)).GraphicState.FillColor = new Color(0, 0, 1);
+      page.UpdateContent();
+      Equal("0 0 255", ColorOf(page));
+
+      // Like a letter that is written to one person after the other, whose pages get something more in the end.
+      form.Content.AddElement(Square(new Color(1, 0, 0)));
+      PageWith(document, form);
+      form.Content.AddElement(Square(new Color(0, 1, 0)));
+      PageWith(document, form);
+      source.Close();
+      foreach (var letter in document.Pages) {
+        letter.Content.AddElement(new Path());
+        letter.UpdateContent();
+      }
+      Equal("0 0 255, 255 0 0, 0 255 0", string.Join(", ", document.Pages.Select(ColorOf)));
     }
     File.Delete(file);
   }

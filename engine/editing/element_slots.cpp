@@ -466,14 +466,16 @@ void FillFormSlots() {
     ElementList& list = ListOf(content);
     size_t const index = IndexAfter(list.elements, after);
     Page const& page = Page::Of(handle);
-    Document& target = Document::Of(store);
+    // Where the content lies, as far as it is known: what changes later in the page's document must not change here.
+    Document* const home = list.source ? Document::Find(CoreDoc{{list.source->store.value}}) : nullptr;
+    Document& target = home ? *home : Document::Of(store);
     auto form = MakeRef<FormElement>();
     form->stream =
         NewFormOfPage(target, page.document, page.object, box ? std::optional<Box>(FromFixed(*box)) : std::nullopt);
     for (; names && *names != Atom::None; names++) {
       QorObj const entry = GetEntry(page.object, *names);
       if (!IsNull(entry) && !HasEntry(form->stream, *names)) {
-        PutEntry(form->stream, *names, Copy(entry, store, Indirect::No));
+        PutEntry(form->stream, *names, Copy(entry, target.Store().Handle(), Indirect::No));
       }
     }
     form->matrix = ReadMatrix(GetEntry(form->stream, Names::Matrix));

@@ -179,6 +179,16 @@ static class Contents {
       page.UpdateContent();
       Equal("0 0 255", ColorOf(page));
 
+      // Pages are added as they are now.
+      var copy = document.CreatePage(PagePosition.Last, new Rect(0, 0, 20, 20));
+      copy.Content.AddPage(-1, source, source.Pages[0], null, null, 0, null);
+      copy.UpdateContent();
+      form.Content.AddElement(Square(new Color(0, 1, 0)));
+      copy.Content.AddElement(new Path());
+      copy.UpdateContent();
+      Equal("0 0 255", ColorOf(copy));
+      document.DeletePages(1, 1);
+
       // Like a letter that is written to one person after the other, whose pages get something more in the end.
       form.Content.AddElement(Square(new Color(1, 0, 0)));
       PageWith(document, form);

@@ -33,6 +33,14 @@ struct PageCopies : testing::Test {
     return object;
   }
   static std::string TextAt(QorObj object, std::string const& path) { return TextOf(At(object, path)); }
+  static std::string TitlesIn(CoreDoc document) {  // of bookmarks that have none above them
+    std::string titles;
+    for (QorObj item = At(Catalog(document), "Outlines/First"); Qor::TypeOf(item) != ObjectType::Null;
+         item = At(item, "Next")) {
+      titles += TextAt(item, "Title");
+    }
+    return titles;
+  }
 
   static void Insert(CoreDoc doc, int32_t after, CoreDoc source, int32_t first, int32_t count,
                      InsertFlags flags = InsertFlags::None, CoreCancelProc cancel = nullptr, void* data = nullptr) {
@@ -1084,12 +1092,7 @@ TEST_F(PageCopies, BookmarksOfSomePagesStandInTheirOrder) {
     TestDocument const target(empty);
     Insert(target, PagePosition::Last, source, 1, 1, InsertFlags::WithBookmarks);
     Insert(target, after, source, 0, 1, InsertFlags::WithBookmarks);
-    std::string found;
-    for (QorObj item = At(Catalog(target), "Outlines/First"); Qor::TypeOf(item) != ObjectType::Null;
-         item = At(item, "Next")) {
-      found += TextAt(item, "Title");
-    }
-    EXPECT_EQ(titles, found);
+    EXPECT_EQ(titles, TitlesIn(target));
   }
 }
 
@@ -1127,12 +1130,7 @@ TEST_F(PageCopies, HeadingsStandInTheirOrder) {
     }));
     TestDocument const target(empty);
     for (auto const& [page, after] : in) Insert(target, after, source, page, 1, InsertFlags::WithBookmarks);
-    std::string found;
-    for (QorObj item = At(Catalog(target), "Outlines/First"); Qor::TypeOf(item) != ObjectType::Null;
-         item = At(item, "Next")) {
-      found += TextAt(item, "Title");
-    }
-    EXPECT_EQ(titles, found);
+    EXPECT_EQ(titles, TitlesIn(target));
   }
 }
 
@@ -1158,12 +1156,7 @@ TEST_F(PageCopies, ManyBookmarksOfOnePageStayInTheirOrder) {
   for (int32_t const page : {1, 0}) {
     Insert(target, PagePosition::BeforeFirst, source, page, 1, InsertFlags::WithBookmarks);
   }
-  std::string found;
-  for (QorObj item = At(Catalog(target), "Outlines/First"); Qor::TypeOf(item) != ObjectType::Null;
-       item = At(item, "Next")) {
-    found += TextAt(item, "Title");
-  }
-  EXPECT_EQ(wanted, found);
+  EXPECT_EQ(wanted, TitlesIn(target));
 }
 
 // All pages share their resources, and the lists in them are objects of their own.

@@ -3,6 +3,7 @@
 #include "engine/document/metadata.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -435,13 +436,21 @@ static std::vector<Description> DescriptionsIn(XmpPacket const& packet) {
   return descriptions;
 }
 
-// Whether those that standards have not said what they are may be made known to archives as what they are: a text.
+static bool BeginsWithOneOf(std::string_view text, std::initializer_list<std::string_view> beginnings) {
+  return std::any_of(beginnings.begin(), beginnings.end(),
+                     [&](std::string_view one) { return text.substr(0, one.size()) == one; });
+}
+
+// Which standard a file follows: a copy gets a label of its own, or none.
+static bool IsLabel(std::string_view namespaceUri) {
+  return BeginsWithOneOf(namespaceUri,
+                         {"http://www.aiim.org/pdfa/", "http://www.aiim.org/pdfe/", "http://www.npes.org/"});
+}
+
+// Its properties are told to archives as the texts that they are. For the others there are standards.
 static bool IsPrivate(std::string_view namespaceUri) {
-  for (std::string_view const known : {"http://ns.adobe.com/", "http://purl.org/dc/", "http://www.aiim.org/",
-                                       "http://www.npes.org/", "http://iptc.org/", "http://www.w3.org/"}) {
-    if (namespaceUri.substr(0, known.size()) == known) return namespaceUri == kPdfx;
-  }
-  return true;
+  return namespaceUri == kPdfx || !BeginsWithOneOf(namespaceUri, {"http://ns.adobe.com/", "http://purl.org/dc/",
+                                                                  "http://iptc.org/", "http://www.w3.org/"});
 }
 
 // Properties that no archive knows by itself, such as the ones by which programs know an invoice. They stay with a
@@ -464,7 +473,7 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
   size_t count = 0;
   for (Description const& one : descriptions) {
     Schema& schema = schemas.try_emplace(one.namespaceUri, Schema{one.prefix, {}}).first->second;
-    if (schema.prefix != one.prefix) continue;
+    if (schema.prefix != one.prefix || IsLabel(one.namespaceUri)) continue;
     // A name that cannot be one costs the property.
     Attempt([&] {
       XmpPath const path{one.namespaceUri, one.prefix, one.name};

@@ -25,5 +25,5 @@ struct InfoEntry {
 void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries);
 
 // A new packet of what the information dictionary says, which first gets what only the old packet had, and of what
-// `add` puts in. Of all other properties only those stay that every program knows, or that the old packet describes.
+// `add` puts in. Of all other properties those stay that every program knows, and texts of others with a description.
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add);

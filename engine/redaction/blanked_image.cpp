@@ -171,9 +171,9 @@ std::vector<uint32_t> BlankOf(Image const& image, bool isOpacity) {
   std::vector<uint32_t> blank;
   for (int i = 0; i < image.shape.components; i++) {
     auto const [low, high] = image.decode[i];
-    double const black = image.space && IsInk(*image.space) ? 1 : 0, wanted = isOpacity     ? black
-                                                                              : image.space ? PaperOf(*image.space, i)
-                                                                                            : 1;
+    double const black = image.space && IsInk(*image.space) ? 1 : 0;
+    double const paper = image.space ? PaperOf(*image.space, i) : 1;
+    double const wanted = isOpacity ? black : paper;
     double const part = high == low ? 0 : Limits().Clip((wanted - low) / (high - low));
     blank.push_back(static_cast<uint32_t>(std::lround(part * HighestSample(image))));
   }

@@ -15,7 +15,8 @@ constexpr char kArchive[] = "http://www.aiim.org/pdfa/ns/id/", kPrint[] = "http:
                kPdf[] = "http://ns.adobe.com/pdf/1.3/";
 
 constexpr XmpPath kPart{kArchive, "pdfaid", "part"}, kConformance{kArchive, "pdfaid", "conformance"},
-    kPrintVersion{kPrint, "pdfxid", "GTS_PDFXVersion"};
+    kPrintVersion{kPrint, "pdfxid", "GTS_PDFXVersion"},
+    kAccessible{"http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part"};
 
 // What print shops want to know of every file.
 void CompleteInfo(Document& document) {
@@ -51,6 +52,8 @@ void ConformMetadata(Document& document, Standard standard) {
     if (standard.IsForArchives()) {
       packet.Set(kPart, std::to_string(standard.kind - Standard::A1 + 1));
       packet.Set(kConformance, standard.needsCharacters ? "U" : "B");
+    } else {
+      packet.Set(kAccessible, "");  // copies for print shops lose what only people with other readers miss
     }
     if (standard.kind == Standard::X4) {
       packet.Set(kPrintVersion, "PDF/X-4");

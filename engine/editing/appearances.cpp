@@ -31,13 +31,6 @@ bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
   return IsNull(layer) || IsShown(layer, layers);
 }
 
-// In its present state; null for none.
-QorObj FormOf(Document& document, QorObj annotation) {
-  QorObj form = ShownLook(document, annotation);
-  if (IsDictionary(form)) form = GetEntry(form, StateOf(annotation));
-  return TypeOf(form) == ObjectType::Stream ? form : QorObj();
-}
-
 // The form's box, as its matrix turns it, fills the annotation's rectangle.
 std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
   std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
@@ -70,6 +63,12 @@ QorObj ShownLook(Document& document, QorObj annotation) {
   return isSeen ? look : MakeFieldLook(document, annotation);
 }
 
+QorObj ShownForm(Document& document, QorObj annotation) {
+  QorObj form = ShownLook(document, annotation);
+  if (IsDictionary(form)) form = GetEntry(form, StateOf(annotation));
+  return TypeOf(form) == ObjectType::Stream ? form : QorObj();
+}
+
 bool IsLeftOutAsUnknown(QorObj annotation) {
   static constexpr std::string_view kKnown[] = {
       "Text",        "Link",      "FreeText",       "Line",     "Square",    "Circle",     "Polygon",
@@ -89,7 +88,7 @@ std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPr
     MeetsDamage([&] {
       QorObj const annotation = GetItem(annotations, i);
       if (!IsDictionary(annotation) || !IsVisible(annotation, isPrinting, layers)) return;
-      QorObj const form = FormOf(document, annotation);
+      QorObj const form = ShownForm(document, annotation);
       std::optional<Matrix> const place = PlaceOf(annotation, form);
       appearances.push_back(
           {annotation, place ? form : QorObj(), place.value_or(Matrix{}) * Upright(annotation, rotation)});

@@ -22,6 +22,9 @@ struct Appearance {
 // what is seen in its place, in the temporary document.
 QorObj ShownLook(Document& document, QorObj annotation);
 
+// The one of its present state, also where the annotation is hidden; null for none.
+QorObj ShownForm(Document& document, QorObj annotation);
+
 // The place on the page of a form that shows the annotation, whatever its state: what the form's matrix leads to.
 Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form);
 

@@ -3,10 +3,12 @@
 
 #include "engine/annotations/annotations.h"
 #include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/field_looks.h"
+#include "engine/editing/live_content.h"
 #include "engine/editing/page_stamp.h"
 #include "engine/objects/import.h"
 #include "engine/standards/conforming.h"
@@ -43,7 +45,14 @@ class AnnotationsOfPage {
  public:
   AnnotationsOfPage(Document& document, QorObj page, Standard standard, PageStamps& stamps)
       : document_(document), page_(page), standard_(standard), stamps_(stamps) {
-    for (Appearance const& one : AppearancesOf(document, page, false, {})) looks_.emplace(one.annotation.value, one);
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      MeetsDamage([&] {
+        if (!IsGoodDictionary(annotation)) return;
+        QorObj const form = ShownForm(document, annotation);
+        if (HasEntry(form, Names::BBox)) looks_.emplace(annotation.value, form);
+      });
+      return true;
+    });
   }
 
   void Conform() {
@@ -70,11 +79,11 @@ class AnnotationsOfPage {
     if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
     // A mark for a redaction would cover what can still be read.
     if (IsOneOf(kind, {"Redact", "Popup"})) return false;
-    QorObj form = ShownForm(annotation);
+    QorObj form = LookOf(annotation);
     if (IsNull(form) && IsOneOf(kind, {"StrikeOut", "Squiggly", "Caret", "Stamp"})) form = PlainLook(annotation);
     if (IsNull(form)) return false;
     Matrix const place = PlaceOfForm(document_, page_, annotation, form);
-    stamps_.Put(page_, Own(form), place, PageStamps::Side::Above);
+    stamps_.Put(page_, InLayerOf(annotation, Own(form)), place, PageStamps::Side::Above);
     return false;
   }
 
@@ -103,7 +112,7 @@ class AnnotationsOfPage {
     QorObj const looks = GetEntry(annotation, Names::AP);
     QorObj normal = GetEntry(looks, Names::N);
     bool const hasStates = kind == Names::Widget && IsButton(annotation);
-    QorObj look = ShownForm(annotation);
+    QorObj look = LookOf(annotation);
     // Without one, viewers draw it as they do elsewhere.
     bool const mayLackOne =
         kind == Names::Link || (standard_.kind == Standard::A1 && IsNull(normal) && kind != Names::Widget);
@@ -136,9 +145,23 @@ class AnnotationsOfPage {
     return form;
   }
 
-  QorObj ShownForm(QorObj annotation) const {
+  // Shows the form only where the annotation was shown.
+  QorObj InLayerOf(QorObj annotation, QorObj form) {
+    QorObj const layer = GetEntry(annotation, Names::OC);
+    std::optional<Box> const box = ReadBox(GetEntry(form, Names::BBox));
+    if (IsNull(layer) || !box) return form;
+    QorObj const resources = NewDictionary({}), forms = NewDictionary({});
+    PutEntry(forms, Names::Form, form);
+    PutEntry(resources, Names::XObject, forms);
+    Box const shown = box->Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
+    QorObj const outer = NewForm(document_, "/Form Do", resources, shown);
+    PutEntry(outer, Names::OC, layer);
+    return outer;
+  }
+
+  QorObj LookOf(QorObj annotation) const {
     auto const shown = looks_.find(annotation.value);
-    return shown == looks_.end() ? QorObj() : shown->second.form;
+    return shown == looks_.end() ? QorObj() : shown->second;
   }
 
   // Where the file gives none at all. Null for most kinds.
@@ -166,7 +189,7 @@ class AnnotationsOfPage {
   QorObj const page_;
   Standard const standard_;
   PageStamps& stamps_;
-  std::unordered_map<uint64_t, Appearance> looks_;  // of those that are visible
+  std::unordered_map<uint64_t, QorObj> looks_;  // by the annotation, also of those in hidden layers
 };
 
 }  // namespace

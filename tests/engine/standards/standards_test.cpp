@@ -44,6 +44,7 @@ std::string Converted(std::string const& pdf, Standard standard, ConversionOptio
 
 TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
   constexpr Standard kArchive{Standard::A2};
+  constexpr char kLayer[] = "/OCProperties<</OCGs[7 0 R]/D<</OFF[7 0 R]>>>>";
   struct {
     char const *annotation, *catalog;
     Standard standard;
@@ -57,6 +58,10 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
       // Drawn into the page, but a mark for a redaction would cover text that is still there.
       {"/Subtype/Movie/AP<</N 6 0 R>>", "", kArchive, "/Form", "/Movie"},
       {"/Subtype/Redact/AP<</N 6 0 R>>", "", {Standard::A1}, "/Page", "/Form"},
+      // In a hidden layer, which may be shown.
+      {"/Subtype/Square/AP<</N 6 0 R>>/OC 7 0 R", kLayer, kArchive, "0 0 20 20 re", "/BBox[0 0 1 1]"},
+      {"/Subtype/Movie/AP<</N 6 0 R>>/OC 7 0 R", kLayer, kArchive, "/OC", "/Movie"},
+      {"/Subtype/Square/AP<</N 6 0 R>>/OC 7 0 R", kLayer, {Standard::A1}, "/Page", "/Square"},
       {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Square"},
       {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/GTS_PDFX", "/Annots["},
       {"/Subtype/Link", "/AcroForm<</Fields[]/XFA(x)>>", kArchive, "/AcroForm", "/XFA"},
@@ -70,7 +75,8 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.annotation + std::string(test.catalog));
-    std::string const text = Converted(PdfWith(test.annotation, test.catalog), test.standard);
+    std::string const pdf = PdfWith(test.annotation, test.catalog, "", "<</Type/OCG/Name(Notes)>>");
+    std::string const text = Converted(pdf, test.standard);
     EXPECT_NE(text.find(test.has), text.npos);
     EXPECT_EQ(text.find(test.lacks), text.npos);
   }

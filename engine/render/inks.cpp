@@ -20,7 +20,7 @@ class InkLister : public PaintedWalk {
   using PaintedWalk::PaintedWalk;
 
   std::vector<Ink> inks;  // but those of CMYK
-  bool hasProcess = false;
+  bool hasProcess = false, hasAll = false;
 
   // Glyphs and forms may paint in the colors that they find.
   std::string UseOf(GraphicState const& state) const override {
@@ -82,6 +82,7 @@ class InkLister : public PaintedWalk {
       return;
     }
     for (Atom const name : colors.Inks()) {
+      hasAll = hasAll || name == Names::All;
       if (name == Names::None || name == Names::All) continue;
       bool const isProcess =
           name == Names::Cyan || name == Names::Magenta || name == Names::Yellow || name == Names::Black;
@@ -146,15 +147,18 @@ std::vector<Ink> ProcessInks() {
 std::vector<Ink> InksOf(Document& document, QorObj page) {
   InkLister lister(document);
   lister.RunPage(page);
-  for (Appearance const& shown : AppearancesOf(document, page, false, {})) {
-    Attempt([&] {
-      if (!IsNull(shown.form)) lister.RunForm(shown.form);
-    });
+  for (bool const isPrinting : {false, true}) {
+    for (Appearance const& shown : AppearancesOf(document, page, isPrinting, {})) {
+      Attempt([&] {
+        if (!IsNull(shown.form)) lister.RunForm(shown.form);
+      });
+    }
   }
   constexpr double kAngles[] = {30, 60, 22.5, 52.5, 82.5, 7.5, 37.5, 67.5};  // between those of process inks
   for (size_t i = 0; i < lister.inks.size(); i++) lister.inks[i].angle = kAngles[i % std::size(kAngles)];
   std::vector<Ink> inks;
-  if (lister.hasProcess) inks = ProcessInks();
+  bool const hasOnlyAll = lister.inks.empty() && lister.hasAll;  // whatever the inks are
+  if (lister.hasProcess || hasOnlyAll) inks = ProcessInks();
   inks.insert(inks.end(), lister.inks.begin(), lister.inks.end());
   return inks;
 }

@@ -16,6 +16,6 @@ struct Ink {
   Ref<ColorSpace> space = {};  // Separation; null for process inks, and where nothing tells what the ink alone is like
 };
 
-// All four process inks once any of their colors is used, then the others as they come, annotations included. "All"
-// and "None" are none.
+// All four process inks once any of their colors is used, then the others as they come. Annotations count, those for
+// screens and those for paper. "None" is none, and "All" is those that there are: process inks if there are no others.
 std::vector<Ink> InksOf(Document& document, QorObj page);

@@ -378,6 +378,27 @@ TEST(RenderedPages, HaveInksHoweverDeepTheirPatternsAre) {
   EXPECT_EQ(4u, InksOf(document, document.Part<Pages>().At(0)).size());
 }
 
+TEST(RenderedPages, HaveEachInkThatTheyArePrintedWith) {
+  std::string const tint = "/DeviceGray<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>]";
+  std::string const spaces = "<</ColorSpace<</A[/Separation/All" + tint + "/G[/Separation/Gold" + tint + ">>>>";
+  std::string const gold = "/G cs 1 scn 0 0 9 9 re f ";
+  struct {
+    std::string content, annotations;
+    size_t inks;
+  } const kCases[] = {
+      {gold, "", 1},
+      {gold + "/A cs 1 scn 0 0 9 9 re f", "", 1},  // marks for whatever inks there are
+      {"/A cs 1 scn 0 0 9 9 re f", "", 4},
+      {gold, "/Annots[<</Subtype/Stamp/F 36/Rect[0 0 9 9]/AP<</N 6 0 R>>>>]", 5},  // on paper only
+  };
+  for (auto const& test : kCases) {
+    std::string const form = Stream("/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f");
+    TestDocument const opened(Page(test.content, {spaces, form}, test.annotations));
+    Document& document = Document::Of(opened.doc);
+    EXPECT_EQ(test.inks, InksOf(document, document.Part<Pages>().At(0)).size()) << test.content << test.annotations;
+  }
+}
+
 TEST(RenderedPages, HaveThePixelsAskedFor) {
   std::string const spot = "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .2 .8 0]/N 1>>]";
   // Gold overprints the cyan below it.

@@ -356,9 +356,13 @@ void FillInfoSlots() {
 void EditDates(Document& document, time_t now, Edits& edits) {
   std::string const date = FormatDate(now);
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
+  QorObj info = GetEntry(document.Store().Trailer(), Names::Info);
   bool const hasInfo = !EnumerateEntries(info, [](QorObj, QorObj) { return false; });
-  if (hasInfo && IsIndirect(info)) edits.Put(info, Names::ModDate, NewString({}, date));
+  if (hasInfo && !IsIndirect(info)) {  // some files have it in the trailer itself, where nothing can be edited
+    info = Copy(info, document.Store().Handle(), Indirect::Yes);
+    PutEntry(document.Store().Trailer(), Names::Info, info);
+  }
+  if (hasInfo) edits.Put(info, Names::ModDate, NewString({}, date));
   QorObj const catalog = document.Store().Catalog();
   if (!HasPacket(catalog)) return;
   // A packet that nobody can read stays as it is.

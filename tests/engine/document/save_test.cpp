@@ -688,6 +688,12 @@ TEST(Save, WritesDatesAndVersion) {
     EXPECT_EQ("2.0", std::to_string(major) + "." + std::to_string(minor));
   }
   EXPECT_NE("D:2001", date(document));
+
+  std::string pdf = SomePdf();  // whose information lies in the trailer itself
+  size_t const info = pdf.rfind("/Info 6 0 R");
+  WriteFile(path, pdf.replace(info, 11, "/Info<</ModDate(D:2001)>>"));
+  Save(TestDocument(OpenOnDisk(path)), Target(SaveFlags::Full | SaveFlags::Copy, copy));
+  EXPECT_NE("D:2001", date(TestDocument(OpenOnDisk(copy))));
 }
 
 // Other programs show nothing of a file whose tree of pages leads back or has holes.

@@ -50,7 +50,9 @@ void ConformProfile(QorObj stream, Standard standard) {
     fit = OlderProfile(profile);
     if (!fit) throw CannotComply{"A color profile is too new, and cannot be made older"};
   }
-  RemoveEntry(stream, Names::Alternate);  // for readers that know no profiles
+  // It is for readers that know no profiles, which take Lab for RGB without it.
+  bool const isLab = GetName(GetItem(GetEntry(stream, Names::Alternate), 0)) == Names::Lab;
+  if (!isLab || FormatOf(fit->ColorSpace()) != ColorFormat::Lab) RemoveEntry(stream, Names::Alternate);
   PutEntry(stream, Names::N, NewInteger({}, components));
   if (fit != profile) ReplaceWithFlate(stream, fit->Bytes());
 }

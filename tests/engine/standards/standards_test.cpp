@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/api/kx_extras.h"
+#include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/type1_subset.h"
@@ -254,6 +255,12 @@ TEST(Standards, MendWhatMeansTheSame) {
       page = PdfWith("/Subtype/Square/AP<</N 7 0 R>>", "", "", form);
   EXPECT_NE(Converted(page, kArchive).find("/ProcSet[/PDF]/ExtGState<</Half"),
             std::string::npos);  // which only the page has
+  // Readers that know no profiles would take its colors for RGB.
+  std::string const lab(BuiltInProfile(ProfileCode(ColorProfile::LD50))->Bytes());
+  std::string const profile = "<</N 3/Alternate[/Lab<</WhitePoint[.96 1 .82]>>]/Length " + std::to_string(lab.size()) +
+                              ">>stream\n" + lab + "\nendstream";
+  EXPECT_NE(Converted(PdfWith("", "/PieceInfo[/ICCBased 7 0 R]", "", profile), kArchive).find("/Alternate[/Lab"),
+            std::string::npos);
   std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
             std::string::npos);

@@ -118,6 +118,7 @@ class Channel {
     up_ = std::max(0, 8 - bits);
   }
   uint8_t Of(uint32_t pixel) const { return uint8_t((pixel & mask_) >> down_ << up_); }
+  uint8_t OpacityOf(uint32_t pixel) const { return uint8_t(Of(pixel) * 255 / Of(UINT32_MAX)); }  // up to 255
 
  private:
   uint32_t mask_;
@@ -187,7 +188,9 @@ FilePicture ReadBmpFile(FileBytes const& file) {
     } else {
       for (size_t x = 0; x < width; x++, from += bits / 8) {
         uint32_t const pixel = Number(from, int(bits / 8));
-        for (int i = 0; i < shape.components; i++) *to++ = channels[i].Of(pixel);
+        for (int i = 0; i < 3; i++) *to++ = channels[i].Of(pixel);
+        if (!picture.hasOpacity) continue;
+        *to++ = channels[3].OpacityOf(pixel);
         seen |= to[-1];
         hidden |= uint8_t(~to[-1]);
       }

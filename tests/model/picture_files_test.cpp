@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -114,6 +115,27 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
   std::string forgetful = bitmap;
   forgetful.replace(10, 2, {54, 0});
   EXPECT_EQ(ReadAll(bitmap).front().GetData(), ReadAll(forgetful).front().GetData());
+}
+
+TEST_F(PictureFiles, AreOpaqueWhereTheirOnlyBitOfOpacitySaysSo) {
+  std::string bitmap(126, '\0');
+  bitmap[0] = 'B';
+  bitmap[1] = 'M';
+  for (auto const& [place, number] :
+       std::initializer_list<std::pair<size_t, uint32_t>>{{10, 122},
+                                                          {14, 108},
+                                                          {18, 2},
+                                                          {22, 1},
+                                                          {26, 1 | 16 << 16},
+                                                          {30, 3},  // 2 x 1 pixels of 16 bits, with masks
+                                                          {54, 0x7C00},
+                                                          {58, 0x03E0},
+                                                          {62, 0x001F},
+                                                          {66, 0x8000},
+                                                          {122, 0xFFFF | 0x7FFF << 16}}) {
+    std::memcpy(&bitmap[place], &number, sizeof number);
+  }
+  EXPECT_EQ((std::vector<uint8_t>{255, 0}), ReadAll(bitmap).front().GetSoftMask()->GetData());
 }
 
 // White, a red and a blue: in the three ways in which files count Lab, and in one that does not say what it is.

@@ -217,6 +217,7 @@ Printer Find(char const* name) {
   if (found->instance) printer.name += std::string("/") + found->instance;
   printer.model = option("printer-make-and-model");
   printer.address = option("device-uri");
+  printer.isDefault = !name;
   for (std::string const& paper : supported(CUPS_MEDIA)) {
     if (auto known = PaperOf(paper)) printer.papers.push_back(*std::move(known));
   }

@@ -25,6 +25,7 @@ struct Tray {
 // What a printer has, and what it does when it is asked for nothing else.
 struct Printer {
   std::string name, model, address;
+  bool isDefault = false;  // nobody has named it
   std::vector<Paper> papers;
   std::vector<Tray> trays;
   Paper paper;       // without a name when the printer does not tell

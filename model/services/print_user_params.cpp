@@ -23,17 +23,22 @@ Paper const& SmallestPaper(Printer const& printer, double width, double height) 
   return *best;
 }
 
-PrintRequest UsualRequest(Printer const& printer) { return {printer.paper, printer.tray, printer.sides}; }
-
 }  // namespace
 
+CPrintUserParams::Settings::Settings(Printer printer)
+    : printer(std::move(printer)),
+      usual{this->printer.paper, this->printer.tray, this->printer.sides},
+      request(usual) {}
+
+bool CPrintUserParams::HasSettings() const {
+  if (!settings_) return false;
+  return DeviceName.empty() ? settings_->printer.isDefault : WStringToString(DeviceName) == settings_->printer.name;
+}
+
 CPrintUserParams::Settings CPrintUserParams::SettingsNow() const {
-  if (DeviceName.empty() && !settings_) throw InternalError("Printer name has not been specified.");
-  std::string const name = WStringToString(DeviceName);
-  if (settings_ && (name.empty() || name == settings_->printer.name)) return *settings_;
-  Printer printer = FindPrinter(name);
-  PrintRequest request = UsualRequest(printer);
-  return {std::move(printer), std::move(request)};
+  if (HasSettings()) return *settings_;
+  if (DeviceName.empty()) throw InternalError("Printer name has not been specified.");
+  return Settings(FindPrinter(WStringToString(DeviceName)));
 }
 
 void CPrintUserParams::UseDefaultPrinter(CDocument const& document) {
@@ -50,8 +55,7 @@ void CPrintUserParams::UseDefaultPrinter(CDocument const& document) {
   DriverName = StringToWString(printer.model);
   DeviceName = StringToWString(printer.name);
   PortName = StringToWString(printer.address);
-  PrintRequest request = UsualRequest(printer);
-  settings_ = {std::move(printer), std::move(request)};
+  settings_ = Settings(std::move(printer));
   record.emitToFile = 0;
   record.emitToPrinter = 1;
   UpdatePrintUserParamsFromDevModeInternal();
@@ -75,13 +79,13 @@ void CPrintUserParams::SetEndPage(int32_t page) {
 void CPrintUserParams::ChoosePaperSourceBySize(double width, double height) {
   Require(!DeviceName.empty(), "Printer deviceName not set");
   Settings settings = SettingsNow();
-  settings.request.paper = SmallestPaper(settings.printer, width, height);
+  settings.usual.paper = settings.request.paper = SmallestPaper(settings.printer, width, height);
   settings_ = std::move(settings);
   ignoredSize_ = {record.paperWidth, record.paperHeight};
 }
 
 int32_t CPrintUserParams::GetPaperSource() const {
-  return settings_ && paperSource_ == PrintNotSet::PaperSource ? settings_->request.tray : paperSource_;
+  return settings_ && paperSource_ == PrintNotSet::PaperSource ? settings_->usual.tray : paperSource_;
 }
 
 std::vector<WString> CPrintUserParams::EnumeratePaperSources() {
@@ -103,8 +107,9 @@ void CPrintUserParams::UpdateDevModeAndNamesFromPrintDlgInternal(void*, void*) {
 }
 
 void CPrintUserParams::UpdateDevModeFromPrintUserParamsInternal() {
-  if (DeviceName.empty() && !settings_) return;
+  if (DeviceName.empty() && !HasSettings()) return settings_.reset();
   Settings settings = SettingsNow();
+  settings.request = settings.usual;  // nothing stays of what was set for an earlier job
   int32_t const collated = PrintParams.record.numCollatedCopies;
   if (record.copies > 0 && record.copies != filledCopies_) {
     settings.request.copies = record.copies;
@@ -130,6 +135,7 @@ void CPrintUserParams::UpdateDevModeFromPrintUserParamsInternal() {
 
 void CPrintUserParams::UpdatePrintUserParamsFromDevModeInternal() {
   if (!settings_) return;
+  settings_->usual = settings_->request;
   record.copies = filledCopies_ = settings_->request.copies;
   collate_ = settings_->request.collate;
   if (!settings_->request.paper.name.empty()) {
@@ -167,7 +173,7 @@ void CPrintUserParams::DescribePages(Target target, Job& job) const {
 }
 
 void CPrintUserParams::DescribePrinter(Job& job) const {
-  auto const& [printer, request] = *settings_;
+  auto const& [printer, usual, request] = *settings_;
   if (!request.paper.name.empty()) {
     job.record.paperWidth = uint16_t(std::lround(request.paper.width));
     job.record.paperHeight = uint16_t(std::lround(request.paper.height));
@@ -188,11 +194,7 @@ void CPrintUserParams::DescribePrinter(Job& job) const {
 }
 
 void CPrintUserParams::PrepareForPrinter() {
-  if (DeviceName.empty() && !settings_) {
-    Printer printer = FindDefaultPrinter();
-    PrintRequest request = UsualRequest(printer);
-    settings_ = {std::move(printer), std::move(request)};
-  }
+  if (DeviceName.empty() && !HasSettings()) settings_ = Settings(FindDefaultPrinter());
   UpdateDevModeFromPrintUserParamsInternal();
 }
 

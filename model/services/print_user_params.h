@@ -52,7 +52,7 @@ class CPrintUserParams {
   std::vector<WString> EnumeratePaperSources();
   int32_t PaperSourceIdByName(WString const& name);
 
-  bool GetCollate() const { return collate_.value_or(settings_ && settings_->request.collate); }
+  bool GetCollate() const { return collate_.value_or(settings_ && settings_->usual.collate); }
   void SetCollate(bool on) { collate_ = on; }
 
   void UpdateDevModeAndNamesFromPrintDlgInternal(void* settings, void* names);  // throws
@@ -88,12 +88,15 @@ class CPrintUserParams {
 
  private:
   struct Settings {
+    explicit Settings(Printer printer);
     Printer printer;
-    PrintRequest request;
+    PrintRequest usual;    // for what the caller leaves open
+    PrintRequest request;  // of the latest job
   };
   using PaperSize = std::pair<uint16_t, uint16_t>;
 
-  Settings SettingsNow() const;  // those that there are, unless they are for another printer
+  bool HasSettings() const;      // for the printer that is wanted now
+  Settings SettingsNow() const;  // those that there are, or else what the printer says
   void DescribePages(Target target, Job& job) const;
   void DescribePrinter(Job& job) const;
 

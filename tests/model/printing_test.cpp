@@ -647,6 +647,35 @@ TEST_F(Printers, PrintAsTheyAreAsked) {
   EXPECT_EQ(std::string::npos, text.find("%%Page: 1 "));
 }
 
+TEST_F(Printers, KeepNothingOfEarlierJobs) {
+  params_.UseDefaultPrinter(document_);
+  CorePrintJobRecord const usual = params_.record;
+  Duplex const usualSides = params_.PrintParams.record.duplex;
+  params_.record.copies = 3;
+  params_.record.paperWidth = 842;
+  params_.record.paperHeight = 1190;
+  params_.PrintParams.record.duplex = Duplex::LongEdge;
+  params_.SetPaperSource(2);
+  document_.Print(params_);
+  EXPECT_NE(std::string::npos, Printed().find("*NumCopies 3"));
+  params_.record = usual;
+  params_.PrintParams.record.duplex = usualSides;
+  params_.SetPaperSource(PrintNotSet::PaperSource);
+  document_.Print(params_);
+  std::string const text = Printed();
+  for (char const* const wanted : {"*PageSize A4", "*InputSlot Upper", "*Duplex None"}) {
+    EXPECT_NE(std::string::npos, text.find(wanted)) << wanted;
+  }
+  EXPECT_EQ(std::string::npos, text.find("*NumCopies"));
+
+  ASSERT_EQ(0, system("lpadmin -p second -E -v file:/dev/null -P " TEST_DATA "/printer.ppd 2>/dev/null"));
+  params_.DeviceName = u"second";
+  params_.EnumeratePaperSources();
+  params_.DeviceName.clear();  // the default one
+  document_.Print(params_);
+  EXPECT_NE("", Printed());
+}
+
 TEST_F(Printers, AreAskedTheSameByFiles) {
   params_.DeviceName = u"tray";
   params_.ChoosePaperSourceBySize(842, 1190);

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "engine/base/names.h"
-#include "engine/base/number.h"
 #include "engine/color/profile_space.h"
 #include "engine/color/profiles.h"
 #include "engine/content/color_rules.h"
+#include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
@@ -41,10 +42,11 @@ std::array<TintCurve, 4> CurvesOf(Ink const& ink, Profile const& cmyk) {
   double const tints[] = {1.0 / 3, 2.0 / 3, 1};
   double colors[3][4];
   ink.space->To({cmyk})->Convert(tints, colors[0], 3);
+  auto const round = [](double number) { return std::round(number * 1e6) / 1e6; };
   for (int k = 0; k < 4; k++) {  // through 0 and these three
     double const low = colors[0][k], high = colors[1][k], full = colors[2][k];
-    curves[k] = {(27 * (low - high) + 9 * full) / 2, (-45 * low + 36 * high - 9 * full) / 2,
-                 9 * low - 4.5 * high + full};
+    curves[k] = {round((27 * (low - high) + 9 * full) / 2), round((-45 * low + 36 * high - 9 * full) / 2),
+                 round(9 * low - 4.5 * high + full)};
   }
   return curves;
 }
@@ -60,13 +62,14 @@ QorObj TintOf(QorDoc store, std::vector<Ink> const& inks, Profile const& cmyk) {
     for (size_t i = 0; i < count; i++) {
       auto const [a, b, c] = curves[i][k];
       if (a == 0 && b == 0 && c == 0) continue;
+      // A number of more than 16 characters ends the program for some readers, which lack the whole picture then.
       // The inks stand below the results that are there already.
       program += std::to_string(count - i + k) + " index ";
       if (a != 0 || b != 0) {
         program +=
-            "dup " + FormatReal(a) + " mul " + FormatReal(b) + " add 1 index mul " + FormatReal(c) + " add mul add ";
+            "dup " + SpellNumber(a) + " mul " + SpellNumber(b) + " add 1 index mul " + SpellNumber(c) + " add mul add ";
       } else {
-        program += FormatReal(c) + " mul add ";
+        program += SpellNumber(c) + " mul add ";
       }
     }
   }

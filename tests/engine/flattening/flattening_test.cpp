@@ -3,12 +3,16 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "engine/api/extensions.h"
 #include "engine/api/quillery.h"
 #include "engine/base/text.h"
+#include "engine/color/values.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/standards/conforming.h"
 #include "tests/engine/document_support.h"
 
 namespace {
@@ -105,6 +109,16 @@ int32_t Flatten(CoreDoc doc, CoreFlattenPagesRecord const& record = {}, int32_t 
   return changed;
 }
 
+size_t LongestWordOfFunctions(Document& document) {
+  size_t longest = 0;
+  ForEachSaved(document, [&](QorObj object) {
+    if (GetInteger(GetEntry(object, Names::FunctionType)) != 4) return;
+    std::istringstream program(BytesOf(object, 1 << 16));
+    for (std::string word; program >> word;) longest = std::max(longest, word.size());
+  });
+  return longest;
+}
+
 TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
   struct {
     char const* what;
@@ -159,6 +173,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
     Seen const after = Look(document, 0, test.format);
     EXPECT_LT(Difference(before, after), 0.5);
     EXPECT_EQ(before.letters, after.letters);
+    EXPECT_LE(LongestWordOfFunctions(document), 16u);  // some readers know no longer ones
   }
 }
 

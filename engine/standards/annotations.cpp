@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 
 #include "engine/annotations/annotations.h"
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/transparency.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
@@ -113,9 +115,9 @@ class AnnotationsOfPage {
     QorObj normal = GetEntry(looks, Names::N);
     bool const hasStates = kind == Names::Widget && IsButton(annotation);
     QorObj look = LookOf(annotation);
-    // Without one, viewers draw it as they do elsewhere.
-    bool const mayLackOne =
-        kind == Names::Link || (standard_.kind == Standard::A1 && IsNull(normal) && kind != Names::Widget);
+    // Without one, viewers draw it as they do elsewhere. But nobody sees that beneath what becomes an opaque picture.
+    bool const mayLackOne = kind == Names::Link || (standard_.kind == Standard::A1 && IsNull(normal) &&
+                                                    kind != Names::Widget && !HasTransparentLooks());
     if (mayLackOne && IsNull(look)) return RemoveEntry(annotation, Names::AP);
     if (IsNull(look)) look = PlainLook(annotation);
 
@@ -164,6 +166,14 @@ class AnnotationsOfPage {
     return shown == looks_.end() ? QorObj() : shown->second;
   }
 
+  bool HasTransparentLooks() {
+    if (!hasTransparentLooks_) {
+      hasTransparentLooks_ = std::any_of(looks_.begin(), looks_.end(),
+                                         [&](auto const& look) { return HasTransparency(document_, look.second); });
+    }
+    return *hasTransparentLooks_;
+  }
+
   // Where the file gives none at all. Null for most kinds.
   QorObj PlainLook(QorObj annotation) {
     bool const isGiven = !IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N));
@@ -190,6 +200,7 @@ class AnnotationsOfPage {
   Standard const standard_;
   PageStamps& stamps_;
   std::unordered_map<uint64_t, QorObj> looks_;  // by the annotation, also of those in hidden layers
+  std::optional<bool> hasTransparentLooks_;
 };
 
 }  // namespace

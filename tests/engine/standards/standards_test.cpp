@@ -121,6 +121,12 @@ TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
     for (size_t i = 0; i < pixels.size(); i += 3) red += pixels[i] > pixels[i + 1] + 100;
     EXPECT_EQ(test.isDrawn, red > 10) << red;
   }
+  // Viewers draw this one, but beneath a picture of what was transparent.
+  std::string const faint = "<</Subtype/Form/BBox[0 0 9 9]/Length 22>>stream\n/Half gs 0 0 9 9 re f \nendstream";
+  std::string covered = PdfWith("/Subtype/Text", "", "", faint);
+  covered.insert(covered.find("/Annots[5 0 R") + 13, "<</Subtype/Square/Rect[0 0 50 50]/AP<</N 7 0 R>>>>");
+  std::string const text = Converted(covered, {Standard::A1});
+  EXPECT_NE(text.find("/AP"), text.rfind("/AP"));  // both have one
 }
 
 TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {

@@ -51,6 +51,7 @@ class Composer {
   std::string Finish();
   NewResources& Resources() { return resources_; }
   CopiesOfThings TakeCopies() { return std::move(copies_); }
+  std::vector<CarriedMarks::Mark> TakeMarks() { return std::move(carried_); }
   // What has not been copied of the text that was read. Its operators are whole.
   std::string LeftOf(std::string_view text) const;
 
@@ -116,6 +117,7 @@ class Composer {
   NewContentPlace const place_;
   CopiesOfThings copies_;
   MarkNumbers marks_;
+  std::vector<CarriedMarks::Mark> carried_;
   GraphicState const initial_ = Interpreter::InitialState(), unknown_ = UnknownState();
   GraphicState around_ = initial_;           // in which the content begins, as far as anybody knows
   GraphicState written_;                     // of the element on its way, as the operators so far set it; "Q" ends it
@@ -306,7 +308,10 @@ QorObj Composer::BringThing(Element const& element, QorObj stream) {
     auto const last = place_.lastCopies->find(handle);
     if (last != place_.lastCopies->end()) copy = last->second;
   }
-  if (IsNull(copy)) copy = resources_.Bring(stream);
+  if (IsNull(copy)) {
+    copy = resources_.Bring(stream);
+    document_.Part<CarriedMarks>().NoteCopy(stream, copy);
+  }
   return copy;
 }
 
@@ -347,7 +352,9 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
   std::string entries = container.InlineEntries();
   QorObj properties = container.properties;
-  if (!marks_.Keeps(container)) {
+  bool const keepsNumber = marks_.Keeps(container);
+  std::optional<CarriedMarks::Original> const original = marks_.OriginalOf(container, keepsNumber);
+  if (!keepsNumber) {
     bool const isInline = !entries.empty();
     QorObj const old = isInline ? NewFromText(entries) : properties;
     if (HasEntry(old, Names::MCID)) {
@@ -357,6 +364,8 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
     }
   }
   if (!entries.empty()) {
+    constexpr size_t kBracket = 2;
+    if (original) carried_.push_back({out_.size() + opening.size() + kBracket, *original});
     Put(opening + entries + " BDC");
   } else if (!IsNull(properties)) {
     Put(opening + ' ' + NameOf(ResourceKind::Properties, properties) + " BDC");
@@ -608,8 +617,10 @@ std::string Composer::LeftOf(std::string_view text) const {
 
 std::string Composer::Finish() {
   while (now_ && now_->save) CloseSave();
-  if (needsFrame_) (out_.insert(0, "q\n")) += "Q\n";
-  return std::move(out_);
+  if (!needsFrame_) return std::move(out_);
+  static constexpr std::string_view kBegin = "q\n";
+  for (CarriedMarks::Mark& mark : carried_) mark.place += kBegin.size();
+  return out_.insert(0, kBegin) += "Q\n";
 }
 
 }  // namespace
@@ -629,6 +640,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   result.sources = composer.Resources().Sources();
   result.copied = composer.Resources().TakeCopied();
   result.copies = composer.TakeCopies();
+  result.marks = composer.TakeMarks();
   return result;
 }
 

@@ -9,6 +9,7 @@
 
 #include "engine/content/new_resources.h"
 #include "engine/editing/element.h"
+#include "engine/structure/carried_marks.h"
 
 // Of forms and pictures of other documents, by the handles of their elements.
 using CopiesOfThings = std::unordered_map<uint64_t, HeldObject>;
@@ -19,6 +20,7 @@ struct NewContent {
   std::set<Document*> sources;  // from which objects were copied in
   std::vector<CopiedObjects> copied;
   CopiesOfThings copies;
+  std::vector<CarriedMarks::Mark> marks;
 };
 
 // The state in which content begins: a form has that of the content around it.

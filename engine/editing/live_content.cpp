@@ -14,6 +14,7 @@
 #include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/edited_pages.h"
+#include "engine/editing/mark_numbers.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
@@ -361,6 +362,8 @@ void LiveContent::WritePage(QorObj page) {
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
   RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there
+  document_.Part<CarriedMarks>().Note(page, content.text, std::move(content.marks));
+  document_.Part<CarriedMarks>().NoteForms(page);
   NoteWritten(held, content, edits);
   held.streams = StreamsOf(page);
   if (replaced.empty()) NoteNames(held, page);  // else the elements are still those of before
@@ -647,6 +650,7 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
   Boxes old = std::exchange(resized_, {});
   for (New& form : changed) {
     ReplaceWithFlate(form.stream, form.content.text);
+    document_.Part<CarriedMarks>().Note(form.stream, form.content.text, std::move(form.content.marks));
     KeepReplaced(form.replaced, form.content.resources);
     PutEntry(form.stream, Names::Resources, form.content.resources);
     if (form.box) {
@@ -712,9 +716,11 @@ QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box 
 }
 
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
-  NewContent const composed = ComposeContent(document, content, {}, {StartState::Inherited});
+  NewContent composed = ComposeContent(document, content, {}, {StartState::Inherited});
   AddLayersFrom(composed.sources, document);
-  return NewForm(document, composed.text, composed.resources, WithInk(content, box), matrix);
+  QorObj const form = NewForm(document, composed.text, composed.resources, WithInk(content, box), matrix);
+  document.Part<CarriedMarks>().Note(form, composed.text, std::move(composed.marks));
+  return form;
 }
 
 QorObj CopyForm(QorObj form) {
@@ -764,7 +770,10 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
     resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);
     AddCopiedLayers(source, target);
   }
-  QorObj const form = NewForm(target, content.text, resources, *box, turned);
+  std::vector<CarriedMarks::Mark> marks;
+  std::string const text = WithoutNumbers(content.text, page, marks);
+  QorObj const form = NewForm(target, text, resources, *box, turned);
+  target.Part<CarriedMarks>().Note(form, text, std::move(marks));
   if (QorObj const group = GetEntry(page, Names::Group); IsDictionary(group)) {
     PutEntry(form, Names::Group,
              &target == &source ? group : Import(source.Store(), target.Store()).Copy(group, Indirect::No));

@@ -1,5 +1,6 @@
 #include "engine/editing/mark_numbers.h"
 
+#include "engine/content/inline_image.h"
 #include "engine/content/sink.h"
 
 namespace {
@@ -9,6 +10,24 @@ int32_t NumberOf(ContainerElement const& container) {
 }
 
 }  // namespace
+
+std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<CarriedMarks::Mark>& marks) {
+  if (text.find("/MCID") == std::string_view::npos) return std::string(text);
+  std::string result;
+  size_t copied = 0;
+  syntax::Lexer lexer(text);
+  while (syntax::Token const token = lexer.Next()) {
+    if (token.text == "BI") ReadInlineImage(text, lexer);
+    if (token.text != "/MCID") continue;
+    syntax::Token const number = lexer.Next();
+    if (number.kind != syntax::TokenKind::Number) continue;
+    size_t const begin = token.text.data() - text.data();
+    result += text.substr(copied, begin - copied);
+    copied = number.text.data() + number.text.size() - text.data();
+    marks.push_back({result.size(), {page.value, number.Integer()}});
+  }
+  return result += text.substr(copied);
+}
 
 void MarkNumbers::AddOriginals(ElementList const& list) const {
   for (Ref<Element> const& element : list.elements) {
@@ -24,6 +43,7 @@ void MarkNumbers::AddOriginals(ElementList const& list) const {
 bool MarkNumbers::MayKeep(ContainerElement const& container) const {
   if (!container.origin.content || container.HasNewProperties()) return true;  // a caller has chosen it
   if (container.origin.Owner() != owner_ || written_.count(&container)) return false;
+  if (carried_ && carried_->HaveTagsLeft({owner_.value, NumberOf(container)})) return false;
   if (!container.isCopy) return true;
   if (!originals_) AddOriginals((originals_.emplace(), content_));
   int32_t const number = NumberOf(container);
@@ -37,11 +57,38 @@ bool MarkNumbers::Keeps(ContainerElement const& container) {
   return true;
 }
 
+std::optional<CarriedMarks::Original> MarkNumbers::OriginalOf(ContainerElement const& container, bool keepsNumber) {
+  std::optional<CarriedMarks::Original> const original = FindOriginal(container, keepsNumber);
+  bool const isAgain = original && container.isCopy && !carriedCopies_.insert(*original).second;
+  return isAgain ? std::nullopt : original;
+}
+
+std::optional<CarriedMarks::Original> MarkNumbers::FindOriginal(ContainerElement const& container, bool keepsNumber) {
+  Origin const& origin = container.origin;
+  if (!origin.content || container.HasNewProperties()) return {};
+  QorObj const owner = origin.Owner();
+  if (int32_t const number = NumberOf(container); number >= 0) {
+    return keepsNumber ? std::optional<CarriedMarks::Original>() : CarriedMarks::Original(owner.value, number);
+  }
+  Document* const document = IsNull(owner) ? nullptr : Document::Find(owner);
+  if (!document || !document->Part<CarriedMarks>().Has(owner)) return {};
+  std::string_view const text = origin.content->source.text;
+  size_t const entries = text.find(container.inlineEntries, origin.range.begin);
+  return document->Part<CarriedMarks>().Find(owner, text, entries, entries + container.inlineEntries.size());
+}
+
 bool MarkNumbers::MayCopy(Element const& element) const {
   auto const* const container = dynamic_cast<ContainerElement const*>(&element);
   if (!container) return true;
   // What is in an original is original.
-  return MayKeep(*container) && !container->isCopy;
+  return MayKeep(*container) && !container->isCopy && !HasCarried(*container);
+}
+
+bool MarkNumbers::HasCarried(ContainerElement const& container) {
+  QorObj const owner = container.origin.Owner();
+  Document* const document = IsNull(owner) ? nullptr : Document::Find(owner);
+  return document && document->Part<CarriedMarks>().Find(owner, container.origin.content->source.text,
+                                                         container.origin.range.begin, container.origin.range.end);
 }
 
 void MarkNumbers::NoteCopied(Element const& element) {

@@ -1,10 +1,13 @@
 #include "engine/structure/page_tags.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "engine/base/names.h"
+#include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/structure/tag_children.h"
@@ -19,6 +22,22 @@ QorObj NewMark(QorObj element, QorObj page, int32_t number, QorObj stream) {
   PutEntry(mark, Names::MCID, NewInteger({}, number));
   PutEntry(mark, Names::Stm, stream);
   return mark;
+}
+
+void PutOnWayBack(Document& document, QorObj owner, Atom key, QorObj elements) {
+  static Atom const nextNumber = MakeAtom("ParentTreeNextKey");
+  QorObj const root = TagRoot(document);
+  NumberTree tags(NeedDictionary(document.Store().Handle(), root, Names::ParentTree));
+  int32_t number = GetInteger(GetEntry(root, nextNumber));
+  if (number < 0 || number == INT32_MAX || !HasEntry(root, nextNumber) || !IsNull(tags.Find(number))) {
+    std::set<int32_t> taken{-1};
+    for (auto const& entry : tags.Entries()) taken.insert(GetInteger(entry.key));
+    number = *taken.rbegin() < INT32_MAX - 1 ? *taken.rbegin() + 1 : 0;
+    while (taken.count(number)) number++;  // behind the last one there is no room
+  }
+  PutEntry(root, nextNumber, NewInteger({}, number + 1));
+  tags.Put(NewInteger({}, number), elements);
+  PutEntry(owner, key, NewInteger({}, number));
 }
 
 std::vector<PageTags::Tag> const& PageTags::Of(QorObj owner) {

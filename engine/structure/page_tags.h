@@ -20,6 +20,9 @@
 // A mark as that element lists it; `stream` is null for one of the page itself.
 QorObj NewMark(QorObj element, QorObj page, int32_t number, QorObj stream = {});
 
+// Gives something a key in the way back, which leads to its element, or to those of its marks by their numbers.
+void PutOnWayBack(Document& document, QorObj owner, Atom key, QorObj elements);
+
 enum class TagEnd : bool { First, Last };
 
 class PageTags : public DocumentPart {

@@ -568,20 +568,6 @@ QorObj TagCopies::CopyMark(QorObj mark, QorObj from, QorObj to) {
 
 // ---- The way from content to its tags -------------------------------------------------------------------------------
 
-int32_t TagCopies::NextKey() {
-  Atom const nextKey = MakeAtom("ParentTreeNextKey");
-  NumberTree tags(NeedDictionary(store_, root_, Names::ParentTree));
-  int32_t key = GetInteger(GetEntry(root_, nextKey));
-  if (key < 0 || key == INT32_MAX || !HasEntry(root_, nextKey) || !IsNull(tags.Find(key))) {
-    std::set<int32_t> taken{-1};
-    for (auto const& entry : tags.Entries()) taken.insert(GetInteger(entry.key));
-    key = *taken.rbegin() < INT32_MAX - 1 ? *taken.rbegin() + 1 : 0;
-    while (taken.count(key)) key++;  // behind the last one there is no room
-  }
-  PutEntry(root_, nextKey, NewInteger({}, key + 1));
-  return key;
-}
-
 void TagCopies::Attach(TagPlace place) {
   TagChildren siblings(place.parent);
   for (auto const& [number, element] : UnplacedChildren(sourceRoot_)) {
@@ -590,15 +576,9 @@ void TagCopies::Attach(TagPlace place) {
     PutEntry(copy, Names::P, place.parent);
     siblings.Insert(place.index++, copy);
   }
-  NumberTree tags(NeedDictionary(store_, root_, Names::ParentTree));
-  auto const add = [&](QorObj owner, Atom name, QorObj elements) {
-    int32_t const key = NextKey();
-    tags.Put(NewInteger({}, key), elements);
-    PutEntry(owner, name, NewInteger({}, key));
-  };
   for (auto const& [from, owner] : owners_) {
-    if (!owner.marks.empty()) add(owner.copy, Names::StructParents, ElementsByMark(owner));
-    if (owner.whole) add(owner.copy, Names::StructParent, owner.whole);
+    if (!owner.marks.empty()) PutOnWayBack(target_, owner.copy, Names::StructParents, ElementsByMark(owner));
+    if (owner.whole) PutOnWayBack(target_, owner.copy, Names::StructParent, owner.whole);
   }
 }
 

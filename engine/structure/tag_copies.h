@@ -76,7 +76,6 @@ class TagCopies {
   std::map<int32_t, QorObj> UnplacedChildren(QorObj from) const;
   void PlaceElements(QorObj from, TagChildren& children);
   QorObj CopyMark(QorObj mark, QorObj from, QorObj to);
-  int32_t NextKey();
   void Attach(TagPlace place);
   void ListForPages();
   QorObj ElementsByMark(Owner const& owner) const;

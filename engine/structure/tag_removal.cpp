@@ -1,6 +1,7 @@
 #include "engine/structure/tag_removal.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -9,6 +10,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
+#include "engine/structure/carried_marks.h"
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
 #include "engine/structure/tag_order.h"
@@ -175,6 +177,7 @@ void ForEachAnnotation(QorObj page, Procedure procedure) {
 void RemoveTags(Document& document, std::vector<QorObj> const& pages, AnnotationTags annotations) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   if (!TagRoot(document)) return;
+  for (QorObj const page : pages) document.Part<CarriedMarks>().Follow(page);
   TagRemoval removal(document);
   for (QorObj const page : pages) {
     ForEachAnnotation(page, [&](QorObj annotation) {
@@ -188,6 +191,10 @@ void RemoveTags(Document& document, std::vector<QorObj> const& pages, Annotation
 void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   if ((lost.marks.empty() && lost.objects.empty()) || !TagRoot(document)) return;
+  std::map<uint64_t, std::set<int32_t>> numbers;
+  for (auto const& [owner, number] : lost.marks) numbers[owner.value].insert(number);
+  for (auto const& [owner, lostThere] : numbers) document.Part<CarriedMarks>().Follow({{owner}}, &lostThere);
+  for (QorObj const object : lost.objects) document.Part<CarriedMarks>().Follow(object);
   TagRemoval removal(document);
   removal.AddLost(pages, lost);
   removal.Apply();

@@ -1,6 +1,7 @@
 // What a program draws on a page and changes there.
 using System.IO;
 using System.Linq;
+using System.Text.RegularExpressions;
 using Kestrion.Vxkl;
 using Path = Kestrion.Vxkl.Path;
 using static Check;
@@ -39,6 +40,7 @@ static class Contents {
     ClonesChangeAlone();
     FormsOfOtherFilesChangeWhereTheyWerePut();
     FormsGrowWithWhatIsInThem();
+    TagsFollowTheirContent();
   }
 
   static Path Square(Color color) {
@@ -477,5 +479,79 @@ static class Contents {
       Equal("0 0 0", ColorOf(page));
       Equal(new Content().BoundingBox, new Form(new Content()).BoundingBox);
     }
+  }
+
+  // Into a form, onto another page, and back.
+  static void TagsFollowTheirContent() {
+    const string tagged =
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/StructTreeRoot 7 0 R>> endobj\n" +
+        "2 0 obj <</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 99 99]>> endobj\n" +
+        "3 0 obj <</Type/Page/Parent 2 0 R/Contents 5 0 R/StructParents 0>> endobj\n" +
+        "4 0 obj <</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 1>> endobj\n" +
+        "5 0 obj <</Length 77>> stream\n" +
+        "/P <</MCID 0>> BDC 0 0 1 9 re f EMC /P <</Lang(en)/MCID 1>> BDC 0 0 2 9 re f EMC\nendstream endobj\n" +
+        "6 0 obj <</Length 35>> stream\n/P <</MCID 0>> BDC 0 0 3 9 re f EMC\nendstream endobj\n" +
+        "7 0 obj <</Type/StructTreeRoot/K[8 0 R 9 0 R 10 0 R]/ParentTree<</Nums[0[8 0 R 9 0 R]1[10 0 R]]>>>> endobj\n" +
+        "8 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K 0>> endobj\n9 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K[1]>> endobj\n" +
+        "10 0 obj <</S/P/P 7 0 R/Pg 4 0 R/K 0>> endobj\ntrailer <</Root 1 0 R>>";
+    System.Action<Page> clear = page => {
+      while (page.Content.NumElements > 0) page.Content.RemoveElement(0);
+    };
+    System.Action<Document> wrap = document => {
+      var content = document.Pages[0].Content;
+      var form = new Form(content);
+      clear(document.Pages[0]);
+      content.AddElement(form);
+      document.Pages[0].UpdateContent();
+    };
+    var cases = new[] {
+      new { Change = wrap, Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // saved meanwhile, and put back
+              var elements = document.Pages[0].Content.Elements.ToList();
+              wrap(document);
+              document.Save(SaveFlags.Full, new MemoryStream());
+              clear(document.Pages[0]);
+              foreach (var element in elements) document.Pages[0].Content.AddElement(element);
+              document.Pages[0].UpdateContent();
+            }), Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // one paragraph moves, the other one goes
+              var element = document.Pages[0].Content.GetElement(1);
+              clear(document.Pages[0]);
+              document.Pages[1].Content.AddElement(element);
+              foreach (var page in document.Pages) page.UpdateContent();
+            }), Expected = "2 3" },
+      new { Change = new System.Action<Document>(document => {  // two pages on one sheet
+              var sheet = document.CreatePage(PagePosition.Last, new Rect(0, 0, 198, 99));
+              for (int i = 0; i < 2; i++) {
+                var place = new Matrix(1, 0, 0, 1, 99 * i, 0);
+                sheet.Content.AddPage(-1, document, document.Pages[i], place, null, 0, null);
+              }
+              sheet.UpdateContent();
+              document.DeletePages(0, 1);
+            }), Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // copies leave the tags where they are
+              document.Pages[1].Content.AddElement(new Form(document.Pages[0].Content));
+              document.Pages[1].UpdateContent();
+            }), Expected = "1 2 3" },
+    };
+    foreach (var one in cases) {
+      using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(tagged)))) {
+        one.Change(document);
+        document.Save(SaveFlags.Full, new MemoryStream());
+        var tags = (PDFArray)((PDFDict)document.Root["StructTreeRoot"])["K"];
+        Equal(one.Expected, string.Join(" ", tags.Select(tag => WidthUnder((PDFDict)tag))));
+      }
+    }
+  }
+
+  // Of the rectangle that lies in the first mark of a tag.
+  static string WidthUnder(PDFDict tag) {
+    var mark = tag["K"] is PDFArray marks ? marks[0] : tag["K"];
+    var reference = mark as PDFDict;
+    var number = (PDFInteger)(reference == null ? mark : reference["MCID"]);
+    var page = (PDFDict)(reference?["Pg"] ?? tag["Pg"]);
+    var content = (PDFStream)(reference?["Stm"] ?? page["Contents"]);
+    var text = new StreamReader(content.OpenData(StreamMode.Decoded)).ReadToEnd();
+    return Regex.Match(text, "/MCID " + number.Value + @"\b.*?BDC.*?(\d) 9 re", RegexOptions.Singleline).Groups[1].Value;
   }
 }

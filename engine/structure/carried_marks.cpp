@@ -1,0 +1,145 @@
+#include "engine/structure/carried_marks.h"
+
+#include <algorithm>
+#include <string>
+
+#include "engine/base/names.h"
+#include "engine/document/pages.h"
+#include "engine/structure/page_tags.h"
+#include "engine/structure/tag_children.h"
+#include "engine/structure/tag_reader.h"
+
+void CarriedMarks::Note(QorObj owner, std::string_view text, std::vector<Mark> marks) {
+  if (marks.empty()) {
+    texts_.erase(owner.value);
+    return;
+  }
+  if (texts_.size() >= manyTexts_) {
+    for (auto i = texts_.begin(); i != texts_.end();) i = IsNull({{i->first}}) ? texts_.erase(i) : std::next(i);
+    manyTexts_ = std::max<size_t>(64, texts_.size() * 2);
+  }
+  QorObj const page = TypeOf(owner) == ObjectType::Stream ? QorObj() : owner;
+  texts_[owner.value] = {text.size(), std::hash<std::string_view>()(text), std::move(marks), page};
+}
+
+void CarriedMarks::NoteCopy(QorObj form, QorObj copy) {
+  Document* const source = Document::Find(form);
+  if (!source || source == &document_ || source->Part<CarriedMarks>().texts_.empty()) return;
+  auto const& theirs = source->Part<CarriedMarks>().texts_;
+  auto const note = [&](QorObj from, QorObj to) {
+    if (auto const found = theirs.find(from.value); found != theirs.end()) texts_[to.value] = found->second;
+  };
+  note(form, copy);
+  ForEachForm(GetEntry(form, Names::Resources), GetEntry(copy, Names::Resources), note);
+}
+
+void CarriedMarks::NoteForms(QorObj page) {
+  if (texts_.empty()) return;
+  QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
+  ForEachForm(resources, resources, [&](QorObj form, QorObj) {
+    if (auto const found = texts_.find(form.value); found != texts_.end()) found->second.page = page;
+  });
+}
+
+std::optional<CarriedMarks::Original> CarriedMarks::Find(QorObj owner, std::string_view text, size_t begin,
+                                                         size_t end) const {
+  auto const found = texts_.find(owner.value);
+  // Streams of a page are read with an end of line between them.
+  if (found == texts_.end() || text.size() - found->second.size > 1) return {};
+  std::vector<Mark> const& marks = found->second.marks;
+  auto const mark = std::lower_bound(marks.begin(), marks.end(), begin,
+                                     [](Mark const& one, size_t place) { return one.place < place; });
+  return mark == marks.end() || mark->place >= end ? std::optional<Original>() : mark->original;
+}
+
+bool CarriedMarks::IsShown(QorObj owner, QorObj page) const {
+  Pages& pages = document_.Part<Pages>();
+  if (!page || pages.IndexOf(page) < 0) return false;
+  bool isShown = owner == page;
+  QorObj const resources = pages.Attribute(page, Names::Resources);
+  if (!isShown) ForEachForm(resources, resources, [&](QorObj form, QorObj) { isShown |= form == owner; });
+  return isShown;
+}
+
+void CarriedMarks::Follow(QorObj owner, std::set<int32_t> const* numbers) {
+  if (texts_.empty() || !TagRoot(document_)) return;
+  PageTags& tags = document_.Part<PageTags>();
+  Elements elements;
+  for (PageTags::Tag const& tag : tags.Of(owner)) {
+    if (tag.mark < 0 || (numbers && !numbers->count(tag.mark))) continue;
+    Original const now = {owner.value, tag.mark};
+    auto const first = originals_.find(now);
+    elements[first == originals_.end() ? now : first->second].push_back({tag.element, now});
+  }
+  if (elements.empty()) return;
+  tags.Change([&] {
+    for (auto& [handle, text] : texts_) {
+      auto const isWanted = [&](Mark const& mark) { return elements.count(mark.original) != 0; };
+      bool const has = handle != owner.value && std::any_of(text.marks.begin(), text.marks.end(), isWanted);
+      if (has && IsShown({{handle}}, text.page)) GiveNumbers({{handle}}, text, elements);
+    }
+  });
+}
+
+bool CarriedMarks::IsMark(QorObj child, QorObj element, Original const& mark) const {
+  bool const isNumber = TypeOf(child) == ObjectType::Integer;
+  QorObj const number = isNumber ? child : GetEntry(child, Names::MCID), stream = GetEntry(child, Names::Stm);
+  if (IsNull(number) || GetInteger(number) != mark.second) return false;
+  return (IsNull(stream) ? document_.Part<PageTags>().PageOf(child, element) : stream).value == mark.first;
+}
+
+void CarriedMarks::MoveMark(QorObj element, Original const& from, Original const& to, QorObj page) {
+  PageTags& tags = document_.Part<PageTags>();
+  bool const isForm = to.first != page.value;
+  TagChildren children(element);
+  for (int32_t i = 0; i < children.Count(); i++) {
+    if (!IsMark(children.At(i), element, from)) continue;
+    children.Remove(i);
+    children.Insert(i, NewMark(element, page, to.second, isForm ? QorObj{to.first} : QorObj()));
+  }
+  tags.Add(element);
+  tags.RemoveContent({{from.first}}, from.second);
+  tags.Add({{to.first}}, {element, to.second});
+  if (isForm) tags.Add(page, {element, PageTags::kElsewhere});
+}
+
+void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
+  bool const isForm = TypeOf(owner) == ObjectType::Stream;
+  QorObj const stream = isForm ? owner : GetEntry(owner, Names::Contents);
+  std::string const old = ReadWhole(stream, text.size).value_or("");
+  if (old.size() != text.size || std::hash<std::string>()(old) != text.hash) return;  // others have rewritten it
+  QorObj wayBack = FindOnWayBack(document_, owner, Names::StructParents);
+  if (!IsArray(wayBack)) {
+    wayBack = NewArray(document_.Store().Handle(), Indirect::Yes);
+    PutOnWayBack(document_, owner, Names::StructParents, wayBack);
+  }
+  int32_t next = CountItems(wayBack);
+  for (PageTags::Tag const& tag : document_.Part<PageTags>().Of(owner)) next = std::max(next, tag.mark + 1);
+
+  std::string now;
+  size_t copied = 0;
+  std::vector<Mark> others;
+  std::map<Original, int32_t> numbers;
+  for (Mark const& mark : text.marks) {
+    now.append(old, copied, mark.place - copied);
+    copied = mark.place;
+    auto const lost = elements.find(mark.original);
+    if (lost == elements.end()) {
+      others.push_back({now.size(), mark.original});
+      continue;
+    }
+    auto const [given, isNew] = numbers.try_emplace(mark.original, next);  // files use one for several marks
+    now += "/MCID " + std::to_string(given->second) + ' ';
+    if (!isNew) continue;
+    for (auto const& [element, old] : lost->second) MoveMark(element, old, {owner.value, next}, text.page);
+    while (CountItems(wayBack) < next) Append(wayBack, {});
+    Append(wayBack, lost->second.front().first);
+    originals_[{owner.value, next++}] = mark.original;
+    left_.insert(mark.original);
+  }
+  for (auto const& [original, number] : numbers) elements.erase(original);
+  now.append(old, copied);
+  ReplaceWithFlate(stream, now);
+  text = {now.size(), std::hash<std::string>()(now), std::move(others), text.page};
+  document_.TellNewContent(owner);
+}

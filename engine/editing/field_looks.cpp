@@ -59,6 +59,7 @@ class FieldLook {
   void AddComb(std::u16string const& text, int cells);
   void AddList();
   void AddMark();
+  void MarkValue(size_t first);  // the elements from there on
   Ref<TextElement> Set(Lettering const& lettering, Box const& box, TextSetting const& setting) {
     Ref<TextElement> const text = lettering.Set(box, setting);
     if (!text->runs.empty()) content_->elements.push_back(text);
@@ -301,11 +302,22 @@ void FieldLook::AddMark() {
   content_->elements.push_back(text);
 }
 
+// As other programs do, so that it can be told from the text around it, also once the look has become content.
+void FieldLook::MarkValue(size_t first) {
+  auto const value = MakeRef<ContainerElement>(ElementType::Container);
+  value->tag = Names::Tx;
+  auto& elements = content_->elements;
+  for (size_t i = first; i < elements.size(); i++) value->content->elements.push_back(elements[i]);
+  elements.erase(elements.begin() + static_cast<ptrdiff_t>(first), elements.end());
+  elements.push_back(value);
+}
+
 QorObj FieldLook::Make() {
   Atom const type = GetName(Entry(Names::FT));
   bool const isButton = type == Names::Btn;
   if ((type != Names::Tx && type != Names::Ch && !isButton) || !(whole_.right > 0) || !(whole_.top > 0)) return {};
   AddFrame();
+  size_t const frame = content_->elements.size();
   inner_ = whole_.Grown(-std::max(2 * border_, 2.0));
   if (isButton && !Is(kPushButton)) {
     AddMark();
@@ -322,6 +334,7 @@ QorObj FieldLook::Make() {
     }
   }
   if (content_->elements.empty()) return {};
+  if (!isButton) MarkValue(frame);
   return NewForm(Document::Temporary(), *content_, whole_, turned_);
 }
 

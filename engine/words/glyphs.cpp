@@ -29,6 +29,42 @@ Point Unit(Point p) {
   return {p.x / length, p.y / length};
 }
 
+// ---- Cells of fields ------------------------------------------------------------------------------------------------
+
+double StepBetween(Glyph const& last, Glyph const& next) { return (next.start + next.end - last.start - last.end) / 2; }
+
+// Fields may have a cell for each character, which is as wide as that; 0: they have none.
+void JoinCells(PageGlyphs& page, size_t first, double cell) {
+  for (size_t i = first + 1; i < page.glyphs.size(); i++) {
+    Glyph &last = page.glyphs[i - 1], &next = page.glyphs[i];
+    double const step = StepBetween(last, next);
+    if (!(step > 0 && step < 1.5 * cell)) continue;
+    last.next = next.start;
+    last.goesOn = true;
+  }
+}
+
+double CellOf(PageGlyphs const& page, size_t first, QorObj field) {
+  int const cells = CountCells(field);
+  if (!cells || first == page.glyphs.size()) return 0;
+  Box const box = ReadBox(GetEntry(field, Names::Rect)).value_or(Box());
+  Point const along = page.directions[page.looks[page.glyphs[first].look].direction].along;
+  return (std::abs(along.x) * box.Width() + std::abs(along.y) * box.Height()) / cells;
+}
+
+// Of a field that has become content: its characters stand at equal distances, however wide they are.
+double CellOf(PageGlyphs const& page, size_t first) {
+  double cell = HUGE_VAL;
+  for (size_t i = first + 1; i < page.glyphs.size(); i++) {
+    cell = std::min(cell, StepBetween(page.glyphs[i - 1], page.glyphs[i]));
+  }
+  for (size_t i = first + 1; i < page.glyphs.size(); i++) {
+    double const cells = StepBetween(page.glyphs[i - 1], page.glyphs[i]) / cell;
+    if (!(cell > 0) || std::abs(cells - std::round(cells)) > 0.1) return 0;
+  }
+  return cell;
+}
+
 class GlyphCollector : public Sink {
  public:
   GlyphCollector(Document& document, WordOptions const& options, Box const& pageBox, PageGlyphs& page)
@@ -84,6 +120,7 @@ class GlyphCollector : public Sink {
     size_t firstGlyph;
     std::optional<std::u16string> actualText;
     Tag around;
+    bool isValue;  // of a field that has become content
   };
   std::vector<Mark> marks_;
   std::vector<QorObj> owners_;
@@ -247,7 +284,10 @@ void GlyphCollector::SpreadTo(float end, float factor, size_t first, size_t last
 
 void GlyphCollector::BeginMarkedContent(MarkedContent const& marked) {
   auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
-  marks_.push_back({glyph, marked.isShown ? ActualTextOf(marked) : std::nullopt, tag_});
+  bool const isOwned = !page_.owned.empty() && page_.owned.back().owner;
+  bool const isValue = marked.tag == Names::Tx && !isOwned && !replacing_;
+  if (isValue) page_.BeginOwner();
+  marks_.push_back({glyph, marked.isShown ? ActualTextOf(marked) : std::nullopt, tag_, isValue});
   replacing_ += marks_.back().actualText.has_value();
   int32_t const number = marked.Number();
   if (number >= 0) tags_.push_back(tag_ = {glyph, owners_.back(), number});
@@ -265,6 +305,10 @@ void GlyphCollector::EndMarkedContent(Range) {
   replacing_ -= mark.actualText.has_value();
   if (mark.actualText && !replacing_) {  // the outermost one counts
     ReplaceGlyphs(page_, mark.firstGlyph, CleanText(*mark.actualText, options_.noLigatureExp));
+  }
+  if (mark.isValue) {
+    JoinCells(page_, mark.firstGlyph, CellOf(page_, mark.firstGlyph));
+    page_.EndOwner();
   }
   auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
   for (auto tag = tags_.rbegin(); tag != tags_.rend() && tag->glyph > glyph; ++tag) tag->glyph = glyph;
@@ -285,22 +329,6 @@ void GlyphCollector::NumberTagged(StructureOrder& order) {
   uint32_t last = 0;
   for (auto& [place, number] : numbers) number = last++;
   for (Tag const& tag : tags_) page_.tagged.push_back({tag.glyph, numbers[places[{tag.owner.value, tag.number}]]});
-}
-
-// Fields may have a cell for each character.
-void JoinCells(PageGlyphs& page, size_t first, QorObj field) {
-  int const cells = CountCells(field);
-  if (!cells) return;
-  Box const box = ReadBox(GetEntry(field, Names::Rect)).value_or(Box());
-  for (size_t i = first + 1; i < page.glyphs.size(); i++) {
-    Glyph &last = page.glyphs[i - 1], &next = page.glyphs[i];
-    Point const along = page.directions[page.looks[next.look].direction].along;
-    double const cell = (std::abs(along.x) * box.Width() + std::abs(along.y) * box.Height()) / cells;
-    double const step = (next.start + next.end - last.start - last.end) / 2;
-    if (!(step > 0 && step < 1.5 * cell)) continue;
-    last.next = next.start;
-    last.goesOn = true;
-  }
 }
 
 }  // namespace
@@ -328,9 +356,9 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
       }
       if (IsNull(shown.form)) continue;
       size_t const first = glyphs.glyphs.size();
-      glyphs.annotations.push_back(static_cast<uint32_t>(first));
+      glyphs.BeginOwner();
       interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
-      JoinCells(glyphs, first, shown.annotation);
+      JoinCells(glyphs, first, CellOf(glyphs, first, shown.annotation));
     }
   }
   // Room that is not used costs less than moving glyphs.

@@ -74,13 +74,17 @@ struct PageGlyphs {
   void Note(CharacterKind kind) { kinds |= 1U << static_cast<int>(kind); }
   bool Has(CharacterKind kind) const { return kinds >> static_cast<int>(kind) & 1; }
 
-  std::deque<std::u16string> texts;   // that no font has: "ActualText"
-  std::vector<uint32_t> annotations;  // the first glyph of each that shows any, behind those of the page itself
+  std::deque<std::u16string> texts;  // that no font has: "ActualText"
 
-  // 0: the page itself; else the number of the annotation.
-  uint32_t OwnerOf(uint32_t glyph) const {
-    return static_cast<uint32_t>(std::upper_bound(annotations.begin(), annotations.end(), glyph) - annotations.begin());
-  }
+  // Whose text it is, from a glyph on: 0 for the page itself, else a number for each annotation, and for the value of
+  // each field that has become content. Theirs is never a part of words beside it.
+  struct Owned {
+    uint32_t glyph, owner;
+  };
+  std::vector<Owned> owned;
+  uint32_t owners = 0;
+  void BeginOwner() { owned.push_back({static_cast<uint32_t>(glyphs.size()), ++owners}); }
+  void EndOwner() { owned.push_back({static_cast<uint32_t>(glyphs.size()), 0}); }
 
   // The place of content in a tagged document, from a glyph on: a number that grows as it is read; 0: nowhere.
   struct Tagged {

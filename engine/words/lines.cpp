@@ -116,10 +116,11 @@ void LineFinder::Drop(Glyph& glyph) {
 
 void LineFinder::CutIntoPieces() {
   uint32_t owner = 0;
+  auto owned = page_.owned.begin();
   auto const count = static_cast<uint32_t>(page_.glyphs.size());
   for (uint32_t i = 0; i < count; i++) {
     Glyph& glyph = page_.glyphs[i];
-    while (owner < page_.annotations.size() && page_.annotations[owner] <= i) owner++;
+    for (; owned != page_.owned.end() && owned->glyph <= i; ++owned) owner = owned->owner;
     bool const isInPiece =
         !pieces_.empty() && pieces_.back().end == i && pieces_.back().owner == owner && Continues(pieces_.back(), i);
     if (glyph.kind == CharacterKind::Blank) {

@@ -112,13 +112,18 @@ float WordFinder::SpacingBehind(Line const& line, uint32_t place) {
   return spacing_.added;
 }
 
-// Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width. Words that
-// were recognised in a scan may also begin there.
+// Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width, or the blank
+// lies on a single letter before it, as some programs set ligatures. Words that were recognised in a scan may also
+// begin there.
 bool WordFinder::IsTakenBack(Line const& line, uint32_t blank) const {
   if (blank == line.begin || blank + 1 == line.end || LookOf(At(lines_.glyphs[blank])).isInvisible) return false;
   Glyph const &glyph = At(lines_.glyphs[blank]), &before = At(lines_.glyphs[blank - 1]),
               &next = At(lines_.glyphs[blank + 1]);
-  float const same = 0.01F * line.size;
+  float const same = 0.01F * line.size, little = 0.1F * line.size;
+  bool const isOnLetter = glyph.start < before.end - little && glyph.end < before.end + little,
+             isSingle = blank - 1 == line.begin || At(lines_.glyphs[blank - 2]).kind == CharacterKind::Blank ||
+                        At(lines_.glyphs[blank - 2]).look != before.look;
+  if (isOnLetter && isSingle && std::abs(next.start - before.end) < same) return true;
   return std::abs(next.start - glyph.start) < same && std::abs(before.end - glyph.start) < same &&
          glyph.end - glyph.start > same && next.kind != CharacterKind::Blank;
 }

@@ -7,6 +7,7 @@
 #include "annotations/link.h"
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
+#include "content/container.h"
 #include "content/form.h"
 #include "content/path.h"
 #include "content/text.h"
@@ -230,7 +231,9 @@ TEST_F(Annotations, FieldsLookAsTheyAreSeen) {
     std::unique_ptr<CForm> const form = page.GetAnnotation(index)->GetNormalAppearance();
     if (!form) return WString(u"none");
     std::unique_ptr<CContent> const content = form->GetContent();
-    return content->GetNumElements() ? As<CText>(content->GetElement(0))->GetRun(0).GetText() : WString();
+    if (!content->GetNumElements()) return WString();
+    std::unique_ptr<CContent> const value = As<CContainer>(content->GetElement(0))->GetContent();
+    return As<CText>(value->GetElement(0))->GetRun(0).GetText();
   };
   EXPECT_EQ(textOf(0), u"only a value");
   EXPECT_EQ(textOf(1), u"");

@@ -97,6 +97,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "p,t p,t p,t p,t p p,t p,t"},
       {"a blank that is taken back", Show("[(bare ) 600 (foot it)] TJ"), "barefoot it"},
       {"the same between words that were recognised", Show("3 Tr [(bare ) 600 (foot it)] TJ"), "bare foot it"},
+      {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.5 0 Td 100 Tz (led) Tj"),
+       "filed"},
       {"small capitals whose letter spacing is taken back", Show("-4 Tc [(c) -400 (a) -400 (p)] TJ"), "cap"},
       {"a letter whose cell begins before that of the last one", Show("(ab) Tj 5 0 Td 300 Tz (c) Tj"), "abc"},
       {"a blank drawn once more, later", Show("(as r) Tj 15.6 0 Td /F 4 Tf ( ) Tj 8.4 0 Td /F 10 Tf (epeat) Tj"),
@@ -310,6 +312,10 @@ TEST(Words, GoOnFromCellToCellOfAField) {
   std::string const field =
       "/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/V(IBAN 47)/DA(/F 10 Tf)/Rect[100 300 260 310]/MaxLen 8/Ff ";
   EXPECT_EQ(WordsOf(PageOf("", field + "16777216>>]")), "IBAN 47");
+  // Also where the field has become content. Its value stays apart from what is printed beside it.
+  EXPECT_EQ(WordsOf(PageOf(Show("(No.) Tj /Tx BMC 18 0 Td (A) Tj 16.5 0 Td 50 Tz (I) Tj 13.5 0 Td 100 Tz (B) Tj 30 0 "
+                                "Td (7) Tj EMC 6 0 Td (.00) Tj"))),
+            "No. AIB 7 .00");
 }
 
 TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {

@@ -410,7 +410,7 @@ static class Programs {
     }
   }
 
-  // A text without a look, with an old one, and hidden; check boxes that share their looks; and a note.
+  // A text without a look, in cells with an old one, and hidden; check boxes that share their looks; and a note.
   static void FlattenAForm() {
     const string drawn = "<</BBox[0 0 10 10]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier" +
                          ">>>>>>/Length 29>> stream\nBT /F 5 Tf 1 1 Td ";
@@ -422,7 +422,7 @@ static class Programs {
         "13 0 obj <</Type/OCG/Name(off)>> endobj\n" +
         "14 0 obj <</Subtype/Widget/FT/Tx/V(layered)/OC 13 0 R/Rect[0 20 90 40]>> endobj\n" +
         "4 0 obj <</Subtype/Widget/FT/Tx/V(value)/Rect[0 150 90 170]>> endobj\n" +
-        "5 0 obj <</Subtype/Widget/FT/Tx/V(old)/Rect[0 100 90 120]/AP<</N 11 0 R>>>> endobj\n" +
+        "5 0 obj <</Subtype/Widget/FT/Tx/V(old)/MaxLen 6/Ff 16777216/Rect[0 100 90 120]/AP<</N 11 0 R>>>> endobj\n" +
         "6 0 obj <</Subtype/Widget/FT/Tx/V(secret)/F 2/Rect[0 50 90 70]>> endobj\n" +
         "7 0 obj <</Subtype/Widget/FT/Btn/AS/On/AP 10 0 R/Rect[100 150 120 170]>> endobj\n" +
         "8 0 obj <</Subtype/Widget/FT/Btn/AS/Off/AP 10 0 R/Rect[100 100 120 120]>> endobj\n" +
@@ -458,8 +458,8 @@ static class Programs {
     using (var flat = new Document(In("flat.pdf"))) {
       Equal("Text", string.Join(" ", flat.Pages[0].Annotations.Select(annotation => annotation.Subtype)));
       var words = new WordFinder(flat).GetWordList(0);
-      Equal("value new yes", string.Join(" ", words.Select(word => word.Text)));
-      Equal(true, words[2].Quads[0].ToRect().Left > 100 && words[2].Quads[0].ToRect().Bottom > 150);
+      Equal("value yes new", string.Join(" ", words.Select(word => word.Text)));
+      Equal(true, words[1].Quads[0].ToRect().Left > 100 && words[1].Quads[0].ToRect().Bottom > 150);
     }
   }
 

@@ -24,7 +24,9 @@
 
 namespace {
 
-constexpr uint32_t kBlank = 32;  // of one byte: word spacing goes with it
+// Of one byte: word spacing goes with it. Other readers leave that out of the widths of longer codes, too, so that a
+// letter with this one ends its word.
+constexpr uint32_t kBlank = 32;
 
 std::string ShapeOf(Font const& font, FontCode code) {
   if (font.Type() == FontKind::Type3) {
@@ -74,11 +76,11 @@ std::optional<std::vector<NewCode>> NumberedAnew(Font const& font, std::vector<F
     sorted.emplace(Key{text, font.WidthOf(code), ShapeOf(font, code), code.value}, code);
   }
   bool const isShort = size == 1;
-  if (sorted.size() > (isShort ? 0x100 : 0xFFFF)) return {};
+  if (sorted.size() > (isShort ? 0x100 : 0xFFFE)) return {};
   std::vector<NewCode> numbered;
   auto const add = [&](FontCode old, uint32_t value, uint32_t bytes) {
-    bool const isComposite = font.Type() == FontKind::Composite;  // with CIDs from 1 on, whatever the codes are
-    numbered.push_back({old, {value, isComposite ? static_cast<uint32_t>(numbered.size()) + 1 : value, bytes}});
+    bool const hasOwnCids = font.Type() == FontKind::Composite && bytes == 1;  // from 1 on, whatever the codes are
+    numbered.push_back({old, {value, hasOwnCids ? static_cast<uint32_t>(numbered.size()) + 1 : value, bytes}});
   };
   uint32_t next = isShort ? kBlank + 1 : 1;
   for (auto const& [key, code] : sorted) {
@@ -88,7 +90,7 @@ std::optional<std::vector<NewCode>> NumberedAnew(Font const& font, std::vector<F
     }
     uint32_t const value = isShort ? next & 0xFF : next;  // which never comes to the blank
     add(code, value, isShort ? 1 : 2);
-    next++;
+    next += next + 1 == kBlank ? 2 : 1;
   }
   return numbered;
 }

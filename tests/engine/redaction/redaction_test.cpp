@@ -1176,11 +1176,14 @@ enum class Numbering : uint8_t { Simple, Composite, Short, Type3, NamesAlone, Gl
 
 enum class FontPlace : uint8_t { OfItsOwn, InResources, InFields };
 
+constexpr char kMoreLetters[] = "bdfhijklmpqrtuvwxyz0123";  // of long codes, so many that they go beyond a blank's
+
 // "SECRET" under the mark, and its letters elsewhere on the page and in a form.
 std::string Numbered(Numbering numbering, FontPlace place) {
   bool const isLong = numbering == Numbering::Composite, isComposite = isLong || numbering == Numbering::Short,
              isType3 = numbering == Numbering::Type3 || numbering == Numbering::NamesAlone;
-  std::string letters = isLong ? "SECRT LANO" : "SECRTLANO ";  // a blank of one byte stays where it belongs
+  std::string const others = isLong ? kMoreLetters : "";
+  std::string letters = isLong ? "SECRT LANO" + others : "SECRTLANO ";  // a blank of one byte stays where it belongs
   if (numbering == Numbering::Alphabet) std::sort(letters.begin(), letters.end() - 1);
   FontProgram const& whole = *FontCalled("Liberation Serif")->Program();
   auto const codeOf = [&](char letter) {
@@ -1242,8 +1245,8 @@ std::string Numbered(Numbering numbering, FontPlace place) {
   more[1] = Stream(program);
   more[2] = Stream(toUnicode + "endbfchar");
   std::string const fonts = "/Resources<</Font<</K " + (place == FontPlace::InResources ? more[0] : "20 0 R") + ">>";
-  more.push_back(
-      Stream("BT /K 6 Tf 20 55 Td [" + spell("ROAST") + "] TJ ET", "/Subtype/Form/BBox[0 0 99 99]" + fonts + ">>"));
+  more.push_back(Stream("BT /K 6 Tf 20 55 Td [" + spell("ROAST") + "] TJ 0 -9 Td " + spell(others) + " Tj ET",
+                        "/Subtype/Form/BBox[0 0 99 99]" + fonts + ">>"));
   return Marked(
       "BT /K 6 Tf 3 Tw 20 26 Td " + spell("SECRET") + " Tj 0 44 Td " + spell("TREE LANCES") + " Tj ET /Own Do", more,
       kMark, place == FontPlace::InFields ? "/AcroForm<</Fields[]/DA(/K 9 Tf)/DR<</Font<</K 20 0 R>>>>>>" : "",
@@ -1320,7 +1323,10 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     std::u16string text;
     PageWords const words = FindWords(Document::Of(document), page, {});
     for (auto const& word : words.words) text += std::u16string(words.TextOf(word)) + u' ';
-    EXPECT_EQ(text, u"TREE LANCES ROAST ");
+    bool const isLong = numbering == Numbering::Composite;
+    EXPECT_EQ(text, u"TREE LANCES ROAST " + (isLong ? DecodeTextString(kMoreLetters) + u' ' : u""));
+    // Other readers take a letter with the code 32 for a blank, also in fonts with longer codes.
+    for (auto const& [letter, numbers] : NumbersOf(document)) EXPECT_TRUE(!isLong || numbers.first != 32);
   }
 }
 

@@ -29,6 +29,11 @@ bool HasText(QorObj field) {
   return type == Names::Tx || type == Names::Ch;
 }
 
+bool HasStates(QorObj field) {
+  auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff)));
+  return GetName(InheritedEntry(field, Names::FT)) == Names::Btn && !(flags & kPushButton);
+}
+
 bool IsField(QorObj dictionary) { return !IsNull(InheritedEntry(dictionary, Names::FT)); }
 
 bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
@@ -36,10 +41,11 @@ bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Su
 // Since the document was opened or saved, or the field came with its page. Without a look, one that was set as it was
 // is new, too.
 bool HasNewValue(QorObj field) {
-  if (Document::Of(field).Part<CopiedLooks>().IsAsItCame(field)) return false;
+  CopiedFields const& copied = Document::Of(field).Part<CopiedFields>();
+  if (copied.IsAsItCame(field)) return false;
   bool const hasLook = !IsNull(GetEntry(GetEntry(field, Names::AP), Names::N));
   for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    if (HasChanged(field, Names::V)) return true;
+    if (copied.HasNewEntry(field, Names::V)) return true;
     if (HasEntry(field, Names::V)) return !hasLook && HasChanged(field);
     field = GetEntry(field, Names::Parent);
   }
@@ -80,7 +86,7 @@ std::u16string TextIn(Document& document, QorObj form) {
 }  // namespace
 
 bool FilledFields::IsCallersOwn(QorObj look) const {
-  return HasChanged(look) && !made_.count(look.value) && !document_.Part<CopiedLooks>().Has(look);
+  return HasChanged(look) && !made_.count(look.value) && !document_.Part<CopiedFields>().Has(look);
 }
 
 bool FilledFields::HasOldLook(QorObj annotation) const {
@@ -112,21 +118,30 @@ void FilledFields::Add(Additions& additions) {
   bool const hasForm = IsDictionary(GetEntry(store.Catalog(), Names::AcroForm));
   if (!hasForm && !HasChanged(store.Catalog(), Names::AcroForm)) return;  // one that was taken out may come back
   std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
+  std::vector<std::pair<QorObj, Atom>> buttons;
   Atom const rich = MakeAtom("RV");
+  CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
   for (QorObj const field : store.ChangedObjects()) {
     if (!IsDictionary(field)) continue;
-    bool const hasChanged = HasChanged(field, Names::V);
-    isFilledIn |= hasChanged && IsField(field) && !document_.Part<CopiedLooks>().IsAsItCame(field);
+    bool const hasChanged = copied.HasNewEntry(field, Names::V);
+    isFilledIn |= hasChanged && IsField(field) && !copied.IsAsItCame(field);
+    if (hasChanged && HasStates(field)) {
+      ForEachWidget(field, [&](QorObj button) {
+        Atom const state = StateOf(button);
+        if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
+      });
+    }
     if (!HasText(field)) continue;
     if (!hasChanged && !HasEntry(field, Names::V)) continue;  // what it shows is another field's
-    if (hasChanged && HasEntry(field, rich) && !HasChanged(field, rich)) richOnes.push_back(field);
+    if (hasChanged && HasEntry(field, rich) && !copied.HasNewEntry(field, rich)) richOnes.push_back(field);
     ForEachWidget(field, [&](QorObj widget) {
       if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
       widgets.push_back(widget);
     });
   }
   GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
+  for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
   for (QorObj const field : richOnes) additions.Put(field, rich, {});
   if (isFilledIn) DropXfa(additions);
 }

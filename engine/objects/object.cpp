@@ -589,6 +589,11 @@ uint32_t GetHash(QorObj object) {
   }
 }
 
+bool IsNew(QorObj object) {
+  auto const [body, entry] = objects::Locate(object);
+  return HasChanged(object) && !body->entries[entry].wasSaved;
+}
+
 bool HasChanged(QorObj object) {
   auto const [body, entry] = objects::Locate(object);
   return entry != kNoEntry && body->entries[entry].state == objects::Entry::State::Changed;

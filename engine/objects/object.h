@@ -99,8 +99,9 @@ bool AreEqual(QorObj a, QorObj b);
 int Compare(QorObj a, QorObj b);  // 0 when equal; a fixed order
 uint32_t GetHash(QorObj object);  // the same for equal objects
 
-// Tell what is new since the document was opened or saved: whether an indirect object was made or changed, and whether
-// an entry of one has got another value.
+// Tell what is new since the document was opened or saved: whether an indirect object was made, whether it was made or
+// changed, and whether an entry of one has got another value.
+bool IsNew(QorObj object);
 bool HasChanged(QorObj object);
 bool HasChanged(QorObj dictionary, Atom key);
 

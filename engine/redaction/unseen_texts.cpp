@@ -44,7 +44,7 @@ class UnseenTexts {
         RemoveEntry(looks, state);
       }
     }
-    for (QorObj const list : lists_) document.Part<CopiedLooks>().Add(list, CopiedLooks::Shows::Value);
+    for (QorObj const list : lists_) document.Part<CopiedFields>().AcceptLook(list);
   }
 
  private:

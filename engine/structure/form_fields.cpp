@@ -181,12 +181,41 @@ int CountCells(QorObj field) {
   return count > 0 && count <= kMost ? count : 0;
 }
 
+namespace {
+
+// Whether callers have set the value alone. Viewers go by the state, which is then that of the value before.
+bool HasOldState(QorObj button) {
+  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
+  if (copied.HasNewEntry(button, Names::AS)) return false;
+  QorObj field = button;
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    if (copied.HasNewEntry(field, Names::V)) return true;
+    if (HasEntry(field, Names::V)) return false;
+    field = GetEntry(field, Names::Parent);
+  }
+  return false;
+}
+
+// Radio buttons may share the name of their state: the one that has it counts then.
+bool IsAnotherOn(QorObj button, Atom state) {
+  QorObj const buttons = GetEntry(GetEntry(button, Names::Parent), Names::Kids);
+  for (int32_t i = 0; i < CountItems(buttons); i++) {
+    QorObj const other = GetItem(buttons, i);
+    if (other != button && GetName(GetEntry(other, Names::AS)) == state) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
 Atom StateOf(QorObj button) {
-  if (Atom const state = GetName(GetEntry(button, Names::AS)); state != Atom::Empty) return state;
+  Atom const state = GetName(GetEntry(button, Names::AS));
+  if (state != Atom::Empty && !HasOldState(button)) return state;
   Atom const value = GetName(InheritedEntry(button, Names::V));
   QorObj const looks = NormalLook(button);
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
   bool const isOn = IsDictionary(looks) ? HasEntry(looks, value) : !isRadio && value != Atom::Empty;
+  if (isRadio && state == Names::Off && IsAnotherOn(button, value)) return state;
   return isOn ? value : Names::Off;
 }
 
@@ -332,8 +361,7 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
 
 namespace {
 
-uint32_t HashOfValue(QorObj widget) {
-  QorObj const value = InheritedEntry(widget, Names::V);
+uint32_t HashOf(QorObj value) {
   if (!IsArray(value)) return GetHash(value);
   uint32_t hash = 1;
   for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + GetHash(GetItem(value, i));
@@ -342,14 +370,43 @@ uint32_t HashOfValue(QorObj widget) {
 
 }  // namespace
 
-void CopiedLooks::Add(QorObj widget, Shows shows) {
+void CopiedFields::Add(QorObj widget, Shows shows) {
+  if (QorObj const look = NormalLook(widget); !IsNull(look)) looks_.insert(look.value);
+  bool const isOlder = shows == Shows::OlderValue && GetName(InheritedEntry(widget, Names::FT)) != Names::Btn;
+  uint32_t const none = HashOf({});
+  uint32_t value = none;
+  QorObj field = widget;
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    // The fields above may have come with another page, and have been filled in since.
+    auto const [known, isFirst] = entries_.try_emplace(field.value);
+    std::map<Atom, uint32_t>& entries = known->second;
+    if (isFirst) {
+      for (Atom const key : {Names::AS, MakeAtom("RV")}) entries[key] = HashOf(GetEntry(field, key));
+      uint32_t const own = HashOf(GetEntry(field, Names::V));
+      entries[Names::V] = isOlder && own != none ? ~own : own;
+    }
+    if (value == none) value = entries[Names::V];
+    field = GetEntry(field, Names::Parent);
+  }
+  if (shows == Shows::Value) fields_[widget.value] = {NormalLook(widget).value, value};
+}
+
+void CopiedFields::AcceptLook(QorObj widget) {
   QorObj const look = NormalLook(widget);
-  if (shows == Shows::Value) fields_[widget.value] = {look.value, HashOfValue(widget)};
+  fields_[widget.value] = {look.value, HashOf(InheritedEntry(widget, Names::V))};
   if (!IsNull(look)) looks_.insert(look.value);
 }
 
-bool CopiedLooks::IsAsItCame(QorObj widget) const {
+bool CopiedFields::IsAsItCame(QorObj widget) const {
   auto const field = fields_.find(widget.value);
   return field != fields_.end() && field->second.look == NormalLook(widget).value &&
-         field->second.value == HashOfValue(widget);
+         field->second.value == HashOf(InheritedEntry(widget, Names::V));
+}
+
+bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {
+  if (auto const found = entries_.find(field.value); found != entries_.end() && IsNew(field)) {
+    auto const entry = found->second.find(key);
+    if (entry != found->second.end()) return entry->second != HashOf(GetEntry(field, key));
+  }
+  return HasChanged(field, key);
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -27,8 +28,9 @@ QorObj InheritedEntry(QorObj field, Atom key);
 // Of a text field that has one for each character; else 0.
 int CountCells(QorObj field);
 
-// The state of a check box or radio button: "Off", or the name of its look when it is on. One that does not say is on
-// only where its value names a look that it has, or, when it is a check box without any, where it has a value at all.
+// The state of a check box or radio button: "Off", or the name of its look when it is on. One that does not say, or
+// whose value alone callers have set since, is on only where its value names a look that it has, or, when it is a check
+// box without any, where it has a value at all.
 Atom StateOf(QorObj button);
 
 // Every field and widget below the form, each once.
@@ -49,21 +51,26 @@ struct CopiedField {
 NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
                         FieldReferences const& references, std::function<QorObj(QorObj)> const& bring);
 
-// The looks of fields that came with pages. They are as new as the fields, but nobody has made them for a later value.
-class CopiedLooks : public DocumentPart {
+// Fields that came with pages, and their looks: new objects, though nobody has filled them in since.
+class CopiedFields : public DocumentPart {
  public:
-  explicit CopiedLooks(Document&) {}
+  explicit CopiedFields(Document&) {}
 
   enum class Shows : bool { Value, OlderValue };
   void Add(QorObj widget, Shows shows);
+  void AcceptLook(QorObj widget);  // it shows what is now the value
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
   bool IsAsItCame(QorObj widget) const;  // with its value and its look
+  // Whether the field's value, state or rich text is another one than when it came, or the document was opened or
+  // saved.
+  bool HasNewEntry(QorObj field, Atom key) const;
 
  private:
   struct Field {
     uint64_t look;
     uint32_t value;
   };
-  std::unordered_map<uint64_t, Field> fields_;  // by their widgets
+  std::unordered_map<uint64_t, Field> fields_;                      // by their widgets
+  std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
 };

@@ -141,9 +141,9 @@ class Copying {
     }
     references_.Follow(
         AddFields(source_, target_, Fields(), references_, [this](QorObj object) { return Bring(object); }));
-    auto const shows = AsksForLooks(source_) ? CopiedLooks::Shows::OlderValue : CopiedLooks::Shows::Value;
+    auto const shows = AsksForLooks(source_) ? CopiedFields::Shows::OlderValue : CopiedFields::Shows::Value;
     for (NewAnnotation const& annotation : annotations_) {
-      if (IsWidget(annotation.to)) target_.Part<CopiedLooks>().Add(annotation.to, shows);
+      if (IsWidget(annotation.to)) target_.Part<CopiedFields>().Add(annotation.to, shows);
     }
     if (!import_) return TellNewResources();
     AddCopiedLayers(source_, target_);

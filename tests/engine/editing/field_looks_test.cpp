@@ -10,6 +10,7 @@
 #include "engine/fonts/made_font.h"
 #include "engine/objects/import.h"
 #include "engine/render/page_drawing.h"
+#include "engine/structure/form_fields.h"
 #include "engine/words/words.h"
 #include "tests/engine/save_support.h"
 
@@ -173,6 +174,56 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   expect("drawn late late drawn");
 }
 
+// Of two radio buttons and a check box, of which callers set the value, the state by which viewers go, or both.
+TEST(FilledFields, HaveTheStateOfTheirNewValue) {
+  ThrowErrors const throws;
+  enum Which { First, Second, Box, Group };
+  struct {
+    std::vector<std::tuple<Which, Atom, char const*>> set;
+    char const* states;
+  } const cases[] = {
+      {{}, "a Off Off"},
+      {{{Group, Names::V, "b"}}, "Off b Off"},
+      {{{Group, Names::V, "b"}, {Second, Names::AS, "b"}}, "Off b Off"},
+      {{{Group, Names::V, ""}, {Box, Names::V, "Yes"}}, "Off Off Yes"},
+      {{{First, Names::AS, "Off"}}, "Off Off Off"},
+      {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Off"}}, "a Off Yes"},  // as it was
+  };
+  std::string const file = MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R 7 0 R]>>", "<</FT/Btn/Ff 32768/T(group)/V/a/Kids[5 0 R 6 0 R]>>",
+       "<</Subtype/Widget/Rect[0 0 9 9]/Parent 4 0 R/AS/a/AP<</N<</a 8 0 R>>>>>>",
+       "<</Subtype/Widget/Rect[0 20 9 29]/Parent 4 0 R/AS/Off/AP<</N<</b 8 0 R>>>>>>",
+       "<</Subtype/Widget/Rect[0 40 9 49]/FT/Btn/T(box)/AS/Off/AP<</N<</Yes 8 0 R>>>>>>", kDrawn});
+  for (auto const& test : cases) {
+    for (bool const isCopied : {false, true}) {
+      TestDocument const source(file),
+          other(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+      CoreDoc const document = isCopied ? other : source;
+      if (isCopied) {
+        RARuziv::InsertPages(other, -1, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+      }
+      auto const buttons = [](CoreDoc doc) { return GetEntry(Document::Of(doc).Part<Pages>().At(0), Names::Annots); };
+      for (auto const& [which, key, name] : test.set) {
+        QorObj const button = GetItem(buttons(document), which == Group ? First : which);
+        PutEntry(which == Group ? GetEntry(button, Names::Parent) : button, key,
+                 *name ? NewName({}, MakeAtom(name)) : QorObj());
+      }
+      Folder const folder;
+      Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+      TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+      std::string shown, saved;
+      for (int32_t i = 0; i < 3; i++) {
+        shown += std::string(i ? " " : "") + std::string(AtomText(StateOf(GetItem(buttons(document), i))));
+        saved +=
+            std::string(i ? " " : "") + std::string(AtomText(GetName(GetEntry(GetItem(buttons(copy), i), Names::AS))));
+      }
+      EXPECT_EQ(test.states, shown) << isCopied;
+      EXPECT_EQ(test.states, saved) << isCopied;
+    }
+  }
+}
+
 TEST(FilledFields, WithoutALookGetOneForTheValueThatTheyHad) {
   ThrowErrors const throws;
   Folder const folder;
@@ -243,9 +294,10 @@ TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
     RARuziv::InsertPages(target, -1, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
     Document& opened = Document::Of(target);
     QorObj const alone = GetItem(GetEntry(opened.Part<Pages>().At(0), Names::Annots), 0);
-    auto const expect = [&](std::string const& words) {
-      EXPECT_EQ(words + " " + test.words, WordsOf(opened));
-      EXPECT_EQ(words + " " + test.words, WordsInCopy(target));
+    auto const expect = [&](std::string const& own) {
+      std::string const words = own + (own.empty() ? "" : " ") + test.words;
+      EXPECT_EQ(words, WordsOf(opened));
+      EXPECT_EQ(words, WordsInCopy(target));
     };
     std::string const first = *test.source ? "alone" : "drawn";
     expect(first);
@@ -253,6 +305,26 @@ TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
       PutEntry(alone, Names::V, NewString({}, value));
       expect(value == "alone" ? first : value);
     }
+    PutEntry(alone, Names::V, {});
+    expect("");
+  }
+}
+
+TEST(FilledFields, OfCopiesShowTheSameOnPagesThatComeLater) {
+  ThrowErrors const throws;
+  std::string const widget = "<</Subtype/Widget/Rect[0 0 100 50]/Parent 5 0 R/AP<</N 8 0 R>>>>";
+  TestDocument const source(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[5 0 R]>>>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>", "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
+               "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>", "<</FT/Tx/T(a)/V(drawn)/Kids[6 0 R 7 0 R]>>", widget,
+               widget, kDrawn}));
+  TestDocument const target(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+  for (int32_t page : {0, 1}) {
+    RARuziv::InsertPages(target, -1, source, page, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    QorObj const shown = GetItem(GetEntry(Document::Of(target).Part<Pages>().At(0), Names::Annots), 0);
+    if (!page) PutEntry(GetEntry(shown, Names::Parent), Names::V, NewString({}, "new"));
+    EXPECT_EQ("new", WordsOf(Document::Of(target)));
+    EXPECT_EQ("new", WordsInCopy(target));
   }
 }
 

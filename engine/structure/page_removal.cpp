@@ -15,6 +15,7 @@
 #include "engine/structure/bookmarks.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/page_resources.h"
+#include "engine/structure/tag_reader.h"
 
 namespace {
 
@@ -37,6 +38,7 @@ class DeletedPages : public DocumentPart {
     if (!deleted_.empty()) DestroyAnnotations();
     if (areNamed_ && Has(flags, SaveFlags::Full)) {
       RemoveNames();
+      RemoveWaysToTags();
       areNamed_ = false;
     }
   }
@@ -89,6 +91,15 @@ class DeletedPages : public DocumentPart {
     for (QorObj const bookmark : AllBookmarks(document_)) EndLinks(bookmark, lost);
     for (QorObj const page : document_.Part<Pages>().All()) {
       ForEach(page, [&](QorObj annotation) { EndLinks(annotation, lost); });
+    }
+  }
+
+  // Some programs list the tag of a link more than once.
+  void RemoveWaysToTags() {
+    QorObj const ways = GetEntry(TagRoot(document_), Names::ParentTree);
+    if (!IsDictionary(ways)) return;
+    for (NumberTree::Entry const& entry : NumberTree(ways).Entries()) {
+      if (IsNull(entry.value)) NumberTree(ways).Remove(GetInteger(entry.key));
     }
   }
 

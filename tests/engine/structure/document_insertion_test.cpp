@@ -248,6 +248,16 @@ TEST_F(TagCopies, NameNoAnnotationsThatAreGone) {
   RARuziv::ReleasePage(page);
   EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Figure(1:1 ))", Tags(document));
   EXPECT_EQ("[7[7 0 R 8 0 R]8[8 0 R 10 0 R]]", TextAt(Catalog(document), "StructTreeRoot/ParentTree/Nums"));
+
+  // Nor tags, where programs list one twice.
+  TestDocument const twice(tagged);
+  QorObj const ways = At(Catalog(twice), "StructTreeRoot/ParentTree/Nums"), link = twice.Object(9);
+  Qor::InsertItem(ways, Qor::CountItems(ways), Qor::NewInteger({}, 0, 10));
+  Qor::InsertItem(ways, Qor::CountItems(ways), link);
+  RARuziv::DeletePages(twice, 0, 0, nullptr, nullptr);
+  Folder const folder;
+  Save(twice, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
+  EXPECT_EQ("[8[8 0 R 10 0 R]]", TextAt(Catalog(twice), "StructTreeRoot/ParentTree/Nums"));
 }
 
 // Many files lack the way from content to its tags, or tell it wrong.

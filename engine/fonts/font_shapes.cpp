@@ -193,8 +193,8 @@ uint32_t Font::Body::FindNamedGlyph(uint32_t code) {
   return ::FindGlyph(program, FirstCharacter(TextOfGlyphName(name)));
 }
 
-// Other readers take the Unicode table where the file says which characters the codes mean, and otherwise look for the
-// codes themselves.
+// Other readers take the Unicode table where the file says which characters the codes mean, or that they are letters as
+// usual, and otherwise look for the codes themselves.
 uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
   FontProgram const& program = *embedded;
   CodeNames const& names = GlyphNamesByCode();
@@ -218,7 +218,9 @@ uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
     return program.GlyphOfName(name);
   };
   bool const namesFirst = names.isGiven && (!isSymbolic || (!hasSymbols && program.HasTable(kMicrosoft, kUnicode)));
-  uint32_t glyph = namesFirst ? byName() : byCode();
+  bool const isUsual = !names.isGiven && !isSymbolic && HasFlag(FontFlags::Nonsymbolic) && code < 0x80;
+  uint32_t glyph = isUsual ? program.GlyphOfTableCode(kMicrosoft, kUnicode, code) : 0;
+  if (!glyph) glyph = namesFirst ? byName() : byCode();
   if (!glyph) glyph = namesFirst ? byCode() : byName();
   if (!glyph && name.empty()) {
     glyph = ::FindGlyph(program, FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code & 0xFF])));

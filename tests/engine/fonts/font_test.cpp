@@ -173,6 +173,9 @@ TEST(Fonts, CodesFindTheGlyphsThatOtherReadersShow) {
       EXPECT_EQ(BoxOf(*font, row.codes[i]), expected) << row.name << ", glyph " << i;
     }
   }
+  QorObj const letters = document.Object(15);  // not symbolic, and the table of the Macintosh has something else there
+  RemoveEntry(letters, Names::Encoding);
+  EXPECT_EQ(BoxOf(*Font::Of(letters), "T"), Bounds(original->OutlineOf(original->GlyphOfCharacter('T'))));
 }
 
 TEST(Fonts, AllFormatsAreRead) {

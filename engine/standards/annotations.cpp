@@ -16,6 +16,7 @@
 #include "engine/standards/conforming.h"
 #include "engine/standards/plain_looks.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/shared_annotations.h"
 #include "engine/structure/signatures.h"
 
 namespace {
@@ -47,6 +48,7 @@ class AnnotationsOfPage {
  public:
   AnnotationsOfPage(Document& document, QorObj page, Standard standard, PageStamps& stamps)
       : document_(document), page_(page), standard_(standard), stamps_(stamps) {
+    OwnAnnotations(page);  // before anything here holds one of them
     EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
       MeetsDamage([&] {
         if (!IsGoodDictionary(annotation)) return;

@@ -11,10 +11,19 @@
 QorObj OwnAnnotations(QorObj page) {
   QorObj const list = GetEntry(page, Names::Annots);
   if (IsArray(list) && !IsIndirect(list)) return list;
+  // Copies of those that lie in the list itself would be others than those that somebody holds.
+  bool const hasDirectOnes =
+      !EnumerateEntries(list, [](QorObj, QorObj one) { return IsIndirect(one) || !IsDictionary(one); });
+  if (hasDirectOnes && !Document::Of(page).Part<SharedAnnotations>().IsShared(list)) return list;
   QorObj const own = NewArray({}, Indirect::No, CountItems(list) + 1);
   for (int32_t i = 0; i < CountItems(list); i++) Append(own, GetItem(list, i));
   PutEntry(page, Names::Annots, own);
   return GetEntry(page, Names::Annots);
+}
+
+bool SharedAnnotations::IsShared(QorObj list) {
+  if (document_.Part<Pages>().Count() != pageCount_) Read();
+  return shared_.count(list.value);
 }
 
 QorObj SharedAnnotations::OtherPage(QorObj annotation, std::vector<QorObj> const& pages) {
@@ -34,8 +43,10 @@ void SharedAnnotations::Read() {
   std::unordered_set<uint64_t> seen;
   std::vector<QorObj> const pages = document_.Part<Pages>().All();
   for (QorObj const page : pages) {
+    QorObj const list = GetEntry(page, Names::Annots);
+    if (IsIndirect(list) && !seen.insert(list.value).second) shared_.insert(list.value);
     std::unordered_set<uint64_t> own;
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateEntries(list, [&](QorObj, QorObj annotation) {
       if (IsIndirect(annotation) && own.insert(annotation.value).second && !seen.insert(annotation.value).second) {
         shared_.insert(annotation.value);
       }

@@ -13,6 +13,8 @@ class SharedAnnotations : public DocumentPart {
  public:
   explicit SharedAnnotations(Document& document) : document_(document) {}
 
+  bool IsShared(QorObj list);
+
   // A page that lists the annotation besides these; null when there is none.
   QorObj OtherPage(QorObj annotation, std::vector<QorObj> const& pages);
 
@@ -20,6 +22,6 @@ class SharedAnnotations : public DocumentPart {
   void Read();
 
   Document& document_;
-  int32_t pageCount_ = -1;  // when they were read
-  std::unordered_set<uint64_t> shared_;
+  int32_t pageCount_ = -1;               // when they were read
+  std::unordered_set<uint64_t> shared_;  // annotations and lists
 };

@@ -146,6 +146,25 @@ TEST_F(Annotations, StayOnOtherPagesThatListThem) {
   EXPECT_EQ(kinds(), "||||");
 }
 
+// Where a file has them in a list of its own, and not as objects of their own.
+TEST_F(Annotations, StayThemselvesWhenOthersComeAndGo) {
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>> endobj\n"
+      "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots 4 0 R>> endobj\n"
+      "4 0 obj [<</Subtype/Text>><</Subtype/Square>><</Subtype/Circle/OC 5 0 R>>] endobj\n"
+      "5 0 obj <</Type/OCG/Name(a)>> endobj trailer <</Root 1 0 R>>");
+  CDocument const document(&file);
+  CPage page = document.GetPage(0);
+  auto const square = page.GetAnnotation(1);
+  page.RemoveAnnotation(0);
+  CInkAnnotation const ink(page, {1, 1, 2, 2});
+  square->SetTitle(u"Changed");
+  EXPECT_EQ(page.GetAnnotation(0)->GetTitle(), u"Changed");
+  page.FlattenOptionalContent();
+  EXPECT_EQ(page.GetNumAnnotations(), 2);
+}
+
 TEST_F(Annotations, KeepWhatAVersionOfPdfKnows) {
   CPage page = Open({"<</Subtype/Line/L[0 0 9 9]/Measure<<>>/IT/x/LE[/Circle/ROpenArrow]/NM(a)/F 4>>"});
   auto const line = page.GetAnnotation(0);

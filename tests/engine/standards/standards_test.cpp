@@ -253,6 +253,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string apart = PdfWith("", "", "", "100");
   apart.replace(apart.find("100 100"), 7, "7 0 R 9");
   EXPECT_NE(Converted(apart, kArchive).find("/MediaBox[0 0 100 9]"), std::string::npos);
+  std::string listed = PdfWith("", "", "", "[<</Subtype/Link/Rect[0 0 9 9]>><</Subtype/Link/Rect[0 0 9 9]>>]");
+  listed.replace(listed.find("[5 0 R]"), 7, " 7 0 R ");
+  EXPECT_EQ(Converted(listed, {Standard::X1a}).find("/Link"), std::string::npos);
   std::string const objects = "<</Type/ObjStm/Length 3>>stream\nodd\nendstream";
   EXPECT_EQ(Converted(PdfWith("", "/PieceInfo 7 0 R", "", objects), {Standard::X1a}).find("/ObjStm"),
             std::string::npos);

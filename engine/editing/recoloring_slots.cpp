@@ -19,7 +19,8 @@ struct Work {
   std::unique_ptr<ColorRules> const rules;
   ColorFilter filter;
   std::map<std::shared_ptr<Effects const>, std::shared_ptr<Effects const>> effects;  // in another overprint mode
-  uint64_t changeCount = 0;  // behind it; whatever has changed since may be what it has converted
+  // Behind it. Whatever has changed since may be what it has converted, and whatever has gone what that became.
+  uint64_t changeCount = 0, sweepCount = 0;
 };
 
 class ElementConversion {
@@ -119,11 +120,14 @@ class Recoloring : public DocumentPart {
     Tolerance const tolerance(document_.Store(), Damage::Accept);  // what is lost must not hide the rest
     document_.Settle(Purpose::Reading);
     std::unique_ptr<Work> work = std::move(last);
-    if (!work || !(*work->rules == *rules) || work->changeCount != document_.ChangeCount()) {
+    bool const isCurrent = work && work->changeCount == document_.ChangeCount() &&
+                           work->sweepCount == document_.Store().SweepCount() && *work->rules == *rules;
+    if (!isCurrent) {
       work = std::make_unique<Work>(document_, std::move(rules));
     }
     procedure(*work);
     work->changeCount = document_.ChangeCount();
+    work->sweepCount = document_.Store().SweepCount();
     last = std::move(work);
   }
 

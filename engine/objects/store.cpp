@@ -160,6 +160,7 @@ std::vector<QorObj> ObjectStore::IndirectObjects() {
 FileFacts const& ObjectStore::Facts() const { return body_->facts; }
 bool ObjectStore::IsChanged() const { return !body_->changes.AreSaved(); }
 uint64_t ObjectStore::ChangeCount() const { return body_->changes.Count(); }
+uint64_t ObjectStore::SweepCount() const { return body_->sweeps.Count(); }
 
 void ObjectStore::TakeBack(EntryId entryCount) {
   for (EntryId id = entryCount; id < body_->entries.Count(); id++) {

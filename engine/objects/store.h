@@ -115,6 +115,7 @@ class ObjectStore {
   FileFacts const& Facts() const;
   bool IsChanged() const;        // since it was opened or saved
   uint64_t ChangeCount() const;  // grows with every change
+  uint64_t SweepCount() const;   // grows when objects may have gone that nobody held (held_object.h)
 
   // Something that rests on the store and goes first, such as a document that does not own it.
   void SetUser(std::shared_ptr<void> user) { user_ = std::move(user); }

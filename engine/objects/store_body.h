@@ -49,12 +49,13 @@ class SweepClock {
   void Ring() { dueAt_ = 0, isAnyDue = true; }
   bool IsDue() const { return made_ >= dueAt_; }
   // The work is in proportion to what is made meanwhile.
-  void Restart(uint64_t bytesLeft) { made_ = 0, dueAt_ = std::max(kFirst, bytesLeft); }
+  void Restart(uint64_t bytesLeft) { made_ = 0, dueAt_ = std::max(kFirst, bytesLeft), count_++; }
+  uint64_t Count() const { return count_; }
 
  private:
   static constexpr uint64_t kFirst = 1 << 22;
 
-  uint64_t made_ = 0, dueAt_ = kFirst;
+  uint64_t made_ = 0, dueAt_ = kFirst, count_ = 0;
 };
 
 }  // namespace objects

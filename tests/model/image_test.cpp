@@ -323,6 +323,15 @@ TEST_F(Images, AreSavedOnWhiteWhereFilesHaveNoAlpha) {
   std::remove(WStringToString(path).c_str());
 }
 
+TEST_F(Images, AreConvertedAgainAfterOthers) {
+  std::string const large = "/Width 1500/Height 1500/ColorSpace/DeviceCMYK|" + std::string(4 * 1500 * 1500, '\0');
+  auto const one = Open({large, large}), other = As<CImage>(page->GetContent().GetElement(2));
+  for (auto const* const image : {&one, &other, &one}) {
+    EXPECT_EQ(255, PictureOf((*image)->GetPDEElement(), {}).samples.back());
+    KXExtras::EndCall();  // what nobody holds may go
+  }
+}
+
 // What is to be seen on white, as bytes of RGB or CMYK.
 std::vector<uint8_t> LookOf(CImage const& image, bool takesCmyk) {
   PictureNeeds needs;

@@ -79,7 +79,10 @@ class AnnotationsOfPage {
     if (!IsGoodDictionary(annotation)) return false;
     Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
-    if (flags & (kHidden | kNoView) || IsLeftOutAsUnknown(annotation)) return false;
+    // Print shops get what is for paper, also where no screen shows it, but neither buttons nor hints for filling in.
+    bool const isForPaper = flags & kPrint || (kind != Names::Widget && !(flags & kNoView));
+    bool const isSeen = standard_.IsForArchives() ? !(flags & kNoView) : isForPaper;
+    if (flags & kHidden || !isSeen || IsLeftOutAsUnknown(annotation)) return false;
     if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
     // A mark for a redaction would cover what can still be read.
     if (IsOneOf(kind, {"Redact", "Popup"})) return false;

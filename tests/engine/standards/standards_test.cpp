@@ -64,6 +64,9 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
       {"/Subtype/Movie/AP<</N 6 0 R>>/OC 7 0 R", kLayer, kArchive, "/OC", "/Movie"},
       {"/Subtype/Square/AP<</N 6 0 R>>/OC 7 0 R", kLayer, {Standard::A1}, "/Page", "/Square"},
       {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Square"},
+      {"/Subtype/Square/F 36/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Square"},  // only on paper
+      {"/Subtype/Widget/FT/Btn/AP<</N 6 0 R>>", "", {Standard::X4}, "/Page", "/Form"},  // only on screens
+      {"/Subtype/Widget/FT/Btn/F 4/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Widget"},
       {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/GTS_PDFX", "/Annots["},
       {"/Subtype/Link", "/AcroForm<</Fields[]/XFA(x)>>", kArchive, "/AcroForm", "/XFA"},
       // On a page that only a destination leads to.

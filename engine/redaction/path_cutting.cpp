@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 
 #include "engine/base/cancel.h"
 #include "engine/editing/element.h"
@@ -86,6 +87,62 @@ bool IsFilled(std::vector<Piece> const& pieces, ConvexPart const& part, bool isE
   return !onlyEdges && (isEvenOdd ? turns % 2 != 0 : turns != 0);
 }
 
+// Joins polygons along the sides of the part that has cut them. Where an edge runs to and fro, as beside a hole or
+// between two pieces, some readers would show it as a fine line.
+std::vector<Polygon> JoinedAlong(ConvexPart const& part, std::vector<Polygon> const& polygons) {
+  struct Corner {
+    Point place;
+    size_t next;
+    bool isOnSide = false, isDone = false;
+  };
+  constexpr double kSame = 1e-6;  // points
+  std::vector<Corner> corners;
+  for (Polygon const& polygon : polygons) {
+    size_t const begin = corners.size();
+    for (size_t i = 0; i < polygon.size(); i++) corners.push_back({polygon[i], begin + (i + 1) % polygon.size()});
+  }
+  auto const across = [](Point a, Point b) { return a.x * b.y - a.y * b.x; };
+  Polygon const& sides = part.Corners();
+  for (size_t side = 0; side < sides.size(); side++) {
+    Point const start = sides[side], way = sides[(side + 1) % sides.size()] - start;
+    double const length = std::hypot(way.x, way.y);
+    if (!(length > 0)) continue;
+    Point const along = way * (1 / length);
+    auto const isOn = [&](Corner const& corner) { return std::abs(across(along, corner.place - start)) < kSame; };
+    auto const place = [&](size_t i) { return along.x * corners[i].place.x + along.y * corners[i].place.y; };
+    std::vector<std::pair<double, size_t>> begins, ends;
+    for (size_t i = 0; i < corners.size(); i++) {
+      if (!isOn(corners[i]) || !isOn(corners[corners[i].next])) continue;
+      begins.emplace_back(place(i), i);
+      ends.emplace_back(place(corners[i].next), corners[i].next);
+    }
+    // However the ends are shared out, the edges add up to the same. In this order they are shortest.
+    std::sort(begins.begin(), begins.end());
+    std::sort(ends.begin(), ends.end());
+    for (size_t i = 0; i < begins.size(); i++) {
+      corners[begins[i].second].next = ends[i].second;
+      corners[begins[i].second].isOnSide = corners[ends[i].second].isOnSide = true;
+    }
+  }
+  std::vector<Polygon> joined;
+  for (size_t first = 0; first < corners.size(); first++) {
+    std::vector<Corner> around;
+    for (size_t i = first; !corners[i].isDone; i = corners[i].next) {
+      corners[i].isDone = true;
+      around.push_back(corners[i]);
+    }
+    Polygon polygon;
+    for (size_t i = 0; i < around.size(); i++) {
+      Point const before = polygon.empty() ? around.back().place : polygon.back(),
+                  after = around[(i + 1) % around.size()].place, way = around[i].place - before;
+      bool const isCorner = std::abs(across(way, after - around[i].place)) > kSame * std::hypot(way.x, way.y);
+      if (isCorner || !around[i].isOnSide) polygon.push_back(around[i].place);
+    }
+    if (polygon.size() > 2) joined.push_back(std::move(polygon));
+  }
+  return joined;
+}
+
 bool Cut(std::vector<Piece>& pieces, RedactedArea const& area, bool isEvenOdd, bool onlyEdges = false) {
   bool isCut = false;
   Box around = Box::Empty();
@@ -98,18 +155,22 @@ bool Cut(std::vector<Piece>& pieces, RedactedArea const& area, bool isEvenOdd, b
     EndIfCancelled(kWork);
     if (!IsFilled(pieces, part, isEvenOdd, onlyEdges)) continue;
     isCut = true;
+    std::vector<Polygon> rest;
+    Piece* last = nullptr;
     for (Piece& piece : pieces) {
-      std::vector<Polygon> rest;
-      for (Polygon& contour : piece.contours) {
-        if (BoundsOf(contour).Intersection(part.Bounds()).IsEmpty()) {
-          rest.push_back(std::move(contour));
-        } else {
-          piece.isCut = true;
-          part.AddOutside(std::move(contour), rest);
-        }
-      }
-      piece.contours = std::move(rest);
+      auto const isBeside = [&part](Polygon const& contour) {
+        return BoundsOf(contour).Intersection(part.Bounds()).IsEmpty();
+      };
+      auto const near = std::stable_partition(piece.contours.begin(), piece.contours.end(), isBeside);
+      if (near == piece.contours.end()) continue;
+      piece.isCut = true;
+      last = &piece;
+      for (auto contour = near; contour != piece.contours.end(); ++contour) part.AddOutside(std::move(*contour), rest);
+      piece.contours.erase(near, piece.contours.end());
     }
+    if (!last) continue;
+    std::vector<Polygon> joined = JoinedAlong(part, rest);
+    std::move(joined.begin(), joined.end(), std::back_inserter(last->contours));
   }
   return isCut;
 }

@@ -62,7 +62,8 @@ std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix 
     });
   };
   std::string text;
-  if (!isAcross(&Box::left, &Box::right) && !isAcross(&Box::bottom, &Box::top)) {
+  // A piece as wide and high as all has lost a corner, or something in its middle.
+  if (isAcross(&Box::left, &Box::right) == isAcross(&Box::bottom, &Box::top)) {
     text = SpellAround(area, old, matrix, Bounds(old, matrix), isEvenOdd, end);
     return text.empty() ? Spell(rest, end) : text;
   }

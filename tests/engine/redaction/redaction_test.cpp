@@ -326,8 +326,12 @@ TEST(Redaction, ShortensLines) {
       {"0 w 30 20 m 45 20 l S", "", "/UserUnit 10"},
       // A thin line of a table that ends where the area begins.
       {"2 J .5 w 20 10 m 20 20 l S",
-       "2 J .5 w 20 10 m 20 19.75 l S q 0 g 19.75 19.5 m 20.25 19.5 l 20.25 20 l 19.75 20 l h 20 20.25 m 19.75 20.25 l "
-       "19.75 20 l 20 20 l h f Q"},
+       "2 J .5 w 20 10 m 20 19.75 l S q 0 g 19.75 19.5 m 20.25 19.5 l 20.25 20 l 20 20 l 20 20.25 l 19.75 20.25 l h f "
+       "Q"},
+      // A frame: where an edge ran to and fro, other readers would show a fine line.
+      {"4 w 21 21 50 50 re S",
+       "4 w q 0 g 19 19 m 73 19 l 73 73 l 19 73 l h 50 20 m 20 20 l 20 40 l 23 40 l 23 69 l 69 69 l 69 23 l 50 23 l h "
+       "f Q"},
       {"10 30 60 1 re f", "50 30 m 70 30 l 70 31 l 50 31 l h f 10 30 m 20 30 l 20 31 l 10 31 l h f"},
       // A part of a background, whose edges stay on the pixels that they were on.
       {"10 10 70 70 re f", "q 0 0 m 90 0 l 90 90 l 0 90 l h 20 20 m 50 20 l 50 40 l 20 40 l h W* n 10 10 70 70 re f Q"},

@@ -2,9 +2,12 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 
+#include "engine/base/cancel.h"
+#include "engine/base/error.h"
 #include "engine/document/document.h"
 #include "engine/fonts/font.h"
 #include "engine/redaction/redacted_area.h"
@@ -30,6 +33,19 @@ class MarkedLetters {
 
 // Those of the page itself, also off its edges.
 PageWords AllWordsOf(Document& document, QorObj page);
+
+// What is read of a page that has no marks. Nothing where that cannot be done, or takes too much work.
+template <class Read>
+auto IfReadable(Read&& read) -> std::optional<decltype(read())> {
+  try {
+    WorkScope const scope;
+    return read();
+  } catch (CoreError const& error) {
+    // The next moment, all else may be readable.
+    if (IsPassing(error.Code()) && error.Code() != EngineError::MemoryLimit) throw;
+    return {};
+  }
+}
 
 // The letters that a page has in an area, as people read them: whole words, whatever the order in which they are drawn.
 std::u16string TextIn(PageWords const& page, RedactedArea const& area);

@@ -1,6 +1,7 @@
 #include "engine/redaction/redaction.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "engine/annotations/redaction_mark.h"
@@ -40,6 +41,7 @@ struct MarksOnPage {
   QorObj page;
   std::vector<QorObj> marks;
   std::vector<QorObj> unseen = {};  // of other pages with the same content, in places that this one does not show
+  std::vector<RedactionMark::Quad> beside = {};  // words that marks cover elsewhere, off the page
 };
 
 std::vector<MarksOnPage> AllMarks(Document& document) {
@@ -90,6 +92,7 @@ RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
     RedactionMark const read = ReadRedactionMark(mark);
     quads.insert(quads.end(), read.quads.begin(), read.quads.end());
   }
+  quads.insert(quads.end(), page.beside.begin(), page.beside.end());
   double const unit = GetDouble(GetEntry(page.page, Names::UserUnit));
   return {page.page, RedactedArea(quads, unit > 0 ? 1 / unit : 1), std::move(marks)};
 }
@@ -192,6 +195,7 @@ class Redaction {
  private:
   void FindPages();
   void FindUnseenPlaces();
+  void FindWordsBesidePages();
   void FindAnnotations();
   void FindUses();
 
@@ -223,6 +227,7 @@ void Redaction::Find() {
 }
 
 void Redaction::FindPages() {
+  FindWordsBesidePages();
   FindUnseenPlaces();
   for (MarksOnPage const& page : found_) {
     pages_.push_back(Read(page));
@@ -236,6 +241,54 @@ void Redaction::FindPages() {
     found_.push_back({page, {}});
     pages_.push_back(Read(found_.back()));
     objects_.push_back(page);
+  }
+}
+
+// Slides whose lines come one by one are pages that follow each other, each with the lines to come off its edge.
+void Redaction::FindWordsBesidePages() {
+  struct WordBeside {
+    std::u16string text;
+    std::vector<RedactionMark::Quad> quads;
+  };
+  Pages& pages = document_.Part<Pages>();
+  std::map<int32_t, std::vector<WordBeside>> beside;  // by the number of the page
+  auto const add = [&](int32_t number, PageWords const& words) {
+    Box const seen = VisibleBox(document_, pages.At(number));
+    std::vector<WordBeside>& found = beside[number];
+    for (Word const& word : words.words) {
+      std::vector<RedactionMark::Quad> quads;
+      for (Quad const& quad : words.QuadsOf(word)) {
+        quads.push_back({quad.topLeft, quad.topRight, quad.bottomLeft, quad.bottomRight});
+      }
+      if (Bounds(quads).Intersection(seen).IsEmpty()) found.push_back({std::u16string(words.TextOf(word)), quads});
+    }
+    return !found.empty();
+  };
+  RedactedWords covered;
+  std::vector<int32_t> marked;
+  for (MarksOnPage const& page : found_) {
+    PageWords const words = AllWordsOf(document_, page.page);
+    covered.Add(TextIn(words, Read(page).area));
+    marked.push_back(pages.IndexOf(page.page, marked.empty() ? 0 : marked.back()));
+    add(marked.back(), words);
+  }
+  for (int32_t const number : marked) {
+    for (int32_t const step : {-1, 1}) {
+      for (int32_t i = number + step; i >= 0 && i < pages.Count() && !beside.count(i); i += step) {
+        std::optional<PageWords> const words = IfReadable([&] { return AllWordsOf(document_, pages.At(i)); });
+        if (!words || !add(i, *words)) break;
+      }
+    }
+  }
+  for (auto const& [number, words] : beside) {
+    std::vector<RedactionMark::Quad> quads;
+    for (WordBeside const& word : words) {
+      if (covered.Has(word.text)) quads.insert(quads.end(), word.quads.begin(), word.quads.end());
+    }
+    if (quads.empty()) continue;
+    QorObj const page = pages.At(number);
+    auto const known = std::find_if(found_.begin(), found_.end(), [page](auto const& one) { return one.page == page; });
+    (known == found_.end() ? found_.emplace_back(MarksOnPage{page, {}}) : *known).beside = std::move(quads);
   }
 }
 

@@ -14,6 +14,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/destination_names.h"
+#include "engine/redaction/marked_letters.h"
 #include "engine/redaction/redacted_words.h"
 #include "engine/structure/form_fields.h"
 #include "engine/words/words.h"
@@ -209,14 +210,9 @@ void SpareSeenWords(Document& document, MarkedPages const& pages, WordRemover& r
   for (QorObj const page : shown) {
     if (!remover.HasFound()) return;
     if (!read.insert(page.value).second) continue;
-    try {
-      WorkScope const scope;
-      PageWords const seen = FindWords(document, page, {});
-      for (Word const& word : seen.words) remover.Spare(seen.TextOf(word));
-    } catch (CoreError const& error) {
-      // What cannot be read is not seen, nor what takes too much work. The next moment, all else may be.
-      if (IsPassing(error.Code()) && error.Code() != EngineError::MemoryLimit) throw;
-    }
+    std::optional<PageWords> const seen = IfReadable([&] { return FindWords(document, page, {}); });
+    if (!seen) continue;  // nobody sees it
+    for (Word const& word : seen->words) remover.Spare(seen->TextOf(word));
   }
 }
 

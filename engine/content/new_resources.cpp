@@ -19,9 +19,9 @@
 
 namespace {
 
-// What new names begin with.
+// What new names begin with: nothing that damaged content may name without having it, since that would appear there.
 char const* PrefixOf(ResourceKind kind) {
-  static constexpr char const* kPrefixes[] = {"F", "CS", "P", "GS", "X", "Sh", "MC"};
+  static constexpr char const* kPrefixes[] = {"NF", "NC", "NP", "NG", "NX", "NS", "NM"};
   return kPrefixes[static_cast<int>(kind)];
 }
 

@@ -14,6 +14,8 @@ EXPORT(Image)
 class CImage : public CElement {
  public:
   /// Reads a BMP, GIF, JPEG, PNG or TIFF file; of several images, the first one. The image can be used in any document.
+  /// Its `Matrix` turns photos upright that cameras store on their side: multiply that with another one, since a new one
+  /// would undo it.
   CImage(WString const& path);
   CImage(WString const& path, CDocument *document);
   CImage(CDotNetStreamFile *stream);

@@ -420,7 +420,7 @@ TEST_F(PictureFiles, ReachDocumentsWithPaletteAndMask) {
     page.GetContent().AddElement(image);
     page.UpdateContent();
     QorObj const drawn =
-        Qor::GetByKey(Qor::GetByKey(Qor::GetByKey(page.GetPDFDict().GetQorObj(), "Resources"), "XObject"), "X1");
+        Qor::GetByKey(Qor::GetByKey(Qor::GetByKey(page.GetPDFDict().GetQorObj(), "Resources"), "XObject"), "NX1");
     DoubleMatrix const unit = DoubleMatrix::Identity();
     CImage const copy(CoreReference<CoreElement>(ZURIdidWrite::CreateImageFromObject(&drawn, &unit, {}, nullptr)));
     EXPECT_EQ(copy.GetColorSpace()->ToString(), image.GetColorSpace()->ToString()) << name;

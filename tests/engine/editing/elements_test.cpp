@@ -235,7 +235,10 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "3 w 1 0 0 RG /F 9 Tf q 0 0 m 9 9 l S Q q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
       // Callers change the state that two dictionaries make together.
       {"/G gs /H gs 0 0 1 1 re f", [](CoreContent c) { SetFillOpacity(StateOf(GetElement(c, 0)), Fixed::Whole(0)); },
-       "q /GS1 gs 0 0 1 1 re f Q"},
+       "q /NG1 gs 0 0 1 1 re f Q"},
+      // New names are none that damaged content has.
+      {"/GS1 gs 0 0 1 1 re f /G gs 2 2 1 1 re f", [](CoreContent c) { SetClip(GetElement(c, 1), CoreClip()); },
+       "q /GS1 gs 0 0 1 1 re f Q q q /NG1 gs 2 2 1 1 re f Q Q"},
       // The clip of a text is for all runs, also for those that come later.
       {"0 0 5 5 re W n BT /F 9 Tf (A) Tj (B) Tj ET",
        [](CoreContent c) {
@@ -264,21 +267,21 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "/A BMC q 2 0 0 2 0 0 cm 0 0 1 1 re f Q q 2 0 0 2 0 0 cm BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q EMC"},
       // A soft mask stays where it was set, and what follows "gs" still overrides it.
       {"2 0 0 2 0 0 cm /M gs 1 0 0 1 3 0 cm 0 0 1 1 re f", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
-       "q 2 0 0 2 0 0 cm /GS1 gs 1 0 0 1 3 0 cm 0 0 1 1 re f Q"},
+       "q 2 0 0 2 0 0 cm /NG1 gs 1 0 0 1 3 0 cm 0 0 1 1 re f Q"},
       // So it does for an element that takes the state from another one.
       {"/M gs 0 0 1 1 re f q 2 0 0 2 0 0 cm /G gs 0 0 1 1 re f Q",
        [](CoreContent c) {
          GiveState(GetElement(c, 0), GetElement(c, 1));
          RemoveElement(c, 0);
        },
-       "q /GS1 gs 2 0 0 2 0 0 cm 0 0 1 1 re f Q"},
+       "q /NG1 gs 2 0 0 2 0 0 cm 0 0 1 1 re f Q"},
       // That may also have a font, wide lines and many dashes.
       {"q /T gs BT (A) Tj ET Q BT /F 9 Tf (B) Tj ET",
        [](CoreContent c) {
          GiveState(GetRun(GetElement(c, 0), 0), GetRun(GetElement(c, 1), 0));
          RemoveElement(c, 0);
        },
-       "/F 9 Tf q /GS1 gs BT /F 9 Tf 1 0 0 1 0 0 Tm [(B)] TJ ET Q"},
+       "/F 9 Tf q /NG1 gs BT /F 9 Tf 1 0 0 1 0 0 Tm [(B)] TJ ET Q"},
       {"40000 w [1 2 3 4 5 6 7 8 9 1 2 3 4] 0 d 0 0 m 9 9 l S 1 w [] 0 d 0 0 m 5 5 l S",
        [](CoreContent c) {
          GiveState(GetElement(c, 0), GetElement(c, 1));
@@ -286,7 +289,7 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        },
        "1 w [] 0 d q 40000 w [1 2 3 4 5 6 7 8 9 1 2 3 4 ] 0 d 0 0 m 5 5 l S Q"},
       {"/L gs 1 w 0 0 m 9 9 l S", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
-       "q /GS1 gs 1 w 0 0 m 9 9 l S Q"},
+       "q /NG1 gs 1 w 0 0 m 9 9 l S Q"},
       // A container's clip cuts all that is in it, and keeps doing so where the outermost state begins anew.
       {"/A BMC 0 0 1 1 re f 1 g 2 2 1 1 re f EMC 3 3 1 1 re f",
        [](CoreContent c) {
@@ -464,8 +467,8 @@ TEST(Elements, BringTheColorSpacesOfInlineImages) {
   CoreContentRecord const info;
   QorObj form, resources;
   CreateFormObject(others, info.kind, &info, sizeof info, RARuziv::GetObjectStore(origin), nullptr, &form, &resources);
-  EXPECT_EQ(ContentSource::OfStream(form).text, "q\nBI /W 1 /H 1 /BPC 8 /CS /CS1 ID \1\nEI\nQ\n");
-  EXPECT_EQ(CountItems(GetEntry(GetEntry(resources, Names::ColorSpace), Name("CS1"))), 4);
+  EXPECT_EQ(ContentSource::OfStream(form).text, "q\nBI /W 1 /H 1 /BPC 8 /CS /NC1 ID \1\nEI\nQ\n");
+  EXPECT_EQ(CountItems(GetEntry(GetEntry(resources, Names::ColorSpace), Name("NC1"))), 4);
   Release(others);
   PagePDEContent::ReleaseContent(page, content);
   RARuziv::ReleasePage(page);
@@ -497,15 +500,15 @@ TEST(Elements, KeepTheMeaningOfDeviceColors) {
   CreateFormObject(others, info.kind, &info, sizeof info, RARuziv::GetObjectStore(document), nullptr, &form,
                    &resources);
   EXPECT_EQ(ContentSource::OfStream(form).text,
-            "q\n/Sh1 sh\nQ\nq\n/CS1 cs 1 scn\n/X1 Do\nQ\nq\n/CS1 cs 1 scn\n/X2 Do\nQ\n"
-            "q\n/Pattern cs /P1 scn\n0 0 1 1 re\nf\nQ\nq\n/CS1 cs 1 scn\n/X1 Do\nQ\nq\n/CS1 cs 1 scn\n/X3 Do\nQ\n");
+            "q\n/NS1 sh\nQ\nq\n/NC1 cs 1 scn\n/NX1 Do\nQ\nq\n/NC1 cs 1 scn\n/NX2 Do\nQ\n"
+            "q\n/Pattern cs /NP1 scn\n0 0 1 1 re\nf\nQ\nq\n/NC1 cs 1 scn\n/NX1 Do\nQ\nq\n/NC1 cs 1 scn\n/NX3 Do\nQ\n");
   auto const familyIn = [](QorObj object) { return GetName(GetItem(GetEntry(object, Names::ColorSpace), 0)); };
   QorObj const pictures = GetEntry(resources, Names::XObject);
-  EXPECT_EQ(familyIn(GetEntry(GetEntry(resources, Names::Shading), Name("Sh1"))), Names::CalGray);
-  EXPECT_EQ(GetName(GetItem(GetItem(GetEntry(GetEntry(pictures, Name("X1")), Names::ColorSpace), 1), 0)),
+  EXPECT_EQ(familyIn(GetEntry(GetEntry(resources, Names::Shading), Name("NS1"))), Names::CalGray);
+  EXPECT_EQ(GetName(GetItem(GetItem(GetEntry(GetEntry(pictures, Name("NX1")), Names::ColorSpace), 1), 0)),
             Names::CalGray);
-  EXPECT_EQ(familyIn(GetEntry(pictures, Name("X2"))), Names::CalGray);
-  EXPECT_EQ(familyIn(GetEntry(GetEntry(GetEntry(resources, Names::Pattern), Name("P1")), Names::Shading)),
+  EXPECT_EQ(familyIn(GetEntry(pictures, Name("NX2"))), Names::CalGray);
+  EXPECT_EQ(familyIn(GetEntry(GetEntry(GetEntry(resources, Names::Pattern), Name("NP1")), Names::Shading)),
             Names::CalGray);
   EXPECT_TRUE(
       HasEntry(GetEntry(GetEntry(document.Object(7), Names::Resources), Names::ColorSpace), Names::DefaultGray));
@@ -660,7 +663,7 @@ TEST(Elements, OfFormsAreSeenWhereverTheyGo) {
       SetFillOpacity(state.extended, Fixed::Whole(0));
       GetFormObject(form, &changed);
       QorObj const states = GetEntry(GetEntry(changed, Names::Resources), Names::ExtGState);
-      EXPECT_TRUE(HasEntry(GetEntry(states, Name("GS1")), Names::ca));
+      EXPECT_TRUE(HasEntry(GetEntry(states, Name("NG1")), Names::ca));
       Release(state.extended);
       Release(inner);
     }
@@ -753,8 +756,8 @@ TEST(Elements, AreTheSameInOtherDocuments) {
                    [&](CoreContent other) {
                      for (int32_t i : {0, 1}) InsertElement(other, ContentPosition::Last, GetElement(content, i));
                    }),
-            "/P<</Lang(en)>> BDC q /GS1 gs /Pattern cs /P1 scn 0 0 5 5 re f Q EMC "
-            "/P /MC1 BDC q /GS1 gs /CS1 cs 0.5 scn 1 1 2 2 re f Q EMC");
+            "/P<</Lang(en)>> BDC q /NG1 gs /Pattern cs /NP1 scn 0 0 5 5 re f Q EMC "
+            "/P /NM1 BDC q /NG1 gs /NC1 cs 0.5 scn 1 1 2 2 re f Q EMC");
   for (int32_t const owner : {5, 7}) {
     QorObj const states = GetEntry(GetEntry(document.Object(owner), Names::Resources), Names::ExtGState);
     EXPECT_TRUE(HasEntry(states, Name("H"))) << owner;

@@ -88,7 +88,7 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
        [](CoreColorRuleRecord& r) { r.minFontSize = 10, r.maxFontSize = 30; }},
       // Numbers for another device, in the same space.
       {"1 0 0 rg 0 0 1 1 re f", "AS98", "0.859 0.006 0 rg 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
-      {"/U cs 1 0 0 /P scn 0 0 1 1 re f", "AS98", "/U cs /CS1 cs 0.859 0.006 0 /P scn 0 0 1 1 re f",
+      {"/U cs 1 0 0 /P scn 0 0 1 1 re f", "AS98", "/U cs /NC1 cs 0.859 0.006 0 /P scn 0 0 1 1 re f",
        [](CoreColorRuleRecord&) {}},
       // What has no color of its own is black, which has to be said where black is another one.
       {"0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
@@ -101,13 +101,13 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
       {"1 1 1 rg 0 0 1 1 re f", "GG22", "1 1 1 rg 0 0 1 1 re f",
        [](CoreColorRuleRecord& r) { r.allSpaceAttributes = ColorSpaceAttrs::Cmyk; }},
       // Inks stay, but look as if they were gray.
-      {"/All cs 1 scn 0 0 1 1 re f", "GG22", "/CS1 cs 1 scn 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      {"/All cs 1 scn 0 0 1 1 re f", "GG22", "/NC1 cs 1 scn 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       // Numbers alone mean the space that was chosen last.
       {"/All cs 1 scn 1 1 1 rg BT /F 9 Tf (A) Tj ET 1 1 0 sc 0 0 1 1 re f", "GG22",
        "/All cs 1 scn 1 1 1 rg BT /F 9 Tf 1 g(A) Tj ET 1 1 0 rg 0 0 1 1 re f",
        [](CoreColorRuleRecord& r) { r.allAttributes = ObjectAttrs::Text; }},
       // A space for patterns in which none is chosen.
-      {"/U cs", "GG22", "/CS1 cs", [](CoreColorRuleRecord&) {}},
+      {"/U cs", "GG22", "/NC1 cs", [](CoreColorRuleRecord&) {}},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Colorful(test.before));
@@ -515,7 +515,7 @@ TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {
   rules.rule.action = ConvertAction::Decalibrate;
   rules.Apply(document, true);
   std::string const renamed = ContentOf(document);
-  EXPECT_EQ(renamed, "/CS1 cs .25 scn 0 0 1 1 re f");
+  EXPECT_EQ(renamed, "/NC1 cs .25 scn 0 0 1 1 re f");
   rules.rule.colorant = Name("Silver");
   rules.rule.action = ConvertAction::Convert;
   rules.Apply(document, true);

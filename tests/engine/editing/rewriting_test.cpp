@@ -234,10 +234,10 @@ TEST(Filters, GetEachUseForItself) {
     Eraser filter(document);
     filter.Rewrite({page});
     filter.Apply();
-    EXPECT_EQ(ContentOf(opened, 0),
-              areForms ? "/X1 Do q 1 0 0 1 50 0 cm /A Do Q /X1 Do" : "/C cs /P1 scn 0 0 9 9 re f /Q scn 0 0 9 9 re f");
+    EXPECT_EQ(ContentOf(opened, 0), areForms ? "/NX1 Do q 1 0 0 1 50 0 cm /A Do Q /NX1 Do"
+                                             : "/C cs /NP1 scn 0 0 9 9 re f /Q scn 0 0 9 9 re f");
     QorObj const category = GetEntry(GetEntry(page, Names::Resources), areForms ? Names::XObject : Names::Pattern);
-    EXPECT_EQ(ContentSource::OfStream(GetEntry(category, MakeAtom(areForms ? "X1" : "P1"))).text, changed);
+    EXPECT_EQ(ContentSource::OfStream(GetEntry(category, MakeAtom(areForms ? "NX1" : "NP1"))).text, changed);
     for (int i : {0, 1}) {
       QorObj const look = GetEntry(GetEntry(GetItem(GetEntry(page, Names::Annots), i), Names::AP), Names::N);
       EXPECT_EQ(ContentSource::OfStream(look).text, i ? text : changed);

@@ -220,7 +220,7 @@ TEST(ImageSlots, MakeObjectsOfInlineImagesThatChange) {
   PagePDEContent::WriteContent(page, 0);
   PagePDEContent::ReleaseContent(page, elements);
   std::string const text = ContentSource::OfPage(Document::Of(document.doc), RARuziv::GetPageObject(page)).text;
-  EXPECT_NE(std::string::npos, text.find("/X1 Do")) << text;
+  EXPECT_NE(std::string::npos, text.find("/NX1 Do")) << text;
   RARuziv::ReleasePage(page);
 }
 

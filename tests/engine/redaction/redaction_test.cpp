@@ -337,7 +337,7 @@ TEST(Redaction, ShortensLines) {
       {"10 10 70 70 re f", "q 0 0 m 90 0 l 90 90 l 0 90 l h 20 20 m 50 20 l 50 40 l 20 40 l h W* n 10 10 70 70 re f Q"},
       // Half a bar code, and dashes that another line shows.
       {"[3 9 1] 0 d 20 w 10 30 m 40 30 l S", "[] 0 d 20 w q [] 0 d 10 30 m 13 30 l S Q"},
-      {"/B gs 20 w 10 30 m 40 30 l S", "/GS1 gs [] 0 d 20 w q [] 0 d 10 30 m 13 30 l S Q",
+      {"/B gs 20 w 10 30 m 40 30 l S", "/NG1 gs [] 0 d 20 w q [] 0 d 10 30 m 13 30 l S Q",
        "/Resources<</ExtGState<</B<</D[[3 9 1]0]/CA 1>>>>>>"},
       {"[3 9] 0 d 22 30 m 40 30 l S 22 70 m 40 70 l S", "[3 9] 0 d 22 70 m 40 70 l S"},
   };
@@ -1463,10 +1463,10 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       {"[20 20 40 40]", "BT /F 10 Tf /Z gs 10 26 Td [(SECRET) -500 (K)] TJ ET",
        "BT /F 10 Tf /Z gs 10 26 Td [-3500(K)] TJ ET"},
       {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 100 0 0 100 0 0 cm /Scan Do",
-       "BT /F 10 Tf 10 26 Td [-3500(K)] TJ ET 100 0 0 100 0 0 cm /X1 Do"},
+       "BT /F 10 Tf 10 26 Td [-3500(K)] TJ ET 100 0 0 100 0 0 cm /NX1 Do"},
       // Text beside a picture of which a clip shows only a part.
       {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /Scan Do",
-       "BT /F 10 Tf 10 26 Td [(SE)-2500(K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /X1 Do"},
+       "BT /F 10 Tf 10 26 Td [(SE)-2500(K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /NX1 Do"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(

@@ -35,7 +35,7 @@ Header ReadHeader(FileBytes const& file) {
   header.dataStart = Number(bytes + 10, 4);
   header.infoSize = Number(bytes + 14, 4);
   uint32_t const size = header.infoSize;
-  Require(size == 12 || size == 40 || size == 108 || size == kNewestSize,
+  Require(size == 12 || size == 40 || size == 52 || size == 56 || size == 108 || size == kNewestSize,
           "BMP module: BMP header is not valid.; DEBUG INFO: readBMPHeader");
   if (header.IsOld()) {
     header.width = Number(bytes + 18, 2);
@@ -49,7 +49,7 @@ Header ReadHeader(FileBytes const& file) {
   header.compression = Compression(Number(bytes + 30, 4));
   header.colorCount = Number(bytes + 46, 4);
   if (header.compression == Compression::Masks || header.compression == Compression::MasksWithAlpha) {
-    for (int i = 0; i < (size == 40 ? 3 : 4); i++) header.masks[i] = Number(bytes + 54 + 4 * i, 4);
+    for (int i = 0; i < (size <= 52 ? 3 : 4); i++) header.masks[i] = Number(bytes + 54 + 4 * i, 4);
   } else if (header.bits == 16) {
     uint32_t const masks[] = {0x7C00, 0x03E0, 0x001F};
     std::copy_n(masks, 3, header.masks);

@@ -135,7 +135,10 @@ TEST_F(PictureFiles, AreOpaqueWhereTheirOnlyBitOfOpacitySaysSo) {
                                                           {122, 0xFFFF | 0x7FFF << 16}}) {
     std::memcpy(&bitmap[place], &number, sizeof number);
   }
-  EXPECT_EQ((std::vector<uint8_t>{255, 0}), ReadAll(bitmap).front().GetSoftMask()->GetData());
+  for (char const headerSize : {56, 108}) {
+    bitmap[14] = headerSize;
+    EXPECT_EQ((std::vector<uint8_t>{255, 0}), ReadAll(bitmap).front().GetSoftMask()->GetData());
+  }
 }
 
 // White, a red and a blue: in the three ways in which files count Lab, and in one that does not say what it is.

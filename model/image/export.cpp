@@ -250,11 +250,17 @@ void TakeGrayPalette(Picture& picture) {
   picture.components = 1;
 }
 
+// Whether the file says how opaque the picture is.
+bool HoldsOpacity(ImageType type, Picture const& picture, CImageSaveParams const& options) {
+  if (type != ImageType::TIFF) return type == ImageType::PNG;
+  return picture.components == 4 ? options.TIFFCMYKAlpha : picture.components == 3 || !picture.palette.empty();
+}
+
 // What TIFF files say of the opacity depends on the colors.
 void FitOpacity(Picture& picture, CImageSaveParams const& options) {
-  bool const isCmyk = picture.components == 4, isColored = picture.components == 3 || !picture.palette.empty();
+  bool const isCmyk = picture.components == 4;
   if (options.DisableAlphaChannelGeneration && !(isCmyk && options.TIFFCMYKAlpha)) picture.alpha.clear();
-  if (isCmyk ? !options.TIFFCMYKAlpha : !isColored) PutOnPaper(picture, std::max(picture.bits, 8u));
+  if (!HoldsOpacity(ImageType::TIFF, picture, options)) PutOnPaper(picture, std::max(picture.bits, 8u));
   if (!picture.alpha.empty()) ExpandPalette(picture);
   picture.isAlphaMixedIn &= !isCmyk;
 }
@@ -271,7 +277,11 @@ Picture PictureToSave(ImageToSave const& image, Format const& format, CImageSave
   picture.horizontalResolution = image.horizontalResolution;
   picture.verticalResolution = image.verticalResolution;
   if (image.orientation >= 5) std::swap(picture.horizontalResolution, picture.verticalResolution);
-  if (options.ReverseGray) InvertSamples(picture.palette.empty() ? picture.samples : picture.palette);
+  if (options.ReverseGray) {
+    // Paper turns dark, too.
+    if (!HoldsOpacity(format.type, picture, options)) PutOnPaper(picture, std::max(picture.bits, 8u));
+    InvertSamples(picture.palette.empty() ? picture.samples : picture.palette);
+  }
   if (format.takesProfileNames && !picture.profile.empty()) picture.profileName = NameOf(picture.profile);
   if (!image.separations.empty()) picture.inks.clear();
   for (CInk const& ink : image.separations) picture.inks.push_back(InkOf(ink, ink.ColorantName));

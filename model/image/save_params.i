@@ -28,8 +28,8 @@ struct CImageSaveParams {
   FIELD(bool, RaiseExceptionIfNotUsableColor)
   /// Whether a TIFF file keeps spot colors as they are.
   FIELD(bool, WriteSeparationColorsToTIFF)
-  /// Whether the colors are saved without their transparency. Otherwise PNG and TIFF files keep it, and others show the
-  /// image on white.
+  /// Whether the colors are saved without their transparency. Otherwise PNG files keep it, and so do TIFF files of
+  /// images in color; others show the image on white.
   FIELD(bool, DisableAlphaChannelGeneration)
   /// The order of the bytes of numbers in a TIFF file.
   FIELD(TIFFByteOrder, TIFFByteOrder)

@@ -317,6 +317,10 @@ TEST_F(Images, AreSavedOnWhiteWhereFilesHaveNoAlpha) {
   CImageSaveParams params;
   image->Save(path, ImageType::BMP, params);
   EXPECT_EQ("ffffff7f7f7f000000000000", Hex(CImage(path).GetData()));
+  params.ReverseGray = true;  // with the paper
+  image->Save(path, ImageType::BMP, params);
+  EXPECT_EQ("000000808080ffffffffffff", Hex(CImage(path).GetData()));
+  params.ReverseGray = false;
   params.DisableAlphaChannelGeneration = true;
   image->Save(path, ImageType::BMP, params);
   EXPECT_EQ(std::string(24, '0'), Hex(CImage(path).GetData()));

@@ -84,6 +84,8 @@ struct Font::Body {
   std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
   std::u16string FindText(FontCode code);
   std::u16string GuessText(FontCode code);
+  bool HasUsualOrder();
+  std::optional<bool> hasUsualOrder;
   std::optional<std::u16string> FindKnownText(FontCode code);
   std::u16string LettersCutTo(std::u16string_view said, FontCode code);
   bool HasNoGlyph(FontCode code);  // since the encoding calls it ".notdef"

@@ -40,10 +40,12 @@ size_t LengthOfCharacter(std::u16string_view text) {
   return text.size() > 1 && IsHighSurrogate(text[0]) && IsLowSurrogate(text[1]) ? 2 : 1;
 }
 
+constexpr uint32_t kSpace = 3;  // its usual number
+
 }  // namespace
 
 std::u16string UsualTextOf(uint32_t glyph) {
-  constexpr uint32_t kSpace = 3, kDieresis = 98, kEnd = 226;  // of the first Latin letters beyond ASCII
+  constexpr uint32_t kDieresis = 98, kEnd = 226;  // of the first Latin letters beyond ASCII
   if (glyph < kSpace || glyph >= kEnd) return {};
   uint32_t const code = glyph < kDieresis ? glyph - kSpace + 0x20 : glyph - kDieresis + 0x80;
   return TextOfGlyphName(EncodingOf(GlyphEncoding::MacRoman)[code]);
@@ -156,7 +158,30 @@ std::u16string Font::Body::FindText(FontCode code) {
 // Whoever says nothing mostly means what everybody does.
 std::u16string Font::Body::GuessText(FontCode code) {
   if (font.kind_ != FontKind::Composite) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
-  return map->IsIdentity() && !text->ofCollection && !EmbeddedProgram() ? UsualTextOf(code.cid) : std::u16string();
+  return map->IsIdentity() && !text->ofCollection && HasUsualOrder() ? UsualTextOf(code.cid) : std::u16string();
+}
+
+// Whether glyphs mean what they do in most fonts. Where a program is there, the shapes of its letters tell: an "A" has
+// one hole, a "B" two.
+bool Font::Body::HasUsualOrder() {
+  if (hasUsualOrder) return *hasUsualOrder;
+  constexpr std::string_view kByHoles[] = {"CEFGHIJKLMNSTUVWXYZcfhklmnrstuvwxyz12357", "ADOPRabdeijopq69", "B8"};
+  constexpr int kFewest = 5;
+  int alike[] = {0, 0, 0};
+  bool differs = false;
+  for (int holes = 0; holes < 3 && EmbeddedProgram(); holes++) {
+    for (char const letter : kByHoles[holes]) {
+      uint32_t const cid = static_cast<uint32_t>(letter - ' ') + kSpace, glyph = font.GlyphOf({cid, cid, 2});
+      Path const* const outline = glyph ? font.OutlineOf(glyph) : nullptr;
+      if (!outline) continue;  // of letters that the document does not need
+      auto const& operators = outline->operators;
+      auto const lines = std::count(operators.begin(), operators.end(), PathOperator::MoveTo);
+      lines == holes + 1 ? void(alike[holes]++) : void(differs = true);
+    }
+  }
+  int const holed = alike[1] + alike[2];
+  hasUsualOrder = !EmbeddedProgram() || (!differs && alike[0] > 0 && holed > 0 && alike[0] + holed >= kFewest);
+  return *hasUsualOrder;
 }
 
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {

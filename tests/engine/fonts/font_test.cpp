@@ -211,6 +211,21 @@ TEST(Fonts, GlyphNumbersOfMissingFontsMeanWhatTheyUsuallyDo) {
   }
 }
 
+// Some programs leave out all that tells what glyphs mean.
+TEST(Fonts, GlyphNumbersOfSilentProgramsMeanWhatTheirShapesSay) {
+  std::string program = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf");
+  for (char const* const table : {"cmap", "post"}) program.replace(program.find(table), 4, "none");
+  std::string shifted;  // all glyphs have the number of the next one
+  for (int cid = 1; cid < 300; cid++) shifted += {static_cast<char>(cid >> 8), static_cast<char>(cid)};
+  std::string const font =
+      "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2/CIDSystemInfo<</Registry(Adobe)"
+      "/Ordering(Identity)/Supplement 0>>/FontDescriptor<</FontFile2 4 0 R>>";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog>>", font + ">>]>>", font + "/CIDToGIDMap 5 0 R>>]>>", Stream(program), Stream(shifted)}));
+  EXPECT_EQ(Utf8(Font::Of(document.Object(2))->TextOf({36, 36, 2})), "A");
+  EXPECT_EQ(Utf8(Font::Of(document.Object(3))->TextOf({36, 36, 2})), "");
+}
+
 TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Nowhere-Bold/FirstChar 65/Widths[300 900]>>",

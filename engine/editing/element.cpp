@@ -204,7 +204,8 @@ void PathElement::NoteEdit() {
 
 std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
   Font::Measures const& measures = font.GetMeasures();
-  Point const top = glyph({0, measures.ascent}), bottom = glyph({0, measures.descent});
+  Matrix const upright = font.UprightBefore(glyph) * glyph;
+  Point const top = upright({0, measures.ascent}), bottom = upright({0, measures.descent});
   Point const across = font.IsVertical() ? glyph.Direction({font.WidthOf(code), 0}) : advance;
   return {top, bottom, top + across, bottom + across};
 }

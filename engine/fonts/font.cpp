@@ -237,11 +237,16 @@ Font::Measures const& Font::GetMeasures() const {
   return *body_->measures;
 }
 
+Matrix Font::UprightBefore(Matrix const& glyph) const {
+  return kind_ == FontKind::Type3 && glyph.Determinant() < 0 && GetMeasures().hang ? Matrix::Scale(1, -1) : Matrix();
+}
+
 Font::Measures Font::Body::ReadType3Measures() {
   Measures measures;
   measures.box = {-0.2, -0.3, 1.2, 1};
   Box const box = ReadBox(GetEntry(font.dictionary_, Names::FontBBox)).Transformed(font.glyphMatrix_);
   if (box.Width() > 0 && box.Height() > 0) measures.box = box;
+  measures.hang = font.glyphMatrix_.d < 0 && box.bottom + box.top < 0;
   // Some claim a box of any size, while letters are about half as wide as high.
   double sum = 0;
   int letters = 0;
@@ -256,8 +261,8 @@ Font::Measures Font::Body::ReadType3Measures() {
     measures.ascent = 0.7 * usual;
     measures.descent = -0.2 * usual;
   } else {
-    measures.ascent = std::max(measures.box.top, 0.0);
-    measures.descent = std::min(measures.box.bottom, 0.0);
+    measures.ascent = std::max(measures.hang ? -measures.box.bottom : measures.box.top, 0.0);
+    measures.descent = std::min(measures.hang ? -measures.box.top : measures.box.bottom, 0.0);
   }
   // Its own space may be of any size, but mostly is that of other fonts, whose em is 1.
   double const em = usual > 0.5 && usual < 2 ? 1 : usual > 0 ? usual : measures.box.Height();

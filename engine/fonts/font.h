@@ -124,8 +124,12 @@ class Font : public Counted {
     double ascent = 0.75, descent = -0.25, capHeight = 0.7, xHeight = 0.5,
            italicAngle = 0;  // degrees, negative leans right
     Box box;                 // around all glyphs
+    bool hang = false;       // all of them: the other measures are those of the font turned upright
   };
   Measures const& GetMeasures() const;
+  // What puts letters upright that hang below their line, before the glyph's matrix is applied. Fonts made of bitmaps
+  // may have such ones, for text that is mirrored.
+  Matrix UprightBefore(Matrix const& glyph) const;
   std::string const& Name() const;  // without the prefix of a subset; UTF-8
   bool IsBold() const;
   bool IsItalic() const;

@@ -29,9 +29,11 @@ Box const& MarkedLetters::InkOf(Font const& font, FontCode code) {
   return known->second;
 }
 
-bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph) {
+bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& placed) {
   Font::Measures const& measures = font.GetMeasures();
-  Box const& ink = InkOf(font, code);
+  Matrix const upright = font.UprightBefore(placed), glyph = upright * placed;
+  Box const& own = InkOf(font, code);
+  Box const ink = own.IsEmpty() ? own : own.Transformed(upright);  // which undoes itself
   double const width = font.WidthOf(code);
   // Where every line has its letters, whatever this one draws.
   double const high = font.Type() == FontKind::Type3 ? measures.ascent : 0.7, low = high * 0.65;

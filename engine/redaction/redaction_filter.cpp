@@ -387,7 +387,8 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees
-  Box const around = BoundsOf(PolygonAround({0, measures.descent, font.WidthOf(code), measures.ascent}, glyph));
+  Box const around = BoundsOf(
+      PolygonAround({0, measures.descent, font.WidthOf(code), measures.ascent}, font.UprightBefore(glyph) * glyph));
   return around.Intersection(seen_).IsEmpty();
 }
 

@@ -168,7 +168,8 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   }
 
   bool const isVertical = text.font->IsVertical();
-  Point const right{matrix.a, matrix.b}, up{matrix.c, matrix.d};
+  Matrix const upright = text.font->UprightBefore(matrix) * matrix;
+  Point const right{matrix.a, matrix.b}, up{upright.c, upright.d};
   Point const along = isVertical ? up * -1 : right, across = isVertical ? right : up;
   double const determinant = std::abs(matrix.Determinant());
   if (!(determinant > 1e-12) || !std::isfinite(determinant)) return false;

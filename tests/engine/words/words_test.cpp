@@ -384,6 +384,22 @@ TEST(Words, HaveQuadsAroundAllThatShowsThem) {
   EXPECT_EQ(std::pair(quad.bottomLeft.x, quad.topRight.x), std::pair(20.0, 34.0));
 }
 
+// Letters that old printer drivers made bitmaps of hang below their line, in text that is mirrored.
+TEST(Words, HaveQuadsAroundLettersThatHang) {
+  std::string file = PageOf("BT /T 10 Tf 1 0 0 -1 20 200 Tm (on) Tj 0 12 Td (two) Tj ET");
+  for (auto const& [from, to] :
+       {std::pair("[0 -1000 3000 2000]", "[0    0 1000 1000]"), {" .001 0 0]", " -.001 0 0]"}}) {
+    file.replace(file.find(from), std::strlen(from), to);
+  }
+  EXPECT_EQ(WordsOf(file), "on\ntwo");
+  TestDocument const document(file);
+  Document& opened = Document::Of(document);
+  PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
+  Quad const quad = found.QuadsOf(found.words[0])[0];
+  EXPECT_GT(quad.topLeft.y, 203);
+  EXPECT_GT(quad.bottomLeft.y, 197);
+}
+
 // The letters that are seen are in a picture: "SMITH " has the width that "SMITH" has there, as a widespread program
 // writes it, in a font in which all letters have the same shape. In "AB CD", the blank is one.
 TEST(Words, HaveQuadsAroundWhatScansShow) {

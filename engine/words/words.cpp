@@ -133,18 +133,22 @@ float WordFinder::GapBetween(Line const& line, uint32_t place, uint32_t next) {
   return At(lines_.glyphs[next]).start - At(lines_.glyphs[place]).end - SpacingBehind(line, place);
 }
 
-// The smallest gap between words in a part of a line, in ems. In text with spaced letters it is larger.
+// The smallest gap between words in a part of a line, in ems. In text with spaced letters it is larger. Digits may also
+// be numbers in narrow columns, or stand between blanks that are not drawn.
 float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap) {
+  constexpr float kLargestOfDigits = 0.8F;
+  bool const mayBeDigits = page_.Has(CharacterKind::Blank);
   std::vector<float> gaps, steps;
   size_t letters = 0;
   Glyph const* last = nullptr;
-  bool isLastLetter = false;
+  bool isLastLetter = false, isLastEither = false;
   for (uint32_t i = begin; i < end; i++) {
     Glyph const& glyph = At(lines_.glyphs[i]);
-    bool const isLetter = glyph.length && IsLetter(glyph.text[0]);
-    if (last && (isLetter || isLastLetter)) {
+    bool const isLetter = glyph.length && IsLetter(glyph.text[0]),
+               isEither = isLetter || (mayBeDigits && glyph.length && IsDigit(glyph.text[0]));
+    if (last && (isLetter || isLastLetter || (isEither && isLastEither))) {
       float const gap = GapBetween(line, i - 1, i) / LookOf(glyph).size;
-      bool const areLetters = isLetter && isLastLetter;
+      bool const areLetters = isEither && isLastEither && ((isLetter && isLastLetter) || gap <= kLargestOfDigits);
       if (areLetters || gap <= kWordGap) letters++;  // what stands close to a sign is not spaced, either
       if (areLetters && gap > letterGap) {
         gaps.push_back(gap);
@@ -153,6 +157,7 @@ float WordFinder::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_
     }
     last = glyph.kind == CharacterKind::Blank ? nullptr : &glyph;
     isLastLetter = isLetter;
+    isLastEither = isEither;
   }
   if (gaps.size() < fewest || gaps.size() * 10 < letters * 7) return kWordGap;
   // Letters in columns begin at equal distances, however wide they are.

@@ -412,6 +412,30 @@ Pipeline WithCoarserTable(cmsPipeline const* fine) {
   return hasTable ? std::move(result) : nullptr;
 }
 
+// Old programs know no tables of the new kinds. This one leads straight to Lab, as they count it. Null for a profile
+// that nothing can be converted from.
+Pipeline OldTable(cmsHPROFILE profile) {
+  cmsColorSpaceSignature const space = cmsGetColorSpace(profile);
+  uint32_t const channels = cmsChannelsOf(space);
+  uint32_t const nodes = space == cmsSigGrayData ? 255 : space == cmsSigRgbData ? 33 : space == cmsSigCmykData ? 17 : 0;
+  if (!nodes) return nullptr;
+  std::unique_ptr<void, Deleter> const lab(cmsCreateLab2ProfileTHR(Context(), nullptr));
+  auto const release = [](void* transform) { cmsDeleteTransform(transform); };
+  std::unique_ptr<void, decltype(release)> const toLab(
+      cmsCreateTransformTHR(Context(), profile, CHANNELS_SH(channels) | BYTES_SH(2), lab.get(), TYPE_LabV2_16,
+                            INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE),
+      release);
+  Pipeline result(cmsPipelineAlloc(Context(), channels, 3));
+  if (!lab || !toLab || !result) return nullptr;
+  cmsStage* const table = cmsStageAllocCLut16bit(Context(), nodes, channels, 3, nullptr);
+  if (!table || !cmsPipelineInsertStage(result.get(), cmsAT_END, table)) return nullptr;
+  auto const convert = [](uint16_t const* in, uint16_t* out, void* transform) {
+    cmsDoTransform(transform, in, out, 1);
+    return 1;
+  };
+  return cmsStageSampleCLut16bit(table, convert, toLab.get(), 0) ? std::move(result) : nullptr;
+}
+
 }  // namespace
 
 Profile GrayProfile(double gamma) {
@@ -458,11 +482,16 @@ Profile OlderProfile(Profile const& profile) {
       cmsOpenProfileFromMemTHR(Context(), bytes.data(), static_cast<uint32_t>(bytes.size())));
   std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(Context()));
   memory.Check();
-  if (!old || !cmsIsMatrixShaper(old.get())) return nullptr;
+  if (!old) return nullptr;
+  bool const hasTable = !cmsIsMatrixShaper(old.get());
   cmsSetProfileVersion(made.get(), 2.1);
   cmsSetDeviceClass(made.get(), cmsGetDeviceClass(old.get()));
   cmsSetColorSpace(made.get(), cmsGetColorSpace(old.get()));
-  cmsSetPCS(made.get(), cmsGetPCS(old.get()));
+  cmsSetPCS(made.get(), hasTable ? cmsSigLabData : cmsGetPCS(old.get()));
+  Pipeline const table = hasTable ? OldTable(old.get()) : nullptr;
+  bool const isMade = !hasTable || (table && cmsWriteTag(made.get(), cmsSigAToB0Tag, table.get()));
+  memory.Check();
+  if (!isMade) return nullptr;
   for (cmsTagSignature const tag :
        {cmsSigProfileDescriptionTag, cmsSigCopyrightTag, cmsSigMediaWhitePointTag, cmsSigGrayTRCTag, kColorants[0],
         kColorants[1], kColorants[2], kCurves[0], kCurves[1], kCurves[2]}) {

@@ -57,7 +57,7 @@ Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> con
                    std::array<double, 9> const& matrix);
 Profile LabProfile();
 
-// The same colors for programs that know version 2 alone; null when that takes more than curves and primaries.
+// The same colors for programs that know version 2 alone; null for a damaged one, and for one of Lab.
 Profile OlderProfile(Profile const& profile);
 
 // The very same colors to look at, in far fewer bytes: what leads back to inks is coarser. The profile itself where

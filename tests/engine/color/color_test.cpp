@@ -31,6 +31,22 @@ struct Held {
   CoreProfile profile = nullptr;
 };
 
+TEST(Profiles, KeepTheirColorsForOldPrograms) {
+  Profile const rgb = BuiltInProfile(ProfileCode(ColorProfile::sRGB));
+  for (ColorProfile const code : {ColorProfile::zqv9, ColorProfile::AS98, ColorProfile::GG22}) {
+    Profile const profile = BuiltInProfile(ProfileCode(code)), old = OlderProfile(profile);
+    ASSERT_TRUE(old);
+    EXPECT_EQ(old->Bytes()[8], 2);
+    for (double const amount : {0.0, 0.1, 0.5, 1.0}) {
+      double const color[] = {amount, 0.3, 1 - amount, 0};
+      double wanted[3], found[3];
+      IccTransform::Between(profile, rgb, RenderIntent::RelativeColorimetric, false)->Convert(color, wanted, 1);
+      IccTransform::Between(old, rgb, RenderIntent::RelativeColorimetric, false)->Convert(color, found, 1);
+      for (int i = 0; i < 3; i++) EXPECT_NEAR(wanted[i], found[i], 0.02) << old->Description() << ' ' << amount;
+    }
+  }
+}
+
 TEST(Profiles, EveryCodeHasOneOfItsFamily) {
   std::string const families =
       "Lab XYZ XYZ RGB RGB RGB RGB GRAYGRAYGRAYGRAYGRAYGRAYGRAYRGB RGB CMYKGRAYRGB CMYKCMYKRGB CMYKGRAYCMYKCMYK";

@@ -189,6 +189,7 @@ class Judge {
     for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) {
       QorObj const stream = GetEntry(descriptor, key);
       if (IsNull(stream)) continue;
+      if (TypeOf(stream) != ObjectType::Stream) throw Fault{"has a damaged program"};
       if (program_) throw Fault{"has two programs"};
       constexpr size_t kMostBytes = 1 << 28;
       if (!MeetsDamage(

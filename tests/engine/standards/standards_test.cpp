@@ -229,6 +229,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string named = PdfWith("");
   named.replace(named.find("Unheard"), 7, "Un#E4rd");
   EXPECT_NE(Converted(named, kArchive).find("+Un_"), std::string::npos);
+  std::string lost = PdfWith("");  // a font whose program is something else
+  lost.insert(lost.find("/BaseFont/Unheard"), "/FontDescriptor<</Type/FontDescriptor/FontName/Unheard/FontFile[1]>>");
+  EXPECT_NE(Converted(lost, kArchive), "nothing");
   std::string byString = PdfWith("");
   byString.replace(byString.find("/Unheard"), 8, "(Unhear)");
   EXPECT_EQ(Converted(byString, kArchive).find("/BaseFont("), std::string::npos);

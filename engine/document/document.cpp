@@ -259,6 +259,10 @@ void Document::TellNewContent(QorObj page) {
   for (size_t i = 0; i < parts_.size(); i++) parts_[i]->TakeNewContent(page);
 }
 
+void Document::TellPagesMove() {
+  for (size_t i = 0; i < parts_.size(); i++) parts_[i]->BeforePagesMove();
+}
+
 namespace {
 
 // What the present Additions have put into the objects, or the last ones, as long as nothing else has changed since.

@@ -88,6 +88,9 @@ class DocumentPart {
   // Somebody has given the page or stream other content, after which edits of the old one count no more.
   virtual void TakeNewContent(QorObj) {}
 
+  // Pages are about to come, go or move, after which some have other numbers.
+  virtual void BeforePagesMove() {}
+
   // The document closes, but callers keep some of its objects. What the part does once the heir, Document::Temporary(),
   // has copies of these; it has gone itself then.
   using Bequest = std::function<void(Document& heir)>;
@@ -130,6 +133,7 @@ class Document {
   // stream or copies an object; it is for whoever reads other objects that parts change, and for savers.
   void Settle(Purpose purpose, SaveFlags flags = SaveFlags::None);
   void TellNewContent(QorObj page);  // or a stream: parts of the document that keep its content
+  void TellPagesMove();              // before they do: parts that know pages by their numbers
 
   DocumentFlags Flags();
   uint64_t ChangeCount();               // grows with every change of its objects or its protection

@@ -448,6 +448,7 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
 void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
   int32_t const count = Count();
   if (index < 0 || index > count) Fail(EngineError::BadPage);
+  if (index < count) document_.TellPagesMove();
   if (isRead_ || KindOf(root_) != Kind::Node) PutInOrder();
   Way way = {{root_, 0}};
   if (count) {
@@ -534,6 +535,7 @@ void Pages::TakeOut(int32_t index) {
 
 void Pages::Delete(int32_t first, int32_t count) {
   if (first < 0 || count < 0 || count > Count() - first) Fail(EngineError::BadPage);
+  document_.TellPagesMove();
   PutInOrder();  // so that no page is deleted that has a second place
   LabelsFollowDeletion(document_, first, count, Count());
   for (int32_t index = first + count; index-- > first;) {
@@ -549,6 +551,7 @@ void Pages::Delete(int32_t first, int32_t count) {
 void Pages::Move(int32_t page, int32_t index) {
   if (page < 0 || index < 0 || std::max(page, index) >= Count()) Fail(EngineError::BadPage);
   if (page == index) return;
+  document_.TellPagesMove();
   PutInOrder();
   QorObj const object = At(page);
   std::unordered_map<uint64_t, QorObj> shared;

@@ -1,5 +1,6 @@
 #include "engine/structure/destinations.h"
 
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -9,6 +10,8 @@
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/tree.h"
+#include "engine/objects/damage.h"
+#include "engine/structure/bookmarks.h"
 #include "engine/structure/insertion.h"
 #include "engine/structure/page_tags.h"
 
@@ -145,7 +148,75 @@ QorObj PageOf(Pages& pages, QorObj destination) {
   return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
 }
 
+void ForEachLink(Document& document, std::function<bool(QorObj owner, Atom key)> const& procedure) {
+  auto const follow = [&](QorObj owner, Atom place, Atom action) {
+    if (!IsDictionary(GetEntry(owner, place)) && !procedure(owner, place)) return false;
+    std::vector<QorObj> actions = {GetEntry(owner, action)};
+    constexpr size_t kMost = 100;  // in a chain, which may lead back to itself
+    for (size_t i = 0; i < actions.size() && i < kMost; i++) {
+      if (!IsDictionary(actions[i])) continue;
+      if (GetName(GetEntry(actions[i], Names::S)) == Names::GoTo && !procedure(actions[i], Names::D)) return false;
+      QorObj const next = GetEntry(actions[i], Names::Next);
+      if (IsDictionary(next)) actions.push_back(next);
+      for (int32_t j = 0; j < std::min<int32_t>(CountItems(next), kMost); j++) actions.push_back(GetItem(next, j));
+    }
+    return true;
+  };
+  if (!follow(document.Store().Catalog(), Names::OpenAction, Names::OpenAction)) return;
+  for (QorObj const bookmark : AllBookmarks(document)) {
+    if (!follow(bookmark, Names::Dest, Names::A)) return;
+  }
+  for (QorObj const page : document.Part<Pages>().All()) {
+    bool const isWhole = EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      return !IsDictionary(annotation) || follow(annotation, Names::Dest, Names::A);
+    });
+    if (!isWhole) return;
+  }
+}
+
+namespace {
+
+// Some programs give the number of a page, as for other files. Such links get the page itself before it has another.
+class NumberedLinks : public DocumentPart {
+ public:
+  explicit NumberedLinks(Document& document) : document_(document) {}
+
+  void BeforePagesMove() override {
+    if (areNamed_) return;
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    constexpr int kEnough = 10000;  // links without a number, after which nobody has to wait for the others
+    int plain = 0;
+    ForEachLink(document_, [&](QorObj owner, Atom key) {
+      plain = NamePage(GetEntry(owner, key)) ? 0 : plain + 1;
+      return plain < kEnough;
+    });
+    QorObj const catalog = document_.Store().Catalog(), tree = GetEntry(GetEntry(catalog, Names::Names), Names::Dests);
+    if (IsDictionary(tree)) {
+      for (NameTree::Entry const& entry : NameTree(tree).Entries()) NamePage(entry.value);
+    }
+    EnumerateEntries(GetEntry(catalog, Names::Dests), [this](QorObj, QorObj destination) {
+      NamePage(destination);
+      return true;
+    });
+    areNamed_ = true;
+  }
+
+ private:
+  bool NamePage(QorObj destination) {  // answers whether there was a number
+    if (IsDictionary(destination)) destination = GetEntry(destination, Names::D);
+    if (!IsArray(destination) || TypeOf(GetItem(destination, 0)) != ObjectType::Integer) return false;
+    if (QorObj const page = PageOf(document_.Part<Pages>(), destination)) PutItem(destination, 0, page);
+    return true;
+  }
+
+  Document& document_;
+  bool areNamed_ = false;
+};
+
+}  // namespace
+
 void FillDestinationSlots() {
+  Document::GiveEach<NumberedLinks>();
   Fill(RARuziv::CreateViewDestination,
        [](CoreDoc doc, CorePage page, Atom fit, FixedRect const* rect, Fixed zoom, int32_t) {
          return CoreViewDestination{CreateDestination(Document::Of(doc), Page::Of(page), fit, rect, zoom)};

@@ -12,7 +12,7 @@
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
-#include "engine/structure/bookmarks.h"
+#include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/page_resources.h"
 #include "engine/structure/tag_reader.h"
@@ -88,10 +88,10 @@ class DeletedPages : public DocumentPart {
       lost.insert(std::string(AtomText(name)));
     }
     if (lost.empty()) return;
-    for (QorObj const bookmark : AllBookmarks(document_)) EndLinks(bookmark, lost);
-    for (QorObj const page : document_.Part<Pages>().All()) {
-      ForEach(page, [&](QorObj annotation) { EndLinks(annotation, lost); });
-    }
+    ForEachLink(document_, [&](QorObj owner, Atom key) {
+      EndLink(owner, key, lost);
+      return true;
+    });
   }
 
   // Some programs list the tag of a link more than once.
@@ -100,18 +100,6 @@ class DeletedPages : public DocumentPart {
     if (!IsDictionary(ways)) return;
     for (NumberTree::Entry const& entry : NumberTree(ways).Entries()) {
       if (IsNull(entry.value)) NumberTree(ways).Remove(GetInteger(entry.key));
-    }
-  }
-
-  static void EndLinks(QorObj owner, std::unordered_set<std::string> const& lost) {
-    EndLink(owner, Names::Dest, lost);
-    std::vector<QorObj> actions = {GetEntry(owner, Names::A)};
-    constexpr size_t kMost = 100;  // in a chain, which may lead back to itself
-    for (size_t i = 0; i < actions.size() && i < kMost; i++) {
-      if (GetName(GetEntry(actions[i], Names::S)) == Names::GoTo) EndLink(actions[i], Names::D, lost);
-      QorObj const next = GetEntry(actions[i], Names::Next);
-      if (IsDictionary(next)) actions.push_back(next);
-      for (int32_t j = 0; j < std::min<int32_t>(CountItems(next), kMost); j++) actions.push_back(GetItem(next, j));
     }
   }
 

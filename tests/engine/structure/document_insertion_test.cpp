@@ -1382,6 +1382,34 @@ TEST_F(PageCopies, LinksToDeletedPagesLeadNowhere) {
   }
 }
 
+// Some programs write them so, which other programs only do for other files.
+TEST_F(PageCopies, LinksToNumbersOfPagesLeadToTheSamePagesWhenThoseMove) {
+  FixedRect const box = {};
+  std::function<void(CoreDoc)> const changes[] = {
+      [&](CoreDoc document) { RARuziv::CreatePage(document, PagePosition::BeforeFirst, &box); },
+      [](CoreDoc document) { RARuziv::MovePage(document, PagePosition::Last, 0); },
+      [](CoreDoc document) { RARuziv::DeletePages(document, 0, 0, nullptr, nullptr); },
+      [](CoreDoc document) { Insert(document, 0, document, 1, 1); },
+  };
+  for (auto const& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/OpenAction[2/Fit]/Dests<</old[1/Fit]>>/Names<</Dests<</Names[(new)"
+                 "<</D[2/Fit]>>]>>>>/Outlines<</First 6 0 R/Last 6 0 R>>>>",
+                 "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>", "<</Type/Page/Parent 2 0 R>>",
+                 "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>", "<</Type/Page/Parent 2 0 R>>",
+                 "<</Title(a)/A<</S/URI/URI(x)/Next<</S/GoTo/D[1/Fit]>>>>>>",
+                 "<</Subtype/Link/Rect[0 0 9 9]/Dest[2/Fit]/A<</S/GoToR/F(x)/D[2/Fit]>>>>"}));
+    change(document);
+    EXPECT_EQ("[5 0 R/Fit]", TextAt(Catalog(document), "OpenAction"));
+    EXPECT_EQ("[4 0 R/Fit]", TextAt(Catalog(document), "Dests/old"));
+    EXPECT_EQ("[5 0 R/Fit]", TextAt(Catalog(document), "Names/Dests/Names/1/D"));
+    EXPECT_EQ("[4 0 R/Fit]", TextAt(document.Object(6), "A/Next/D"));
+    EXPECT_EQ("[5 0 R/Fit]", TextAt(document.Object(7), "Dest"));
+    EXPECT_EQ("[2/Fit]", TextAt(document.Object(7), "A/D"));  // a page of another file
+  }
+}
+
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   TestDocument const document(form);
   QorObj const second = Page(document, 1);

@@ -57,7 +57,8 @@ class Element : public Counted {
   virtual void NoteEdit() { lastEdit = NewEdit(); }
   uint64_t lastEdit = 0;
 
-  uint64_t place = 0;  // the handle of the list into which a caller has put it
+  uint64_t place = 0;   // the handle of the list into which a caller has put it
+  uint64_t placed = 0;  // the time of that, as for edits
   bool isInSeveral = false;
   // Callers may change a form or picture before they put it into the next list, and want each place to stay as it was.
   bool differsByPlace = false;

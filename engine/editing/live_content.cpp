@@ -128,7 +128,7 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
   for (Ref<Element> const& element : content.elements) {
     Origin const& origin = element->origin;
     bool const isNew = !IsFrom(stream, *element);
-    if (!isNew && element->LastEdit() <= written) {
+    if (!isNew && std::max(element->LastEdit(), element->placed) <= written) {
       others.push_back(element);
       continue;
     }
@@ -164,6 +164,7 @@ void LiveContent::NotePlace(Element& element, ElementList& list) {
   }
   element.isInSeveral = element.isInSeveral || isElsewhere;
   element.place = list.Handle();
+  element.placed = NewEdit();
 }
 
 void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed,

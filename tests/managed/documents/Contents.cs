@@ -224,6 +224,26 @@ static class Contents {
         inner.Content.AddElement(Square(new Color(0, 0, 1)));
         Equal("0 0 255", ColorOf(PageWith(document, form)));
       }
+
+      // An element that was moved in between, and comes back.
+      var first = new Path(new GraphicState { FillColor = new Color(0, 1, 0) }) { PaintOp = PaintOp.Fill };
+      first.AddRect(new Point(0, 0), 5, 5);
+      var other = new Form(new Content(Square(new Color(1, 0, 0))), document);
+      form = new Form(new Content(first), document);
+      page = PageWith(document, form);
+      page.Content.AddElement(other);
+      System.Action<Form, Form> move = (from, to) => {
+        var element = from.Content.Elements.Last();
+        from.Content.RemoveElement(from.Content.NumElements - 1);
+        to.Content.AddElement(element);
+        page.UpdateContent();
+      };
+      form.Content.GetElement(0).Matrix = new Matrix(1, 0, 0, 1, 8, 8);
+      move(form, other);
+      move(other, form);
+      page.Content.RemoveElement(1);
+      page.UpdateContent();
+      Equal("0 255 0", ColorOf(page));
     }
   }
 

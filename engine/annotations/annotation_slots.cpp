@@ -18,6 +18,7 @@
 #include "engine/objects/arrays.h"
 #include "engine/objects/users.h"
 #include "engine/structure/actions.h"
+#include "engine/structure/carried_marks.h"
 #include "engine/structure/default_appearance.h"
 #include "engine/structure/layers.h"
 
@@ -194,7 +195,10 @@ void FillAnnotationSlots() {
 
   Fill(RARuziv::GetNormalAppearance, [](CoreAnnotation annotation) {
     QorObj const dictionary = DictionaryOf(annotation);
-    return ShownLook(Document::Of(GetStore(dictionary)), dictionary);
+    Document& document = Document::Of(GetStore(dictionary));
+    QorObj const look = ShownLook(document, dictionary);
+    document.Part<CarriedMarks>().NoteLook(dictionary, look);
+    return look;
   });
 
   Fill(RARuziv::GetDefaultAppearance, [](CoreAnnotation annotation, CoreDefaultAppearanceRecord* record) {

@@ -5,6 +5,8 @@
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
+#include "engine/structure/carried_marks.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/shared_annotations.h"
 #include "engine/structure/tag_removal.h"
@@ -65,6 +67,8 @@ void RemoveAnnotation(QorObj page, int32_t index) {
   }
   if (other) return PutEntry(annotation, Names::P, other);
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
+  Attempt(
+      [&] { document.Part<CarriedMarks>().FollowLook(annotation, page, document.Part<LiveContent>().FormsOn(page)); });
   RemoveAnnotationTags(document, gone);
   for (QorObj const one : gone) Destroy(one);
 }

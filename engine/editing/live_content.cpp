@@ -336,6 +336,11 @@ Ref<ElementList> LiveContent::HoldPage(QorObj page) {
   return content;
 }
 
+std::vector<QorObj> LiveContent::FormsOn(QorObj page) const {
+  auto const found = pages_.find(page.value);
+  return found == pages_.end() ? std::vector<QorObj>() : found->second.content->Forms();
+}
+
 void LiveContent::WritePage(QorObj page) {
   auto const found = pages_.find(page.value);
   if (found == pages_.end() || !found->second.IsPending()) return;

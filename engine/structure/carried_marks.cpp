@@ -5,19 +5,27 @@
 
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
+#include "engine/objects/import.h"
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
 #include "engine/structure/tag_reader.h"
+
+void CarriedMarks::ForgetGone() {
+  if (texts_.size() + looks_.size() < many_) return;
+  auto const forget = [](auto& byObject) {
+    for (auto i = byObject.begin(); i != byObject.end();) i = IsNull({{i->first}}) ? byObject.erase(i) : std::next(i);
+  };
+  forget(texts_);
+  forget(looks_);
+  many_ = std::max<size_t>(64, 2 * (texts_.size() + looks_.size()));
+}
 
 void CarriedMarks::Note(QorObj owner, std::string_view text, std::vector<Mark> marks) {
   if (marks.empty()) {
     texts_.erase(owner.value);
     return;
   }
-  if (texts_.size() >= manyTexts_) {
-    for (auto i = texts_.begin(); i != texts_.end();) i = IsNull({{i->first}}) ? texts_.erase(i) : std::next(i);
-    manyTexts_ = std::max<size_t>(64, texts_.size() * 2);
-  }
+  ForgetGone();
   QorObj const page = TypeOf(owner) == ObjectType::Stream ? QorObj() : owner;
   texts_[owner.value] = {text.size(), std::hash<std::string_view>()(text), std::move(marks), page};
 }
@@ -82,6 +90,7 @@ void CarriedMarks::Follow(QorObj owner, std::set<int32_t> const* numbers) {
 }
 
 bool CarriedMarks::IsMark(QorObj child, QorObj element, Original const& mark) const {
+  if (mark.second == PageTags::kWhole) return GetEntry(child, Names::Obj).value == mark.first;
   bool const isNumber = TypeOf(child) == ObjectType::Integer;
   QorObj const number = isNumber ? child : GetEntry(child, Names::MCID), stream = GetEntry(child, Names::Stm);
   if (IsNull(number) || GetInteger(number) != mark.second) return false;
@@ -142,4 +151,36 @@ void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
   ReplaceWithFlate(stream, now);
   text = {now.size(), std::hash<std::string>()(now), std::move(others), text.page};
   document_.TellNewContent(owner);
+}
+
+void CarriedMarks::NoteLook(QorObj annotation, QorObj form) {
+  ForgetGone();
+  if (form && HasEntry(annotation, Names::StructParent)) looks_[form.value] = annotation.value;
+}
+
+void CarriedMarks::FollowLook(QorObj annotation, QorObj page, std::vector<QorObj> const& formsThere) {
+  auto const isIts = [&](QorObj form) {
+    auto const look = looks_.find(form.value);
+    return look != looks_.end() && look->second == annotation.value;
+  };
+  PageTags& pageTags = document_.Part<PageTags>();
+  std::vector<PageTags::Tag> const tags = pageTags.Of(annotation);
+  auto const form = std::find_if(formsThere.begin(), formsThere.end(), isIts);
+  if (tags.empty() || form == formsThere.end()) return;
+  QorDoc const store = document_.Store().Handle();
+  QorObj const own = BringInto(store, *form);
+  if (!HasEntry(own, Names::StructParents)) {  // else it is the look of others, too
+    constexpr size_t kMostText = size_t{1} << 24;
+    std::optional<std::string> const text = ReadWhole(own, kMostText);
+    if (!text) return;
+    ReplaceWithFlate(own, "/Span<</MCID 0>> BDC\n" + *text + "\nEMC\n");
+    QorObj const elements = NewArray(store, Indirect::Yes);
+    Append(elements, tags[0].element);
+    PutOnWayBack(document_, own, Names::StructParents, elements);
+    if (own != *form) Import(Document::Of(*form).Store(), document_.Store()).Know(*form, own);
+    document_.TellNewContent(own);
+  }
+  pageTags.Change([&] {
+    for (PageTags::Tag const& tag : tags) MoveMark(tag.element, {annotation.value, tag.mark}, {own.value, 0}, page);
+  });
 }

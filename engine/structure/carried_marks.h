@@ -37,6 +37,10 @@ class CarriedMarks : public DocumentPart {
   // A page or form goes, or only the marks there with these numbers.
   void Follow(QorObj owner, std::set<int32_t> const* numbers = nullptr);
 
+  // The same for an annotation whose look has become content of its page.
+  void NoteLook(QorObj annotation, QorObj form);  // that callers were given
+  void FollowLook(QorObj annotation, QorObj page, std::vector<QorObj> const& formsThere);
+
  private:
   struct Text {
     size_t size, hash;
@@ -46,14 +50,16 @@ class CarriedMarks : public DocumentPart {
   // That name marks which are lost, by the originals of these.
   using Elements = std::map<Original, std::vector<std::pair<QorObj, Original>>>;
 
+  void ForgetGone();
   bool IsShown(QorObj owner, QorObj page) const;
   bool IsMark(QorObj child, QorObj element, Original const& mark) const;
   void MoveMark(QorObj element, Original const& from, Original const& to, QorObj page);
   void GiveNumbers(QorObj owner, Text& text, Elements& elements);
 
   Document& document_;
-  std::unordered_map<uint64_t, Text> texts_;  // by their owners
-  size_t manyTexts_ = 64;                     // a reason to look for those that have gone
-  std::map<Original, Original> originals_;    // of marks that have got numbers
-  std::set<Original> left_;                   // the same: a number there means nothing any more
+  std::unordered_map<uint64_t, Text> texts_;      // by their owners
+  std::unordered_map<uint64_t, uint64_t> looks_;  // with their annotations
+  size_t many_ = 64;                              // texts and looks, a reason to look for those that have gone
+  std::map<Original, Original> originals_;        // of marks that have got numbers
+  std::set<Original> left_;                       // the same: a number there means nothing any more
 };

@@ -41,6 +41,7 @@ static class Contents {
     FormsOfOtherFilesChangeWhereTheyWerePut();
     FormsGrowWithWhatIsInThem();
     TagsFollowTheirContent();
+    FlattenedFieldsKeepTheirTags();
   }
 
   static Path Square(Color color) {
@@ -564,14 +565,44 @@ static class Contents {
     }
   }
 
+  // Whether their look is in the file, or is made of their value. Fields that only go take their tags along.
+  static void FlattenedFieldsKeepTheirTags() {
+    const string form =
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R/AcroForm<</DA(/Helv 9 Tf)/Fields[4 0 R]>>>> " +
+        "endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 99 99]>> endobj\n" +
+        "3 0 obj <</Type/Page/Parent 2 0 R/Resources<<>>/Annots[4 0 R]>> endobj\n4 0 obj <</Subtype/Widget/FT/Tx/T(a)/F 4" +
+        "/Rect[0 0 99 20]/StructParent 0/AP<</N 5 0 R>>>> endobj\n5 0 obj <</BBox[0 0 99 20]/Length 14>> stream\n" +
+        "0 0 4 9 re f  \nendstream endobj\n6 0 obj <</Type/StructTreeRoot/K[7 0 R]/ParentTree<</Nums[0 7 0 R]>>>> " +
+        "endobj\n7 0 obj <</S/Form/P 6 0 R/K<</Type/OBJR/Obj 4 0 R/Pg 3 0 R>>>> endobj\ntrailer <</Root 1 0 R>>";
+    foreach (var value in new[] { null, "new", "gone" }) {
+      using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(form)))) {
+        var page = document.Pages[0];
+        var field = page.GetAnnotation(0);
+        if (value != null) field.PDFDict["V"] = new PDFString(value, document, false, false, false);
+        if (value != "gone") page.Content.AddElement(field.NormalAppearance);
+        page.RemoveAnnotation(0);
+        page.UpdateContent();
+        document.Save(SaveFlags.Full, new MemoryStream());
+        var tags = (PDFArray)((PDFDict)document.Root["StructTreeRoot"])["K"];
+        Equal(value == "gone" ? 0 : 1, tags.Count());
+        if (value == null) Equal("4", WidthUnder((PDFDict)tags[0]));
+        if (value == "new") Equal(true, ContentOf((PDFDict)tags[0]).Contains("TJ"));
+      }
+    }
+  }
+
   // Of the rectangle that lies in the first mark of a tag.
   static string WidthUnder(PDFDict tag) {
+    return Regex.Match(ContentOf(tag), @"(\d) 9 re").Groups[1].Value;
+  }
+
+  static string ContentOf(PDFDict tag) {
     var mark = tag["K"] is PDFArray marks ? marks[0] : tag["K"];
     var reference = mark as PDFDict;
     var number = (PDFInteger)(reference == null ? mark : reference["MCID"]);
     var page = (PDFDict)(reference?["Pg"] ?? tag["Pg"]);
     var content = (PDFStream)(reference?["Stm"] ?? page["Contents"]);
     var text = new StreamReader(content.OpenData(StreamMode.Decoded)).ReadToEnd();
-    return Regex.Match(text, "/MCID " + number.Value + @"\b.*?BDC.*?(\d) 9 re", RegexOptions.Singleline).Groups[1].Value;
+    return Regex.Match(text, "/MCID " + number.Value + @"\b.*?BDC(.*)", RegexOptions.Singleline).Groups[1].Value;
   }
 }

@@ -67,8 +67,11 @@ void RemoveAnnotation(QorObj page, int32_t index) {
   }
   if (other) return PutEntry(annotation, Names::P, other);
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
-  Attempt(
-      [&] { document.Part<CarriedMarks>().FollowLook(annotation, page, document.Part<LiveContent>().FormsOn(page)); });
+  CarriedMarks& marks = document.Part<CarriedMarks>();
+  if (auto const* const looks = marks.LooksOf(annotation)) {
+    QorObj const form = document.Part<LiveContent>().FindForm(page, *looks);
+    if (form) Attempt([&] { marks.FollowLook(annotation, page, form); });
+  }
   RemoveAnnotationTags(document, gone);
   for (QorObj const one : gone) Destroy(one);
 }

@@ -336,9 +336,15 @@ Ref<ElementList> LiveContent::HoldPage(QorObj page) {
   return content;
 }
 
-std::vector<QorObj> LiveContent::FormsOn(QorObj page) const {
+QorObj LiveContent::FindForm(QorObj page, std::vector<uint64_t> const& forms) const {
   auto const found = pages_.find(page.value);
-  return found == pages_.end() ? std::vector<QorObj>() : found->second.content->Forms();
+  if (found == pages_.end()) return {};
+  auto const& elements = found->second.content->elements;
+  for (size_t i = elements.size(); i-- > 0;) {
+    auto const* const form = dynamic_cast<FormElement const*>(elements[i].Get());
+    if (form && std::find(forms.begin(), forms.end(), QorObj(form->stream).value) != forms.end()) return form->stream;
+  }
+  return {};
 }
 
 void LiveContent::WritePage(QorObj page) {

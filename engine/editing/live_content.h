@@ -26,7 +26,8 @@ class LiveContent : public DocumentPart {
   explicit LiveContent(Document& document) : document_(document) {}
 
   Ref<ElementList> OfPage(QorObj page);
-  std::vector<QorObj> FormsOn(QorObj page) const;  // as callers edit it; none when they don't
+  // The last form of these, by their handles, that a page has as callers edit it.
+  QorObj FindForm(QorObj page, std::vector<uint64_t> const& forms) const;
   void WritePage(QorObj page);  // nothing when nothing was edited; a failure leaves the page as it was
   // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
   void ReadPageAgain(QorObj page);

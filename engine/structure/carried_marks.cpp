@@ -154,33 +154,39 @@ void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
 }
 
 void CarriedMarks::NoteLook(QorObj annotation, QorObj form) {
+  if (!form || !HasEntry(annotation, Names::StructParent)) return;
   ForgetGone();
-  if (form && HasEntry(annotation, Names::StructParent)) looks_[form.value] = annotation.value;
+  std::vector<uint64_t>& looks = looks_[annotation.value];
+  constexpr size_t kMost = 8;  // some are made anew whenever somebody asks
+  if (looks.size() == kMost) looks.erase(looks.begin());
+  looks.push_back(form.value);
 }
 
-void CarriedMarks::FollowLook(QorObj annotation, QorObj page, std::vector<QorObj> const& formsThere) {
-  auto const isIts = [&](QorObj form) {
-    auto const look = looks_.find(form.value);
-    return look != looks_.end() && look->second == annotation.value;
-  };
+std::vector<uint64_t> const* CarriedMarks::LooksOf(QorObj annotation) const {
+  auto const found = looks_.find(annotation.value);
+  return found == looks_.end() ? nullptr : &found->second;
+}
+
+void CarriedMarks::FollowLook(QorObj annotation, QorObj page, QorObj form) {
   PageTags& pageTags = document_.Part<PageTags>();
   std::vector<PageTags::Tag> const tags = pageTags.Of(annotation);
-  auto const form = std::find_if(formsThere.begin(), formsThere.end(), isIts);
-  if (tags.empty() || form == formsThere.end()) return;
+  if (tags.empty()) return;
   QorDoc const store = document_.Store().Handle();
-  QorObj const own = BringInto(store, *form);
-  if (!HasEntry(own, Names::StructParents)) {  // else it is the look of others, too
-    constexpr size_t kMostText = size_t{1} << 24;
-    std::optional<std::string> const text = ReadWhole(own, kMostText);
-    if (!text) return;
-    ReplaceWithFlate(own, "/Span<</MCID 0>> BDC\n" + *text + "\nEMC\n");
-    QorObj const elements = NewArray(store, Indirect::Yes);
-    Append(elements, tags[0].element);
-    PutOnWayBack(document_, own, Names::StructParents, elements);
-    if (own != *form) Import(Document::Of(*form).Store(), document_.Store()).Know(*form, own);
-    document_.TellNewContent(own);
-  }
+  QorObj const own = BringInto(store, form);
+  constexpr size_t kMostText = size_t{1} << 24;
+  bool const isOthersToo = HasEntry(own, Names::StructParents);
+  std::optional<std::string> const text = isOthersToo ? "" : ReadWhole(own, kMostText);
+  if (!text) return;
   pageTags.Change([&] {
+    if (!isOthersToo) {
+      ReplaceWithFlate(own, "/Span<</MCID 0>> BDC\n" + *text + "\nEMC\n");
+      QorObj const elements = NewArray(store, Indirect::Yes);
+      Append(elements, tags[0].element);
+      PutOnWayBack(document_, own, Names::StructParents, elements);
+    }
     for (PageTags::Tag const& tag : tags) MoveMark(tag.element, {annotation.value, tag.mark}, {own.value, 0}, page);
   });
+  if (isOthersToo) return;
+  if (own != form) Import(Document::Of(form).Store(), document_.Store()).Know(form, own);
+  document_.TellNewContent(own);
 }

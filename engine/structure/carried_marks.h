@@ -37,9 +37,10 @@ class CarriedMarks : public DocumentPart {
   // A page or form goes, or only the marks there with these numbers.
   void Follow(QorObj owner, std::set<int32_t> const* numbers = nullptr);
 
-  // The same for an annotation whose look has become content of its page.
-  void NoteLook(QorObj annotation, QorObj form);  // that callers were given
-  void FollowLook(QorObj annotation, QorObj page, std::vector<QorObj> const& formsThere);
+  // The same for an annotation whose look has become content of its page: one of those that callers were given.
+  void NoteLook(QorObj annotation, QorObj form);
+  std::vector<uint64_t> const* LooksOf(QorObj annotation) const;  // null for none
+  void FollowLook(QorObj annotation, QorObj page, QorObj form);
 
  private:
   struct Text {
@@ -57,9 +58,9 @@ class CarriedMarks : public DocumentPart {
   void GiveNumbers(QorObj owner, Text& text, Elements& elements);
 
   Document& document_;
-  std::unordered_map<uint64_t, Text> texts_;      // by their owners
-  std::unordered_map<uint64_t, uint64_t> looks_;  // with their annotations
-  size_t many_ = 64;                              // texts and looks, a reason to look for those that have gone
-  std::map<Original, Original> originals_;        // of marks that have got numbers
-  std::set<Original> left_;                       // the same: a number there means nothing any more
+  std::unordered_map<uint64_t, Text> texts_;                   // by their owners
+  std::unordered_map<uint64_t, std::vector<uint64_t>> looks_;  // by their annotations
+  size_t many_ = 64;                        // texts and looks, a reason to look for those that have gone
+  std::map<Original, Original> originals_;  // of marks that have got numbers
+  std::set<Original> left_;                 // the same: a number there means nothing any more
 };

@@ -128,7 +128,9 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
   for (Ref<Element> const& element : content.elements) {
     Origin const& origin = element->origin;
     bool const isNew = !IsFrom(stream, *element);
-    if (!isNew && std::max(element->LastEdit(), element->placed) <= written) {
+    // It may have been elsewhere meanwhile. Without the old text, callers have given the form all of its content anew.
+    bool const isBack = element->placed > written && !oldText.empty();
+    if (!isNew && !isBack && element->LastEdit() <= written) {
       others.push_back(element);
       continue;
     }

@@ -11,7 +11,7 @@ struct Line {
   float base, size;     // of most of it
   uint32_t drawn;       // its first glyph in the order of drawing
   uint16_t direction;
-  uint32_t owner;  // PageGlyphs::OwnerOf
+  uint32_t owner;  // PageGlyphs::owned
 };
 
 // Of Chinese, Japanese and Korean.

@@ -395,7 +395,8 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   std::u16string_view const text = std::u16string_view(found_.text).substr(found_.words.back().begin);
   if (text.size() < 2 || next->begin == next->end) return false;
   Line const& line = lines_.lines[read.line];
-  if (next->direction != line.direction || std::abs(next->size - line.size) > 0.1F * line.size) return false;
+  if (next->direction != line.direction || next->owner != line.owner) return false;
+  if (std::abs(next->size - line.size) > 0.1F * line.size) return false;
   if (!IsHyphen(text.back())) {
     if (!IsBrokenForRoom(line, *next)) return false;
     found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));

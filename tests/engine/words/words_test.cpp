@@ -145,6 +145,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a raised sign before a word", Show("/F 6 Tf 4 Ts (1) Tj 0 Ts /F 10 Tf (Note) Tj 60 0 Td (it) Tj"), "1Note it"},
       {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
       {"a hyphen at the end of a line", Show("(a remark-) Tj 0 -12 Td (able word) Tj"), "a remarkable word"},
+      {"values of two fields that became content", Show("/Tx BMC (4711-) Tj EMC 0 -12 Td /Tx BMC (0815) Tj EMC"),
+       "4711-\n0815"},
       {"a hyphen that belongs to the word", Show("(Jean-) Tj 0 -12 Td (Paul) Tj"), "Jean-Paul"},
       {"a double name", Show("(Anne Lee-Smither-) Tj 0 -12 Td (son) Tj"), "Anne Lee-Smitherson"},
       {"several hyphens", Show("(an up-to-) Tj 0 -12 Td (date list) Tj"), "an up-to-date list"},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "engine/annotations/annotations.h"
@@ -43,13 +44,14 @@ class LookFinder : public Sink {
     isFound_ = false;
     countsShapes_ = shapes == Shapes::Counted;
     hidden_ = {};
+    hiddenWords_.clear();
     QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
     ForEachLook(annotation, [&](Look const& look) {
       if (isFound_) return;
       Matrix const place = PlaceOfForm(document_, page, annotation, look.form);
       interpreter_.RunForm(look.form, Interpreter::InitialState(place), resources);
     });
-    return isFound_ || redacted_.AreIn(hidden_.All());
+    return isFound_ || redacted_.AreIn(hidden_.All()) || IsHiddenWordMarked();
   }
 
  private:
@@ -71,7 +73,9 @@ class LookFinder : public Sink {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
       if (isFound_ || !letters_.AreIn(area_, font, code, glyph)) return;
       isFound_ = letters_.AreIn(AreaIn(text.state.clip), font, code, glyph);
-      if (!isFound_) hidden_.Add(font, code, glyph, advance);
+      if (isFound_) return;
+      hidden_.Add(font, code, glyph, advance);
+      NoteHidden(glyph, font.WidthOf(code));
     });
   }
   void TakeImage(ShownImage const& image) override {
@@ -80,6 +84,33 @@ class LookFinder : public Sink {
   }
   void TakeShading(PaintedShading const& shading) override {
     isFound_ = isFound_ || !AreaIn(shading.state.clip).Parts().empty();
+  }
+
+  // Searches also find what a field has no room for. Marks of such words have their ends, while those of others only
+  // happen to lie over them.
+  void NoteHidden(Matrix const& glyph, double width) {
+    Point const start = glyph({0, 0}), end = glyph({width, 0}), way = end - start;
+    double const length = std::hypot(way.x, way.y);
+    if (!(length > 0)) return;
+    for (ConvexPart const* const part : area_.PartsIn(BoundsOf(PolygonAround({0, 0, width, 0.5}, glyph)))) {
+      HiddenWord& word = hiddenWords_.try_emplace(part, HiddenWord{way * (1 / length)}).first->second;
+      auto const along = [&](Point p) { return p.x * word.along.x + p.y * word.along.y; };
+      word.start = std::min(word.start, along(start));
+      word.end = std::max(word.end, along(end));
+    }
+  }
+  bool IsHiddenWordMarked() const {
+    double const same = 0.1 * area_.Inch72();
+    return std::any_of(hiddenWords_.begin(), hiddenWords_.end(), [&](auto const& found) {
+      auto const& [part, word] = found;
+      double start = HUGE_VAL, end = -HUGE_VAL;
+      for (Point const corner : part->Corners()) {
+        double const place = corner.x * word.along.x + corner.y * word.along.y;
+        start = std::min(start, place);
+        end = std::max(end, place);
+      }
+      return std::abs(start - word.start) < same && std::abs(end - word.end) < same;
+    });
   }
 
   // What can be seen of it there.
@@ -99,6 +130,11 @@ class LookFinder : public Sink {
   Interpreter interpreter_;
   bool isFound_ = false, countsShapes_ = true;
   LetterText hidden_;
+  struct HiddenWord {
+    Point along;
+    double start = HUGE_VAL, end = -HUGE_VAL;
+  };
+  std::unordered_map<ConvexPart const*, HiddenWord> hiddenWords_;  // by what marks them
   Clip clip_;
   RedactedArea areaInClip_{{}};
 };

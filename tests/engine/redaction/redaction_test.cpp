@@ -844,6 +844,7 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       // What lies beside its box is hidden.
       {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (SECRET) Tj ET", true},
       {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (OTHER) Tj ET", false},
+      {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -40 6 Td (HIDDEN) Tj ET", true},  // marked by itself
       {"/Subtype/Stamp/Rect[60 20 90 40]", "-60 -20 99 99 re f", false},
       {"/Subtype/FreeText/Rect[30 0 60 20]/F 16", text.c_str(), true},  // it stays upright
       {"/Subtype/Watermark/Rect[0 0 100 100]", "0 0 1 1 re f", false},

@@ -86,6 +86,7 @@ struct Font::Body {
   std::u16string GuessText(FontCode code);
   bool HasUsualOrder();
   std::optional<bool> hasUsualOrder;
+  std::u16string TextOfTeXLetter(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
   std::u16string LettersCutTo(std::u16string_view said, FontCode code);
   bool HasNoGlyph(FontCode code);  // since the encoding calls it ".notdef"

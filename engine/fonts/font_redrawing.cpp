@@ -11,6 +11,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/path_shapes.h"
+#include "engine/base/stream.h"
 #include "engine/document/containers.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
@@ -29,7 +30,17 @@ DrawnGlyph Draw(Font const& font, FontCode code) {
   return glyph;
 }
 
+// Whether a procedure draws something, or only says how wide it is.
+bool Draws(QorObj procedure) {
+  constexpr size_t kMost = 1 << 16;
+  if (TypeOf(procedure) != ObjectType::Stream) return false;
+  std::string const text = ReadAll(*OpenStream(procedure, StreamMode::Decoded), kMost);
+  size_t const measures = text.find('d');  // "d0" or "d1"
+  return measures != text.npos && text.find_first_not_of(" \t\r\n", measures + 2) != text.npos;
+}
+
 bool IsSeen(Font const& font, FontCode code) {
+  if (font.Type() == FontKind::Type3) return Draws(font.ProcedureOf(code));
   uint32_t const glyph = font.GlyphOf(code);
   return glyph && font.OutlineOf(glyph);
 }

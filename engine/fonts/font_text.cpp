@@ -155,8 +155,29 @@ std::u16string Font::Body::FindText(FontCode code) {
   return GuessText(code);
 }
 
+// TeX makes pictures of the letters of some fonts, with names such as "a30" for their codes. Those of ligatures, and of
+// some letters, mean something else everywhere else.
+std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
+  constexpr uint32_t kFirst = 11, kLast = 31;
+  constexpr std::u16string_view kOld[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl", u"ı", u"ȷ", u"",  u"",  u"", u"",
+                                          u"",   u"",   u"",   u"ß",   u"æ",   u"œ", u"ø", u"Æ", u"Œ", u"Ø"};
+  constexpr std::u16string_view kNew[] = {u"",  u"", u"‚", u"‹", u"›", u"“",  u"”",  u"„",  u"«",   u"»",  u"–",
+                                          u"—", u"", u"",  u"ı", u"ȷ", u"ff", u"fi", u"fl", u"ffi", u"ffl"};
+  static_assert(std::size(kOld) == kLast - kFirst + 1 && std::size(kNew) == std::size(kOld));
+  if (code.value < kFirst || code.value > kLast) return {};
+  if (GlyphNamesByCode().byCode[code.value] != "a" + std::to_string(code.value)) return {};
+  bool isOld = false;  // the new encoding has nothing there that anybody uses
+  for (uint32_t ligature = 11; ligature <= 15; ligature++) {
+    isOld = isOld || !IsNull(font.ProcedureOf({ligature, ligature, 1}));
+  }
+  return std::u16string((isOld ? kOld : kNew)[code.value - kFirst]);
+}
+
 // Whoever says nothing mostly means what everybody does.
 std::u16string Font::Body::GuessText(FontCode code) {
+  if (font.kind_ == FontKind::Type3) {
+    if (std::u16string letters = TextOfTeXLetter(code); !letters.empty()) return letters;
+  }
   if (font.kind_ != FontKind::Composite) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
   return map->IsIdentity() && !text->ofCollection && HasUsualOrder() ? UsualTextOf(code.cid) : std::u16string();
 }

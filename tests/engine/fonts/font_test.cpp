@@ -116,6 +116,9 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type1/ToUnicode 3 0 R", "2 beginbfchar <41> <0000> <42> <F042> endbfchar", "ABC", "ABC"},
       {"/Subtype/Type3/ToUnicode 3 0 R/Encoding<</Differences[65/g1/A]>>",
        "3 beginbfchar <41> <0000> <42> <0000> <43> <0043> endbfchar", "ABC", "AC"},
+      // Pictures of letters by TeX, in its two encodings.
+      {"/Subtype/Type3/Encoding<</Differences[27/a27/a28/a29/a30 72/a72]>>", "", "H\x1E\x1C", "Hffifi"},
+      {"/Subtype/Type3/Encoding<</Differences[12/a12 28/a28]>>/CharProcs<</a12 4 0 R>>", "", "\x0C\x1C", "fiø"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 4 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfrange <41> <43> [<0020> <0020> <0020>] endbfrange", "ABC", "ABC"},

@@ -8,6 +8,7 @@
 #include "engine/base/names.h"
 #include "engine/content/explicit_colors.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/inline_image.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
 #include "engine/editing/mark_numbers.h"
@@ -338,6 +339,41 @@ void Composer::WriteFramed(ContainerElement const& container, Element const* nex
   Put("Q");
 }
 
+// The codes that text operators show.
+std::string CodesIn(std::string_view text) {
+  std::string codes, strings;
+  syntax::Lexer lexer(text);
+  while (syntax::Token const token = lexer.Next()) {
+    if (token.kind == syntax::TokenKind::LiteralString || token.kind == syntax::TokenKind::HexString) {
+      strings += token.Bytes();
+    } else if (token.kind == syntax::TokenKind::Keyword) {
+      if (token.text == "BI") ReadInlineImage(text, lexer);
+      if (token.text == "Tj" || token.text == "TJ" || token.text == "'" || token.text == "\"") codes += strings;
+      strings.clear();
+    }
+  }
+  return codes;
+}
+
+std::string CodesIn(ElementList const& content) {
+  std::string codes;
+  for (Ref<Element> const& element : content.elements) {
+    if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+      codes += CodesIn(*container->content);
+    } else if (auto const* const text = dynamic_cast<TextElement const*>(element.Get())) {
+      for (Ref<TextRun> const& run : text->runs) codes += run->Codes();
+    }
+  }
+  return codes;
+}
+
+// Than when it was read, so that its "ActualText" would go on saying what callers have replaced.
+bool ShowsOtherText(ContainerElement const& container) {
+  Origin const& origin = container.origin;
+  if (!origin.content || container.HasNewProperties() || !container.content->LastEdit()) return false;
+  return CodesIn(*container.content) != CodesIn(origin.content->TextOf(origin.range));
+}
+
 void Composer::WriteContainer(ContainerElement const& container, Element const* next) {
   for (auto const& [key, known] : container.content->defaults) {
     if (known.isChanged) Refuse("Giving a container other default color spaces than what is around it");
@@ -354,12 +390,15 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   QorObj properties = container.properties;
   bool const keepsNumber = marks_.Keeps(container);
   std::optional<CarriedMarks::Original> const original = marks_.OriginalOf(container, keepsNumber);
-  if (!keepsNumber) {
+  std::vector<Atom> gone;
+  if (!keepsNumber) gone.push_back(Names::MCID);
+  if (ShowsOtherText(container)) gone.push_back(Names::ActualText);
+  if (!gone.empty()) {
     bool const isInline = !entries.empty();
     QorObj const old = isInline ? NewFromText(entries) : properties;
-    if (HasEntry(old, Names::MCID)) {
+    if (std::any_of(gone.begin(), gone.end(), [old](Atom key) { return HasEntry(old, key); })) {
       properties = isInline ? old : Copy(old, store_, Indirect::Yes);
-      RemoveEntry(properties, Names::MCID);
+      for (Atom const key : gone) RemoveEntry(properties, key);
       if (isInline) entries = SpellObject(properties).text;
     }
   }

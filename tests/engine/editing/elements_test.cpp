@@ -323,6 +323,13 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
          Release(copy);
        },
        "/P <</MCID 0 >> BDC 0 0 1 1 re f EMC /P<</MCID 1>> BDC 0 0 1 1 re f EMC"},
+      // What a mark says in place of its text goes with that text.
+      {"/S <</ActualText(AB)>> BDC BT /F 9 Tf (A) Tj (B) ' ET 0 0 1 1 re f EMC",
+       [](CoreContent c) { RemoveElement(GetContainerContent(GetElement(c, 0)), 0); },
+       "/S<<>> BDC /F 9 Tf 0 0 1 1 re f EMC"},
+      {"/S <</ActualText(AB)>> BDC BT /F 9 Tf (A) Tj (B) ' ET 0 0 1 1 re f EMC",
+       [](CoreContent c) { RemoveElement(GetContainerContent(GetElement(c, 0)), 1); },
+       "/S<</ActualText(AB)>> BDC BT /F 9 Tf (A) Tj (B) ' ET EMC"},
       // Each number is for one mark: the original's, or the first copy's.
       {"/S BMC /P <</MCID 0/Lang(en)>> BDC 0 0 1 1 re f EMC EMC", [](CoreContent c) { InsertCopy(c, -1); },
        "/S BMC /P<</Lang(en)>> BDC 0 0 1 1 re f EMC EMC /S BMC /P <</MCID 0/Lang(en)>> BDC 0 0 1 1 re f EMC EMC"},

@@ -196,7 +196,7 @@ bool HasOldState(QorObj button) {
   return false;
 }
 
-// Radio buttons may share the name of their state: the one that has it counts then.
+// Buttons may share the name of their state: the one that callers have switched on counts then.
 bool IsAnotherOn(QorObj button, Atom state) {
   QorObj const buttons = GetEntry(GetEntry(button, Names::Parent), Names::Kids);
   for (int32_t i = 0; i < CountItems(buttons); i++) {
@@ -215,7 +215,7 @@ Atom StateOf(QorObj button) {
   QorObj const looks = NormalLook(button);
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
   bool const isOn = IsDictionary(looks) ? HasEntry(looks, value) : !isRadio && value != Atom::Empty;
-  if (isRadio && state == Names::Off && IsAnotherOn(button, value)) return state;
+  if (state == Names::Off && IsAnotherOn(button, value)) return state;
   return isOn ? value : Names::Off;
 }
 

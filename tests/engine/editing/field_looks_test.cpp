@@ -224,6 +224,18 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
   }
 }
 
+TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
+  ThrowErrors const throws;
+  std::string const box = "<</Subtype/Widget/Parent 3 0 R/AS/Off/AP<</N<</Yes 6 0 R>>>>>>";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
+               "<</FT/Btn/T(a)/Kids[4 0 R 5 0 R]>>", box, box, kDrawn}));
+  PutEntry(document.Object(3), Names::V, NewName({}, MakeAtom("Yes")));
+  PutEntry(document.Object(4), Names::AS, NewName({}, MakeAtom("Yes")));
+  EXPECT_EQ("Yes", AtomText(StateOf(document.Object(4))));
+  EXPECT_EQ("Off", AtomText(StateOf(document.Object(5))));
+}
+
 TEST(FilledFields, WithoutALookGetOneForTheValueThatTheyHad) {
   ThrowErrors const throws;
   Folder const folder;

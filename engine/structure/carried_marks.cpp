@@ -11,13 +11,14 @@
 #include "engine/structure/tag_reader.h"
 
 void CarriedMarks::ForgetGone() {
-  if (texts_.size() + looks_.size() < many_) return;
+  if (texts_.size() + shown_.size() + looks_.size() < many_) return;
   auto const forget = [](auto& byObject) {
     for (auto i = byObject.begin(); i != byObject.end();) i = IsNull({{i->first}}) ? byObject.erase(i) : std::next(i);
   };
   forget(texts_);
+  forget(shown_);
   forget(looks_);
-  many_ = std::max<size_t>(64, 2 * (texts_.size() + looks_.size()));
+  many_ = std::max<size_t>(64, 2 * (texts_.size() + shown_.size() + looks_.size()));
 }
 
 void CarriedMarks::Note(QorObj owner, std::string_view text, std::vector<Mark> marks) {
@@ -42,9 +43,11 @@ void CarriedMarks::NoteCopy(QorObj form, QorObj copy) {
 }
 
 void CarriedMarks::NoteForms(QorObj page) {
-  if (texts_.empty()) return;
+  if (!TagRoot(document_)) return;
+  ForgetGone();
   QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
   ForEachForm(resources, resources, [&](QorObj form, QorObj) {
+    shown_[form.value] = page;
     if (auto const found = texts_.find(form.value); found != texts_.end()) found->second.page = page;
   });
 }
@@ -69,9 +72,39 @@ bool CarriedMarks::IsShown(QorObj owner, QorObj page) const {
   return isShown;
 }
 
-void CarriedMarks::Follow(QorObj owner, std::set<int32_t> const* numbers) {
-  if (texts_.empty() || !TagRoot(document_)) return;
+// A form or picture may itself be on another page now, with all its tags. Answers whether it is.
+bool CarriedMarks::FollowWhole(QorObj stream, QorObj oldPage) {
+  auto const shown = shown_.find(stream.value);
+  if (shown == shown_.end() || shown->second == oldPage || !IsShown(stream, shown->second)) return false;
   PageTags& tags = document_.Part<PageTags>();
+  std::vector<PageTags::Tag> const all = tags.Of(stream);
+  tags.Change([&] {
+    for (PageTags::Tag const& tag : all) {
+      ForEachInTag(tag.element, [&](QorObj child) {
+        bool const isIts = GetEntry(child, Names::Stm) == stream || GetEntry(child, Names::Obj) == stream;
+        if (!isIts || (oldPage && tags.PageOf(child, tag.element) != oldPage)) return;
+        PutEntry(child, Names::Pg, shown->second);
+        tags.Add(shown->second, {tag.element, PageTags::kElsewhere});
+      });
+    }
+  });
+  return true;
+}
+
+void CarriedMarks::Follow(QorObj owner, std::set<int32_t> const* numbers) {
+  if ((texts_.empty() && shown_.empty()) || !TagRoot(document_)) return;
+  if (TypeOf(owner) == ObjectType::Stream && FollowWhole(owner, {})) return;
+  PageTags& tags = document_.Part<PageTags>();
+  std::set<uint64_t> streams;
+  for (PageTags::Tag const& tag : numbers ? std::vector<PageTags::Tag>() : tags.Of(owner)) {
+    if (tag.mark != PageTags::kElsewhere) continue;
+    ForEachInTag(tag.element, [&](QorObj child) {
+      for (Atom const key : {Names::Stm, Names::Obj}) {
+        if (QorObj const object = GetEntry(child, key); shown_.count(object.value)) streams.insert(object.value);
+      }
+    });
+  }
+  for (uint64_t const stream : streams) FollowWhole({{stream}}, owner);
   Elements elements;
   for (PageTags::Tag const& tag : tags.Of(owner)) {
     if (tag.mark < 0 || (numbers && !numbers->count(tag.mark))) continue;

@@ -26,7 +26,7 @@ class CarriedMarks : public DocumentPart {
   // A page or form has got this text. The marks are in its order.
   void Note(QorObj owner, std::string_view text, std::vector<Mark> marks);
   void NoteCopy(QorObj form, QorObj copy);  // which has come from another document, with those in it
-  void NoteForms(QorObj page);              // that it shows now
+  void NoteForms(QorObj page);              // and pictures, that it shows now
 
   bool Has(QorObj owner) const { return texts_.count(owner.value) != 0; }
   // The first one in a part of the text.
@@ -54,13 +54,15 @@ class CarriedMarks : public DocumentPart {
   void ForgetGone();
   bool IsShown(QorObj owner, QorObj page) const;
   bool IsMark(QorObj child, QorObj element, Original const& mark) const;
+  bool FollowWhole(QorObj stream, QorObj oldPage);
   void MoveMark(QorObj element, Original const& from, Original const& to, QorObj page);
   void GiveNumbers(QorObj owner, Text& text, Elements& elements);
 
   Document& document_;
-  std::unordered_map<uint64_t, Text> texts_;                   // by their owners
+  std::unordered_map<uint64_t, Text> texts_;    // by their owners
+  std::unordered_map<uint64_t, QorObj> shown_;  // forms and pictures, with the last page that was written with them
   std::unordered_map<uint64_t, std::vector<uint64_t>> looks_;  // by their annotations
-  size_t many_ = 64;                        // texts and looks, a reason to look for those that have gone
-  std::map<Original, Original> originals_;  // of marks that have got numbers
-  std::set<Original> left_;                 // the same: a number there means nothing any more
+  size_t many_ = 64;                                           // of these, a reason to look for those that have gone
+  std::map<Original, Original> originals_;                     // of marks that have got numbers
+  std::set<Original> left_;                                    // the same: a number there means nothing any more
 };

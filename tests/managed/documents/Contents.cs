@@ -550,6 +550,14 @@ static class Contents {
               sheet.UpdateContent();
               document.DeletePages(0, 1);
             }), Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // a page whose content lies in a form with tags
+              wrap(document);
+              document.Save(SaveFlags.Full, new MemoryStream());
+              var sheet = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+              sheet.Content.AddPage(-1, document, document.Pages[0], null, null, 0, null);
+              sheet.UpdateContent();
+              document.DeletePages(0, 0);
+            }), Expected = "1 2 3" },
       new { Change = new System.Action<Document>(document => {  // copies leave the tags where they are
               document.Pages[1].Content.AddElement(new Form(document.Pages[0].Content));
               document.Pages[1].UpdateContent();

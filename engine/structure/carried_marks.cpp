@@ -9,6 +9,13 @@
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
 #include "engine/structure/tag_reader.h"
+#include "engine/syntax/lexer.h"
+
+namespace {
+
+constexpr std::string_view kNumber = "/MCID";
+
+}  // namespace
 
 void CarriedMarks::ForgetGone() {
   if (texts_.size() + shown_.size() + looks_.size() < many_) return;
@@ -16,9 +23,15 @@ void CarriedMarks::ForgetGone() {
     for (auto i = byObject.begin(); i != byObject.end();) i = IsNull({{i->first}}) ? byObject.erase(i) : std::next(i);
   };
   forget(texts_);
+  forget(from_);
   forget(shown_);
   forget(looks_);
   many_ = std::max<size_t>(64, 2 * (texts_.size() + shown_.size() + looks_.size()));
+}
+
+void CarriedMarks::Put(QorObj owner, Text text) {
+  for (Mark const& mark : text.marks) from_[mark.original.first].insert(owner.value);
+  texts_[owner.value] = std::move(text);
 }
 
 void CarriedMarks::Note(QorObj owner, std::string_view text, std::vector<Mark> marks) {
@@ -28,7 +41,7 @@ void CarriedMarks::Note(QorObj owner, std::string_view text, std::vector<Mark> m
   }
   ForgetGone();
   QorObj const page = TypeOf(owner) == ObjectType::Stream ? QorObj() : owner;
-  texts_[owner.value] = {text.size(), std::hash<std::string_view>()(text), std::move(marks), page};
+  Put(owner, {text.size(), std::hash<std::string_view>()(text), std::move(marks), page});
 }
 
 void CarriedMarks::NoteCopy(QorObj form, QorObj copy) {
@@ -36,7 +49,7 @@ void CarriedMarks::NoteCopy(QorObj form, QorObj copy) {
   if (!source || source == &document_ || source->Part<CarriedMarks>().texts_.empty()) return;
   auto const& theirs = source->Part<CarriedMarks>().texts_;
   auto const note = [&](QorObj from, QorObj to) {
-    if (auto const found = theirs.find(from.value); found != theirs.end()) texts_[to.value] = found->second;
+    if (auto const found = theirs.find(from.value); found != theirs.end()) Put(to, found->second);
   };
   note(form, copy);
   ForEachForm(GetEntry(form, Names::Resources), GetEntry(copy, Names::Resources), note);
@@ -113,11 +126,19 @@ void CarriedMarks::Follow(QorObj owner, std::set<int32_t> const* numbers) {
     elements[first == originals_.end() ? now : first->second].push_back({tag.element, now});
   }
   if (elements.empty()) return;
+  std::set<uint64_t> places;
+  for (auto const& [original, now] : elements) {
+    auto const found = from_.find(original.first);
+    if (found != from_.end()) places.insert(found->second.begin(), found->second.end());
+  }
+  places.erase(owner.value);
   tags.Change([&] {
-    for (auto& [handle, text] : texts_) {
+    for (uint64_t const handle : places) {
+      auto const text = texts_.find(handle);
+      if (text == texts_.end() || !IsShown({{handle}}, text->second.page)) continue;
       auto const isWanted = [&](Mark const& mark) { return elements.count(mark.original) != 0; };
-      bool const has = handle != owner.value && std::any_of(text.marks.begin(), text.marks.end(), isWanted);
-      if (has && IsShown({{handle}}, text.page)) GiveNumbers({{handle}}, text, elements);
+      std::vector<Mark> const& marks = text->second.marks;
+      if (std::any_of(marks.begin(), marks.end(), isWanted)) GiveNumbers({{handle}}, text->second, elements);
     }
   });
 }
@@ -156,7 +177,9 @@ void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
     PutOnWayBack(document_, owner, Names::StructParents, wayBack);
   }
   int32_t next = CountItems(wayBack);
-  for (PageTags::Tag const& tag : document_.Part<PageTags>().Of(owner)) next = std::max(next, tag.mark + 1);
+  for (size_t place = 0; (place = old.find(kNumber, place)) != old.npos; place += kNumber.size()) {
+    next = std::max(next, syntax::Lexer(old, place + kNumber.size()).Next().Integer() + 1);
+  }
 
   std::string now;
   size_t copied = 0;
@@ -171,7 +194,7 @@ void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
       continue;
     }
     auto const [given, isNew] = numbers.try_emplace(mark.original, next);  // files use one for several marks
-    now += "/MCID " + std::to_string(given->second) + ' ';
+    (now += kNumber) += ' ' + std::to_string(given->second) + ' ';
     if (!isNew) continue;
     for (auto const& [element, old] : lost->second) MoveMark(element, old, {owner.value, next}, text.page);
     while (CountItems(wayBack) < next) Append(wayBack, {});

@@ -52,6 +52,7 @@ class CarriedMarks : public DocumentPart {
   using Elements = std::map<Original, std::vector<std::pair<QorObj, Original>>>;
 
   void ForgetGone();
+  void Put(QorObj owner, Text text);
   bool IsShown(QorObj owner, QorObj page) const;
   bool IsMark(QorObj child, QorObj element, Original const& mark) const;
   bool FollowWhole(QorObj stream, QorObj oldPage);
@@ -59,7 +60,8 @@ class CarriedMarks : public DocumentPart {
   void GiveNumbers(QorObj owner, Text& text, Elements& elements);
 
   Document& document_;
-  std::unordered_map<uint64_t, Text> texts_;    // by their owners
+  std::unordered_map<uint64_t, Text> texts_;               // by their owners
+  std::unordered_map<uint64_t, std::set<uint64_t>> from_;  // these owners, by those of the originals
   std::unordered_map<uint64_t, QorObj> shown_;  // forms and pictures, with the last page that was written with them
   std::unordered_map<uint64_t, std::vector<uint64_t>> looks_;  // by their annotations
   size_t many_ = 64;                                           // of these, a reason to look for those that have gone

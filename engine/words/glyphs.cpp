@@ -218,7 +218,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   Matrix const toLine = shown.matrix * page_.directions[look.direction].ToLine();
   Clip const& clip = shown.state.clip;
   Box const window = clip ? clip->box.Transformed(page_.directions[look.direction].ToLine()) : Box::Empty();
-  bool const isVertical = text.font->IsVertical();
+  bool const isVertical = text.font->IsVertical(), isCell = window.Width() > 1.5 * look.size;  // not around one letter
   auto const spacing = [&](double space) {
     return toLine.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}).x;
   };
@@ -245,7 +245,12 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     glyph.length = character.length;
     glyph.kind = character.kind;
     if (glyph.kind == CharacterKind::Combining && glyph.length && IsJoiner(*glyph.text)) glyph.end = glyph.start;
-    glyph.isCutOff = clip && !isVertical && IsCutOff(start, right, window.left, window.right);
+    if (clip && !isVertical) {
+      float const little = 0.05F * look.size;
+      glyph.isCutOff = IsCutOff(start, right, window.left, window.right);
+      glyph.isCutBefore = isCell && start < window.left - little;
+      glyph.isCutBehind = isCell && right > window.right + little;
+    }
     page_.Note(glyph.kind);
     if (!options_.preciseQuad) return;
     page_.inks.push_back(InkOf(*text.font, code, size * Matrix::Move(origin.x, origin.y) * toLine, glyph));

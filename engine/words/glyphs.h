@@ -53,9 +53,10 @@ struct Glyph {
   uint32_t look;
   uint16_t length;
   CharacterKind kind;
-  bool isReplaced : 1;  // its font's text gave way to an "ActualText"
-  bool isCutOff : 1;    // a clip hides it, as cells of tables do with the ends of long words
-  bool goesOn : 1;      // the next one stands in the next cell of a field, with no blank between them
+  bool isReplaced : 1;                    // its font's text gave way to an "ActualText"
+  bool isCutOff : 1;                      // a clip hides it, as cells of tables do with the ends of long words
+  bool isCutBefore : 1, isCutBehind : 1;  // the same for a part of it
+  bool goesOn : 1;                        // the next one stands in the next cell of a field, with no blank between them
 
   std::u16string_view Text() const { return {text, length}; }
 };

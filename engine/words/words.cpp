@@ -212,6 +212,17 @@ void WordFinder::DropBlanksAtEnd() {
   }
 }
 
+namespace {
+
+// Whether the edge of a table's cell lies between them, which cuts off the end of one text or the beginning of the
+// next.
+bool AreInTwoCells(Glyph const& before, Glyph const& glyph) {
+  if (glyph.isCutOff) return false;  // in its own cell
+  return before.isCutBehind || (glyph.isCutBefore && !before.isCutOff && !before.isCutBefore);
+}
+
+}  // namespace
+
 void WordFinder::FindGaps(Line const& line) {
   row_.clear();
   std::vector<SpacedPart> spaced;
@@ -227,7 +238,10 @@ void WordFinder::FindGaps(Line const& line) {
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
       if (isBlank && IsTakenBack(line, i)) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
-      if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
+      bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(At(lines_.glyphs[i - 1]), glyph);
+      if (isCutApart) {
+        row_.push_back(kGap);
+      } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;
         float const least = part != spaced.end() && part->begin < i ? part->leastGap : kWordGap;
         float const most = least * std::min(LookOf(glyph).size, LookOf(*last).size);

@@ -75,6 +75,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"blanks drawn and made by position", Show("[(one two) -300 (three)] TJ 120 0 Td (four) Tj"),
        "one two three four"},
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
+      {"cells of a table that cut off what has no room",
+       "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
+           " Q",
+       "Johnson Ann"},
       {"spaced letters", Show("3 Tc (wide text) Tj"), "wide text"},
       {"spaced by position", Show("[(w) -200 (i) -200 (d) -200 (e) -200 (n) -900 (t) -200 (e) -200 (x) -200 (t)] TJ"),
        "widen text"},

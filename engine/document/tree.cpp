@@ -388,6 +388,7 @@ QorObj NewTree(Document& document) {
 
 template <class Key>
 void TidyRoot(QorDoc store, QorObj root) {
+  RemoveEntry(root, Names::Limits);  // some programs give it any, which would go on naming what has gone
   if (HasKids(root) || !HasEntry(root, Names::Kids)) return;
   RemoveEntry(root, Names::Kids);
   PutEntry(root, Traits<Key>::Pairs(), NewArray(store));
@@ -490,6 +491,7 @@ void KeyTree<Key>::Put(QorObj key, QorObj value) {
     if (!IsArray(pairs)) PutEntry(node, Kind::Pairs(), pairs = NewArray(store));
     InsertItem(pairs, 2 * index, value);
     InsertItem(pairs, 2 * index, Kind::Copy(store, key));
+    RemoveEntry(root_, Names::Limits);
     Balance<Key>(store, tree.watch, std::move(path));
   }
   tree.Accept();

@@ -666,7 +666,8 @@ void RedactionFilter::TakeOperator(Operator const& op) {
   if (op.didNothing && op.info.Does(Info::kSetsState)) return Drop(op.range);
   if (op.info.Does(Info::kEndsPath)) return EndPath(op);
   if (op.info.Does(Info::kEndsText)) return EndText(op);
-  if (op.info.Does(Info::kBuildsPath) && content.path.begin == kNoPath) {
+  // Some programs close a path again that is painted already, which begins none.
+  if ((op.name == "m" || op.name == "re") && content.path.begin == kNoPath) {
     content.path.begin = op.range.begin;
     content.path.clipBefore = op.state.clip;
   }

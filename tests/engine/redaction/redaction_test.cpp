@@ -320,6 +320,9 @@ TEST(Redaction, ShortensLines) {
       {"2 J 2 w 10 30 m 60 30 l S", "2 J 2 w 10 30 m 19 30 l 51 30 m 60 30 l S"},
       {"30 30 50 50 re S", "50 30 m 80 30 l 80 80 l 30 80 l 30 40 l S"},
       {"10 30 m 30 30 l 30 50 l S", "10 30 m 20 30 l 30 40 m 30 50 l S"},
+      // Some programs close a path that they have painted.
+      {"60 60 9 9 re f h 1 g 60 70 m 70 70 l S 10 30 m 60 30 l S",
+       "60 60 9 9 re f h 1 g 60 70 m 70 70 l S 10 30 m 20 30 l 50 30 m 60 30 l S"},
       // Only their edges are in the area.
       {"2 w 30 20 m 45 20 l S", "2 w q 0 g 30 20 m 30 19 l 45 19 l 45 20 l h f Q"},
       {"2 w 10 20 m 60 20 l S", "2 w 10 20 m 20 20 l 50 20 m 60 20 l S q 0 g 20 20 m 20 19 l 50 19 l 50 20 l h f Q"},
@@ -564,7 +567,8 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
         "<</Title(SEEN)/A<</S/GoTo/D(the-ZEBRA)>>>>",
         "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(lost-ZEBRA)>>"},
        "/Outlines<</First 22 0 R/Last 22 0 R>>/Dests<</ZEBRA[3 0 R/Fit]>>"
-       "/Names<</Dests<</Names[(an-redacted1)[4 0 R/Fit](an-ZEBRA)[3 0 R/Fit](other)[4 0 R/Fit](the-ZEBRA)[3 0 "
+       "/Names<</Dests<</Limits[(an-ZEBRA)(the-ZEBRA)]/Names[(an-redacted1)[4 0 R/Fit](an-ZEBRA)[3 0 R/Fit](other)[4 0 "
+       "R/Fit](the-ZEBRA)[3 0 "
        "R/Fit](the-zebra)[4 0 R/Fit]]>>>>",
        "/Annots[5 0 R 20 0 R 21 0 R 23 0 R]",
        {"/Dest(lost-redacted2)", "/Dests<</redacted2[", "(the-redacted2)[", "(the-redacted3)[", "/Dest(the-redacted2)",

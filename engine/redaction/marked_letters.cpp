@@ -12,6 +12,17 @@ namespace {
 
 constexpr double kEdge = 0.02;  // ems
 
+// Whoever marks a word of usual size does not mean a stamp across the page.
+bool IsFarTooLarge(Polygon const& letter, ConvexPart const& mark) {
+  constexpr double kTimes = 4, kThinnest = 5;  // points: less is no line of text
+  auto const side = [](Polygon const& corners, size_t i) {
+    return std::hypot(corners[i + 1].x - corners[i].x, corners[i + 1].y - corners[i].y);
+  };
+  Polygon const& corners = mark.Corners();
+  double const thickness = std::min(side(corners, 0), side(corners, 1));
+  return thickness > kThinnest && side(letter, 1) > kTimes * thickness;
+}
+
 }  // namespace
 
 Box const& MarkedLetters::InkOf(Font const& font, FontCode code) {
@@ -47,8 +58,13 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
   for (Point const corner : drawn) around.Add(corner);
 
   std::vector<ConvexPart const*> const parts = area.PartsIn(around);
+  constexpr double kMostHidden = 0.15;
+  double hidden = 0;
+  for (ConvexPart const* const part : parts) hidden += drawn.empty() ? 1 : part->ShareOf(drawn);
+  bool const staysReadable = isLetter && hidden < kMostHidden;
   return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* found) {
     ConvexPart const& part = *found;
+    if (staysReadable && IsFarTooLarge(drawn, part)) return false;
     auto const touchesBody = [&](double bottom, double top) {
       constexpr double kOfLetter = 0.25, kOfPart = 0.35;
       double const beyond = std::min((top - bottom) * kOfLetter, part.Along(glyph.Direction({0, 1})) * kOfPart);

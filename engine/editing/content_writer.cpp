@@ -392,7 +392,8 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   std::optional<CarriedMarks::Original> const original = marks_.OriginalOf(container, keepsNumber);
   std::vector<Atom> gone;
   if (!keepsNumber) gone.push_back(Names::MCID);
-  if (ShowsOtherText(container)) gone.push_back(Names::ActualText);
+  bool const hasText = entries.find("ActualText") != entries.npos || HasEntry(properties, Names::ActualText);
+  if (hasText && ShowsOtherText(container)) gone.push_back(Names::ActualText);
   if (!gone.empty()) {
     bool const isInline = !entries.empty();
     QorObj const old = isInline ? NewFromText(entries) : properties;

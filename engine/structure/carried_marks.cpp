@@ -176,10 +176,11 @@ void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
     wayBack = NewArray(document_.Store().Handle(), Indirect::Yes);
     PutOnWayBack(document_, owner, Names::StructParents, wayBack);
   }
-  int32_t next = CountItems(wayBack);
+  std::set<int32_t> taken;  // by marks that no tag knows; files may have any numbers
   for (size_t place = 0; (place = old.find(kNumber, place)) != old.npos; place += kNumber.size()) {
-    next = std::max(next, syntax::Lexer(old, place + kNumber.size()).Next().Integer() + 1);
+    taken.insert(syntax::Lexer(old, place + kNumber.size()).Next().Integer());
   }
+  int32_t next = CountItems(wayBack);
 
   std::string now;
   size_t copied = 0;
@@ -193,6 +194,7 @@ void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
       others.push_back({now.size(), mark.original});
       continue;
     }
+    while (taken.count(next)) next++;
     auto const [given, isNew] = numbers.try_emplace(mark.original, next);  // files use one for several marks
     (now += kNumber) += ' ' + std::to_string(given->second) + ' ';
     if (!isNew) continue;

@@ -511,7 +511,7 @@ static class Contents {
         "4 0 obj <</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 1>> endobj\n" +
         "5 0 obj <</Length 77>> stream\n" +
         "/P <</MCID 0>> BDC 0 0 1 9 re f EMC /P <</Lang(en)/MCID 1>> BDC 0 0 2 9 re f EMC\nendstream endobj\n" +
-        "6 0 obj <</Length 35>> stream\n/P <</MCID 0>> BDC 0 0 3 9 re f EMC\nendstream endobj\n" +
+        "6 0 obj <</Length 69>> stream\n/P <</MCID 0>> BDC 0 0 3 9 re f EMC /P <</MCID 1000000000>> BDC EMC\nendstream endobj\n" +
         "7 0 obj <</Type/StructTreeRoot/K[8 0 R 9 0 R 10 0 R]/ParentTree<</Nums[0[8 0 R 9 0 R]1[10 0 R]]>>>> endobj\n" +
         "8 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K 0>> endobj\n9 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K[1]>> endobj\n" +
         "10 0 obj <</S/P/P 7 0 R/Pg 4 0 R/K 0>> endobj\ntrailer <</Root 1 0 R>>";

@@ -250,6 +250,11 @@ void GlyphCollector::TakeText(ShownText const& shown) {
       glyph.isCutOff = IsCutOff(start, right, window.left, window.right);
       glyph.isCutBefore = isCell && start < window.left - little;
       glyph.isCutBehind = isCell && right > window.right + little;
+      if (!glyph.isCutOff && (glyph.isCutBefore || glyph.isCutBehind)) {
+        page_.seen.push_back({static_cast<uint32_t>(page_.glyphs.size() - 1),
+                              std::max(start, static_cast<float>(window.left)),
+                              std::min(right, static_cast<float>(window.right))});
+      }
     }
     page_.Note(glyph.kind);
     if (!options_.preciseQuad) return;

@@ -99,6 +99,13 @@ struct PageGlyphs {
   };
   std::vector<Double> doubles;  // as FindLines finds them
 
+  // What the edge of a cell leaves of glyphs that are cut before or behind, along the text, in their order.
+  struct Seen {
+    uint32_t glyph;
+    float start, end;
+  };
+  std::vector<Seen> seen;
+
   std::vector<Box> inks;  // with preciseQuad only: around what each glyph draws, measured along the text and up from it
 };
 

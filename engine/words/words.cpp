@@ -645,6 +645,13 @@ Quad PageWords::Around(uint32_t begin, uint32_t end) const {
       start = static_cast<float>(ink.left), end = static_cast<float>(ink.right);
       highest = static_cast<float>(ink.top), lowest = static_cast<float>(ink.bottom);
     }
+    if (isSeen && (glyph.isCutBefore || glyph.isCutBehind)) {
+      auto const isBefore = [](PageGlyphs::Seen const& seen, uint32_t number) { return seen.glyph < number; };
+      auto const seen = std::lower_bound(page.seen.begin(), page.seen.end(), share.glyph, isBefore);
+      if (seen != page.seen.end() && seen->glyph == share.glyph) {
+        start = std::max(start, seen->start), end = std::min(end, seen->end);
+      }
+    }
     float const width = (end - start) / static_cast<float>(share.parts);
     float part = share.part;
     if (glyph.kind == CharacterKind::RightToLeft) part = static_cast<float>(share.parts - 1) - part;

@@ -386,13 +386,26 @@ TEST(Words, HaveQuadsForEveryLetterAndLine) {
   EXPECT_GT(FindWords(opened, page, options).QuadOf(word, 0).bottomLeft.x, 32);
 }
 
-TEST(Words, HaveQuadsAroundAllThatShowsThem) {
-  TestDocument const document(PageOf(Show("(ab) Tj 1 0 Td (ab) Tj 1 0 Td (ab) Tj")));
-  Document& opened = Document::Of(document);
-  PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
-  ASSERT_EQ(found.words.size(), 1u);
-  Quad const quad = found.QuadsOf(found.words[0])[0];
-  EXPECT_EQ(std::pair(quad.bottomLeft.x, quad.topRight.x), std::pair(20.0, 34.0));
+TEST(Words, HaveQuadsAroundWhatIsSeenOfThem) {
+  struct {
+    char const* what;
+    std::string content;
+    double left, right;
+  } const cases[] = {
+      {"all copies of a letter", Show("(ab) Tj 1 0 Td (ab) Tj 1 0 Td (ab) Tj"), 20, 34},
+      {"what its cell leaves of a centred word", "q 29 190 20 20 re W n " + Show("(abcde) Tj") + " Q", 29, 49},
+      {"the same behind text that another one stands for",
+       "q 29 190 20 20 re W n /Span<</ActualText()>>BDC " + Show("(abcde) Tj") + " EMC " + Show("(abcde) Tj") + " Q",
+       29, 49},
+  };
+  for (auto const& [what, content, left, right] : cases) {
+    TestDocument const document(PageOf(content));
+    Document& opened = Document::Of(document);
+    PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
+    ASSERT_EQ(found.words.size(), 1u) << what;
+    Quad const quad = found.QuadsOf(found.words[0])[0];
+    EXPECT_EQ(std::pair(quad.bottomLeft.x, quad.topRight.x), std::pair(left, right)) << what;
+  }
 }
 
 // Letters that old printer drivers made bitmaps of hang below their line, in text that is mirrored.

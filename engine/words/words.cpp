@@ -61,6 +61,7 @@ class WordFinder {
   void AddBlank();
   void AddUnit(char16_t unit, PageWords::Share place);
   void EndWord();
+  void PartAtLeaders();
   void NoteBlanksAtEnds();
   bool IsBrokenForRoom(Line const& line, Line const& next) const;
   bool GoesOn(ReadLine const& read, Line const* next);
@@ -287,9 +288,29 @@ void WordFinder::AddUnit(char16_t unit, PageWords::Share place) {
 
 void WordFinder::EndWord() {
   if (!isInWord_) return;
-  Word& word = found_.words.back();
-  word.end = static_cast<uint32_t>(found_.text.size());
+  found_.words.back().end = static_cast<uint32_t>(found_.text.size());
   isInWord_ = false;
+  PartAtLeaders();
+}
+
+// Dots that lead from a name to its page, and lines to write on, are words of their own.
+void WordFinder::PartAtLeaders() {
+  constexpr uint32_t kFewest = 4;
+  auto const isLeader = [](char16_t unit) { return unit == '.' || unit == '_' || unit == u'·' || unit == u'…'; };
+  Word word = found_.words.back();
+  uint32_t same = 0;  // leaders before i
+  for (uint32_t i = word.begin; i < word.end; i++) {
+    char16_t const unit = found_.text[i];
+    bool const isSame = i > word.begin && unit == found_.text[i - 1];
+    uint32_t const before = same;
+    same = !isLeader(unit) ? 0 : isSame ? same + 1 : 1;
+    bool const begins = same == kFewest && i + 1 - kFewest > word.begin, ends = before >= kFewest && !isSame;
+    if (!begins && !ends) continue;
+    uint32_t const place = begins ? i + 1 - kFewest : i;
+    found_.words.back() = {word.begin, place};
+    word.begin = place;
+    found_.words.push_back(word);
+  }
 }
 
 // Figures and signs of French texts have a narrow one before them that does not let the line break.

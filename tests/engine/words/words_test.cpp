@@ -79,6 +79,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
            " Q",
        "Johnson Ann"},
+      {"dots that lead to a page, and a line to write on", Show("(Dr.Lee.....12...) Tj 120 0 Td (Name:____) Tj"),
+       "Dr.Lee|.....|12... Name:|____"},
       {"spaced letters", Show("3 Tc (wide text) Tj"), "wide text"},
       {"spaced by position", Show("[(w) -200 (i) -200 (d) -200 (e) -200 (n) -900 (t) -200 (e) -200 (x) -200 (t)] TJ"),
        "widen text"},

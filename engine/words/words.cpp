@@ -445,6 +445,7 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   bool const mayBeBroken = IsLetter(before) && IsSmallLetter(after) && EndsWithinPart(text.substr(0, text.size() - 1));
   if (endsSoftly_ || (mayBeBroken && !IsAddress(text) && !IsAddress(FirstWordOf(*next)))) {
     found_.text.pop_back();
+    found_.hyphens.push_back({static_cast<uint32_t>(found_.text.size()), found_.places.back()});
     found_.places.pop_back();
   }
   found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
@@ -650,13 +651,13 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
   return attributes;
 }
 
-// Around units of one line, as far as they are seen.
-Quad PageWords::Around(uint32_t begin, uint32_t end) const {
+// Around units of one line, as far as they are seen, and the hyphen behind them.
+Quad PageWords::Around(uint32_t begin, uint32_t end, Share const* hyphen) const {
   float left = HUGE_VALF, right = -HUGE_VALF, top = -HUGE_VALF, bottom = HUGE_VALF;
   auto const isCutOff = [this](Share const& share) { return page.glyphs[share.glyph].isCutOff; };
   bool const isSeen = !std::all_of(places.begin() + begin, places.begin() + end, isCutOff);
-  for (uint32_t i = begin; i < end; i++) {
-    Share const& share = places[i];
+  for (uint32_t i = begin; i < end + (hyphen != nullptr); i++) {
+    Share const& share = i < end ? places[i] : *hyphen;
     Glyph const& glyph = page.glyphs[share.glyph];
     if (isSeen && glyph.isCutOff) continue;
     GlyphLook const& look = page.looks[glyph.look];
@@ -699,7 +700,10 @@ std::vector<Quad> PageWords::QuadsOf(Word const& word) const {
   uint32_t begin = word.begin;
   auto start = std::upper_bound(lineStarts.begin(), lineStarts.end(), begin);
   for (; start != lineStarts.end() && *start < word.end; ++start) {
-    quads.push_back(Around(begin, *start));
+    auto const isBefore = [](Hyphen const& hyphen, uint32_t unit) { return hyphen.unit < unit; };
+    auto const hyphen = std::lower_bound(hyphens.begin(), hyphens.end(), *start, isBefore);
+    bool const hasHyphen = hyphen != hyphens.end() && hyphen->unit == *start;
+    quads.push_back(Around(begin, *start, hasHyphen ? &hyphen->place : nullptr));
     begin = *start;
   }
   quads.push_back(Around(begin, word.end));

@@ -51,11 +51,16 @@ class PageWords {
   };
   std::vector<Share> places;         // of each unit of the text
   std::vector<uint32_t> lineStarts;  // of words that go on in the next line: the first unit there
+  struct Hyphen {
+    uint32_t unit;  // behind it
+    Share place;
+  };
+  std::vector<Hyphen> hyphens;  // that the text of such words leaves out
   WordOptions options;
 
  private:
   GlyphLook const& LookAt(uint32_t unit) const { return page.looks[page.glyphs[places[unit].glyph].look]; }
-  Quad Around(uint32_t begin, uint32_t end) const;
+  Quad Around(uint32_t begin, uint32_t end, Share const* hyphen = nullptr) const;
 };
 
 PageWords FindWords(Document& document, QorObj page, WordOptions const& options);

@@ -370,8 +370,8 @@ TEST(Words, HaveQuadsForEveryLetterAndLine) {
   EXPECT_TRUE(Has(found.AttributesOf(word), WordAttributes::Hyphenated));
   std::vector<Quad> const quads = found.QuadsOf(word);
   ASSERT_EQ(quads.size(), 3u);
-  EXPECT_EQ(sides(quads[0]), std::pair(32.0, 44.0));
-  EXPECT_EQ(sides(quads[1]), std::pair(20.0, 32.0));
+  EXPECT_EQ(sides(quads[0]), std::pair(32.0, 50.0));  // with the hyphen
+  EXPECT_EQ(sides(quads[1]), std::pair(20.0, 38.0));
   EXPECT_GT(quads[0].bottomLeft.y, quads[1].topLeft.y);
   EXPECT_GT(quads[1].bottomLeft.y, quads[2].topLeft.y);
   EXPECT_EQ(sides(found.QuadOf(word, 3)), std::pair(26.0, 32.0));

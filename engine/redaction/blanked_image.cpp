@@ -337,16 +337,19 @@ class LettersAround {
   std::vector<bool> rows_, columns_;
 };
 
-// Recognised words lie a little beside the letters that they were read from.
-void AddRestsOfLetters(std::vector<ConvexPart>& parts, RowReader& rows, Ink const& ink, double reach) {
+// Recognised words lie a little beside the letters that they were read from. There is a reach for each part.
+void AddRestsOfLetters(std::vector<ConvexPart>& parts, RowReader& rows, Ink const& ink,
+                       std::vector<double> const& reaches) {
   std::vector<LettersAround> all;
   int64_t end = 0;
   Box const picture{0, 0, double(rows.Shape().width), double(rows.Shape().height)};
-  for (ConvexPart const& part : parts) {
+  for (size_t i = 0; i < reaches.size(); i++) {
     constexpr double kUpright = 0.9;  // of its box
+    ConvexPart const& part = parts[i];
+    if (reaches[i] < 1) continue;
     Box const box = part.Bounds().Intersection(picture);
     if (box.IsEmpty() || part.ShareOf(PolygonAround(box)) < kUpright) continue;
-    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), rows.Shape()).End());
+    end = std::max(end, all.emplace_back(box, std::min(reaches[i], picture.right), rows.Shape()).End());
   }
   std::vector<uint8_t> row(rows.Shape().RowBytes());
   for (int64_t number = 0; number < end && rows.Next(row.data()); number++) {
@@ -366,9 +369,12 @@ class Blanking {
     parts_ = InSamples(marked.area, place, finer->Shape());
     constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
     constexpr int kDark = 4, kPale = 32;
-    double const reach =
-        marked.height * (marked.isBlackClear ? kGlow : kBeside) * finer->Shape().width / std::hypot(place.a, place.b);
-    if (reach >= 1) AddRestsOfLetters(parts_, *finer, Ink(image, blank_, isOpacity ? kPale : kDark), reach);
+    double const samples = finer->Shape().width / std::hypot(place.a, place.b);
+    std::vector<double> reaches;
+    for (size_t i = 0; marked.heights && i < parts_.size(); i++) {
+      reaches.push_back((*marked.heights)[i] * (marked.isBlackClear ? kGlow : kBeside) * samples);
+    }
+    AddRestsOfLetters(parts_, *finer, Ink(image, blank_, isOpacity ? kPale : kDark), reaches);
     if (!image.space || !image.space->IsIndexed()) return;
     std::vector<bool> left(size_t{1} << image.shape.bits);
     blank_ = {0};

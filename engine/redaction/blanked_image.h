@@ -14,7 +14,7 @@ struct MarkedText {
   RedactedArea const& area;
   // Letters of which the area covers the most go as a whole. Recognised words lie a little beside what the picture
   // shows, and shadows beside the letters that cast them.
-  double height = 0;          // of letters, in points
+  std::vector<double> const* heights = nullptr;  // in points, of the highest ones in each part of the area; none count
   bool isBlackClear = false;  // the picture is a part of a mask that lets nothing through where it is black
 };
 

@@ -218,15 +218,19 @@ RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area)
   return RedactedArea(found, area.Inch72());
 }
 
-double HeightOfLetters(PageWords const& page, RedactedArea const& area) {
-  double height = 0;
+std::vector<double> HeightsOfLetters(PageWords const& page, RedactedArea const& area) {
+  std::vector<double> heights(area.Parts().size());
   for (Word const& word : page.words) {
     for (Quad const& quad : page.QuadsOf(word)) {
-      if (!area.Touches(MiddleOf(CornersOf(quad)))) continue;
-      height = std::max(height, std::hypot(quad.topLeft.x - quad.bottomLeft.x, quad.topLeft.y - quad.bottomLeft.y));
+      Polygon const middle = MiddleOf(CornersOf(quad));
+      for (ConvexPart const* const part : area.PartsIn(BoundsOf(middle))) {
+        if (!part->Touches(middle)) continue;
+        double& height = heights[part - area.Parts().data()];
+        height = std::max(height, std::hypot(quad.topLeft.x - quad.bottomLeft.x, quad.topLeft.y - quad.bottomLeft.y));
+      }
     }
   }
-  return height;
+  return heights;
 }
 
 void LetterText::Add(Font const& font, FontCode code, Matrix const& glyph, Point advance) {

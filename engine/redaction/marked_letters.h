@@ -66,8 +66,8 @@ RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area);
 // Its letters are less wide, or wider.
 RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area);
 
-// How high the highest letters are that a page has in an area; 0: there are none.
-double HeightOfLetters(PageWords const& page, RedactedArea const& area);
+// How high the highest letters are that a page has in each part of an area; 0: there are none.
+std::vector<double> HeightsOfLetters(PageWords const& page, RedactedArea const& area);
 
 // What letters mean, as far as fonts tell it, with blanks where there is room for one.
 class LetterText {

@@ -112,7 +112,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   hiddenEnds_ = cutEnds_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
-  letterHeight_ = 0;
+  letterHeights_.clear();
   covers_.clear();
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
@@ -121,7 +121,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
     wordsAround_ = WordsAround(words, page.area);
     outlines_ = OutlinesOfLetters(words, page.area);
     drawnWords_ = PlacesOfDrawnWords(words, page.area);
-    letterHeight_ = HeightOfLetters(words, page.area);
+    letterHeights_ = HeightsOfLetters(words, page.area);
     Scans scans;
     Interpreter(document_, scans).RunPage(page.page);
     for (auto const& [begin, place] : scans.found) covers_.push_back({begin, ConvexPart(place)});
@@ -449,11 +449,12 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
 // background, marked in the same place.
 QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  MarkedText const marked{*area_, area_ == &Marked().area ? letterHeight_ : 0, isBlackClear_};
-  std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place) + ' ' + std::to_string(marked.height);
+  MarkedText const marked{*area_, area_ == &Marked().area ? &letterHeights_ : nullptr, isBlackClear_};
+  std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
   if (isBlackClear_) use += 'm';
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
-    use += '\n';
+    size_t const number = part - area_->Parts().data();
+    use += '\n' + (marked.heights ? std::to_string((*marked.heights)[number]) + ' ' : "");
     for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
   }
   QorObj& rest = images_[use];

@@ -141,7 +141,7 @@ class RedactionFilter : public OperatorFilter {
   RedactedArea const* area_ = nullptr;
   // Of words that lose letters in that of the page.
   std::optional<RedactedArea> hiddenEnds_, cutEnds_, wordsAround_, outlines_, drawnWords_;
-  double letterHeight_ = 0;  // of the largest of them
+  std::vector<double> letterHeights_;  // in each of its parts
   struct Cover {
     size_t begin;  // in the page's content: it hides text before that
     ConvexPart place;

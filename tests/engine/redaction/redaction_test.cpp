@@ -1083,28 +1083,34 @@ TEST(Redaction, LeavesPicturesThatHaveOnlyPaperInTheArea) {
 
 // Recognised text lies a little beside what a scan shows.
 TEST(Redaction, TakesTheRestsOfLettersInScans) {
-  std::string scan(100 * 100, '\xFF');
-  auto const draw = [&scan](int left, int bottom, int right, int top) {
-    for (int y = bottom; y < top; y++) std::fill_n(&scan[(99 - y) * 100 + left], right - left, '\0');
-  };
-  draw(22, 17, 48, 38);  // reaches out of the area below
-  draw(52, 22, 60, 38);  // the next letter
-  draw(22, 5, 48, 13);   // the next line
   struct {
     char const* space;
-    bool isRecognised;
-  } const tests[] = {{"/DeviceGray", true}, {"/DeviceGray", false}, {"[/Indexed/DeviceRGB 1<000000FFFFFF>]", true}};
-  for (auto const& [space, isRecognised] : tests) {
-    std::string const text = isRecognised ? "BT 3 Tr /F 10 Tf 22 22 Td (SE) Tj ET" : "";
+    bool isRecognised, hasRests;
+  } const tests[] = {{"/DeviceGray", true, true},
+                     {"/DeviceGray", false, true},
+                     {"[/Indexed/DeviceRGB 1<000000FFFFFF>]", true, true},
+                     {"/DeviceGray", true, false}};  // a box around a small word, which a mark over a large one leaves
+  constexpr char kMarks[] =
+      "<</Type/Annot/Subtype/Redact/Rect[20 20 95 95]/QuadPoints[20 40 50 40 20 20 50 20 60 95 95 "
+      "95 60 50 95 50]>>";
+  for (auto const& [space, isRecognised, hasRests] : tests) {
+    std::string scan(100 * 100, '\xFF');
+    auto const draw = [&scan](int left, int bottom, int right, int top) {
+      for (int y = bottom; y < top; y++) std::fill_n(&scan[(99 - y) * 100 + left], right - left, '\0');
+    };
+    draw(22, hasRests ? 17 : 8, 48, 38);  // reaches out of the area below
+    draw(52, 22, 60, 38);                 // the next letter
+    draw(22, 5, 48, 13);                  // the next line
+    std::string const text = isRecognised ? "BT 3 Tr /F 10 Tf 22 22 Td (SE) Tj /F 50 Tf 40 32 Td (X) Tj ET" : "";
     TestDocument const document(
         Marked(text + " 100 0 0 100 0 0 cm /Pic Do",
                {Stream(scan, "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace" + std::string(space))},
-               kMark, "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
+               kMarks, "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const pixels = Picture(document);
     auto const isDark = [&pixels](int x, int y) { return pixels[(100 - y) * kPixels * kRow + x * kPixels] < 100; };
-    EXPECT_EQ(isDark(35, 19), !isRecognised);
+    EXPECT_EQ(isDark(35, 19), !isRecognised || !hasRests);
     EXPECT_FALSE(isDark(35, 30));
     EXPECT_TRUE(isDark(55, 30));
     EXPECT_TRUE(isDark(35, 9));

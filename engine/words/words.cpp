@@ -63,6 +63,8 @@ class WordFinder {
   void EndWord();
   void PartAtLeaders();
   void NoteBlanksAtEnds();
+  bool IsDrawnBelow(Line const& next, Line const& line) const;
+  bool EndsWithBlank(Line const* line) const;
   bool IsBrokenForRoom(Line const& line, Line const& next) const;
   bool GoesOn(ReadLine const& read, Line const* next);
   std::u16string FirstWordOf(Line const& line) const;
@@ -261,7 +263,8 @@ void WordFinder::FindGaps(Line const& line) {
       } else if (isBlank) {
         row_.push_back(kGap);  // one that has no text
       }
-      if (last && !isBlank && glyph.end <= last->end) continue;
+      bool const isNothing = isMark && !glyph.length && glyph.end <= glyph.start;  // as between words of web offices
+      if (last && !isBlank && (isNothing || glyph.end <= last->end)) continue;
       last = isBlank ? nullptr : &glyph;
       lastPlace = i;
     }
@@ -401,12 +404,30 @@ void WordFinder::NoteBlanksAtEnds() {
   endsLinesWithBlanks_ = isKnown && (lines - blanks) * 50 <= lines;
 }
 
+// As the next line of the same cell or paragraph is.
+bool WordFinder::IsDrawnBelow(Line const& next, Line const& line) const {
+  float const step = line.base - next.base;
+  return lines_.glyphs[next.begin] == lines_.glyphs[line.end - 1] + 1 && step >= 0.6F * line.size &&
+         step <= 2.2F * line.size && next.left < line.right && next.right > line.left;
+}
+
+// Whether the first word of a line does, there or some lines below: numbers in the rows of a table have none.
+bool WordFinder::EndsWithBlank(Line const* line) const {
+  constexpr int kMostLines = 50;
+  for (int i = 0; i < kMostLines; i++, line++) {
+    for (uint32_t place = line->begin; place < line->end; place++) {
+      if (At(lines_.glyphs[place]).kind == CharacterKind::Blank) return true;
+    }
+    if (line == &lines_.lines.back() || !IsDrawnBelow(line[1], line[0])) return false;
+  }
+  return false;
+}
+
 // Such a word begins its line, and there is no room for the next letter. Korean words are broken anywhere. Chinese and
 // Japanese ones have no blanks: all of a text would be one.
 bool WordFinder::IsBrokenForRoom(Line const& line, Line const& next) const {
   uint32_t const last = lines_.glyphs[line.end - 1], first = lines_.glyphs[next.begin];
-  float const step = line.base - next.base;
-  if (!endsLinesWithBlanks_ || first != last + 1 || step < 0.6F * line.size || step > 2.2F * line.size) return false;
+  if (!endsLinesWithBlanks_ || !IsDrawnBelow(next, line) || !EndsWithBlank(&next)) return false;
   if (LookOf(At(last)).isInvisible || At(last).Text().empty() || At(first).Text().empty()) return false;
   char16_t const end = At(last).Text().back(), start = At(first).Text()[0];
   auto const isKorean = [](char16_t unit) { return unit >= 0xAC00 && unit <= 0xD7A3; };

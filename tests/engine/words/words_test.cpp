@@ -20,7 +20,7 @@ namespace {
 // A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. The box of T is
 // loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space. "S" and
 // "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef and "Z" a joiner,
-// all without a width.
+// all without a width. All that N draws is nothing, and has no width.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   auto const widthsWithout = [](std::string_view narrow) {
     std::string list = "/FirstChar 32/Widths[";
@@ -32,8 +32,8 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
   return MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R/K 13 0 R/T "
-       "14 0 "
-       "R>>>>" +
+       "14 0 R/N<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype"
+       "/CIDFontType2/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/DW 0>>]>>>>>>" +
            entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
@@ -74,6 +74,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
   } const cases[] = {
       {"blanks drawn and made by position", Show("[(one two) -300 (three)] TJ 120 0 Td (four) Tj"),
        "one two three four"},
+      {"nothing between words", Show("(one) Tj /N 10 Tf 20.5 0 Td (xx) Tj /F 10 Tf (two) Tj"), "one two"},
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
       {"cells of a table that cut off what has no room",
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
@@ -170,6 +171,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td [(abc) -300 "
            "(def)] TJ 0 -12 Td (ghi ) Tj"),
        "a b\nc d\ne f\ng h\ni j\nabc def\nghi"},
+      {"numbers in a table below such lines",
+       Show("(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td (12) Tj "
+            "60 0 Td (183) Tj -60 -12 Td (95 of ) Tj 60 0 Td (80) Tj 0 -12 Td (78) Tj"),
+       "a b\nc d\ne f\ng h\ni j\n12 183\n95 of 80\n78"},
       {"a word too long for its cell, where they do not", Show("(a b) Tj 0 -30 Td (ann.lee@) Tj 0 -12 Td (xyz.org) Tj"),
        "a b\nann.lee@\nxyz.org"},
       {"hyphens of addresses", Show("(ann.lee-) Tj 0 -12 Td (smith or lee-) Tj 0 -12 Td (smith@x.y) Tj"),

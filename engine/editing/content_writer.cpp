@@ -52,6 +52,7 @@ class Composer {
   std::string Finish();
   NewResources& Resources() { return resources_; }
   CopiesOfThings TakeCopies() { return std::move(copies_); }
+  OriginalThings TakeOriginals() { return std::move(originals_); }
   std::vector<CarriedMarks::Mark> TakeMarks() { return std::move(carried_); }
   // What has not been copied of the text that was read. Its operators are whole.
   std::string LeftOf(std::string_view text) const;
@@ -117,6 +118,7 @@ class Composer {
   QorObj const home_;
   NewContentPlace const place_;
   CopiesOfThings copies_;
+  OriginalThings originals_;
   MarkNumbers marks_;
   std::vector<CarriedMarks::Mark> carried_;
   GraphicState const initial_ = Interpreter::InitialState(), unknown_ = UnknownState();
@@ -312,6 +314,11 @@ QorObj Composer::BringThing(Element const& element, QorObj stream) {
   if (IsNull(copy)) {
     copy = resources_.Bring(stream);
     document_.Part<CarriedMarks>().NoteCopy(stream, copy);
+    std::shared_ptr<CopiedObjects>& original = originals_[stream.value];
+    if (!original) {
+      original = std::make_shared<CopiedObjects>(stream);
+      original->Add(stream);
+    }
   }
   return copy;
 }
@@ -680,6 +687,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   result.sources = composer.Resources().Sources();
   result.copied = composer.Resources().TakeCopied();
   result.copies = composer.TakeCopies();
+  result.originals = composer.TakeOriginals();
   result.marks = composer.TakeMarks();
   return result;
 }

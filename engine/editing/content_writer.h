@@ -13,6 +13,8 @@
 
 // Of forms and pictures of other documents, by the handles of their elements.
 using CopiesOfThings = std::unordered_map<uint64_t, HeldObject>;
+// The same by the handles of their streams, as they were copied: others may change them before the copies are in place.
+using OriginalThings = std::unordered_map<uint64_t, std::shared_ptr<CopiedObjects>>;
 
 struct NewContent {
   std::string text;
@@ -20,6 +22,7 @@ struct NewContent {
   std::set<Document*> sources;  // from which objects were copied in
   std::vector<CopiedObjects> copied;
   CopiesOfThings copies;
+  OriginalThings originals;
   std::vector<CarriedMarks::Mark> marks;
 };
 

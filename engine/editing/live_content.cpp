@@ -83,8 +83,15 @@ void CropTo(Box const& box, Element& element) {
   element.SetClip(clip);
 }
 
-bool IsFrom(QorObj stream, Element const& element) {
-  return element.origin.Owner() == stream && element.origin.list == 0;
+// What draws: containers count by what is in them. The procedure also hears whether callers have put it there, or a
+// container around it, after that edit.
+template <class Procedure>
+void ForEachPart(ElementList const& content, uint64_t edit, Procedure const& take, bool isPlaced = false) {
+  for (Ref<Element> const& element : content.elements) {
+    bool const isNowPlaced = isPlaced || element->placed > edit;
+    auto const* const container = dynamic_cast<ContainerElement const*>(element.Get());
+    container ? ForEachPart(*container->content, edit, take, isNowPlaced) : take(element, isNowPlaced);
+  }
 }
 
 bool IsNone(Box const& box) { return box.Width() == 0 && box.Height() == 0; }  // of a form made without content
@@ -93,9 +100,7 @@ bool IsNone(Box const& box) { return box.Width() == 0 && box.Height() == 0; }  /
 // width of lines. Forms in it count as they were before they got other boxes.
 Box NeededBox(Element const& element, std::unordered_map<uint64_t, Box> const& oldBoxes = {}) {
   Box box = Box::Empty();
-  if (auto const* const container = dynamic_cast<ContainerElement const*>(&element)) {
-    for (Ref<Element> const& part : container->content->elements) box.Add(NeededBox(*part, oldBoxes));
-  } else if (auto const* const text = dynamic_cast<TextElement const*>(&element)) {
+  if (auto const* const text = dynamic_cast<TextElement const*>(&element)) {
     for (Ref<TextRun> const& run : text->runs) {
       Box const line = run->Bounds();
       if (!line.IsEmpty()) box.Add(line.Grown(-kAlmost * std::min(line.Width(), line.Height())));
@@ -124,29 +129,27 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
   Box const start = IsNone(*old) ? Box::Empty() : *old;
   Box grown = start;
   Ref<ElementList> before;
+  std::unordered_map<size_t, Element const*> partsBefore;  // by their place in the text
   std::vector<Ref<Element>> others;
-  for (Ref<Element> const& element : content.elements) {
+  ForEachPart(content, written, [&](Ref<Element> const& element, bool isPlaced) {
     Origin const& origin = element->origin;
-    bool const isNew = !IsFrom(stream, *element);
+    bool const isNew = origin.Owner() != stream;
     // It may have been elsewhere meanwhile. Without the old text, callers have given the form all of its content anew.
-    bool const isBack = element->placed > written && !oldText.empty();
-    if (!isNew && !isBack && element->LastEdit() <= written) {
-      others.push_back(element);
-      continue;
-    }
+    bool const isBack = isPlaced && !oldText.empty();
+    if (!isNew && !isBack && element->LastEdit() <= written) return others.push_back(element);
     Box const box = element->Bounds();
-    if (shows(box)) continue;
+    if (shows(box)) return;
     if (!isNew && !grownParts.count(element.Get())) {
       if (!before) {
         before = ElementList::Read(document, {oldText, content.resources, true, stream}, origin.content->around);
+        ForEachPart(*before, 0,
+                    [&](Ref<Element> const& part, bool) { partsBefore[part->origin.range.begin] = part.Get(); });
       }
-      if (origin.order < before->elements.size() && !shows(NeededBox(*before->elements[origin.order], innerBoxes))) {
-        others.push_back(element);
-        continue;
-      }
+      auto const old = partsBefore.find(origin.range.begin);
+      if (old != partsBefore.end() && !shows(NeededBox(*old->second, innerBoxes))) return others.push_back(element);
     }
     grown.Add(box);
-  }
+  });
   if (grown == start) return {};
   for (Ref<Element> const& element : others) CropTo(*old, *element);
   return WithInk(content, grown);
@@ -170,7 +173,7 @@ void LiveContent::NotePlace(Element& element, ElementList& list) {
 }
 
 void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed,
-                             std::unordered_map<uint64_t, std::shared_ptr<CopiedObjects>>& originals) {
+                             OriginalThings const& originals) {
   for (Ref<Element> const& element : content.elements) {
     QorObj stream;
     if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
@@ -181,13 +184,10 @@ void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vect
       stream = image->stream;
     }
     if (IsNull(stream) || GetStore(stream) == store || element->differsByPlace) continue;
-    std::shared_ptr<CopiedObjects>& original = originals[stream.value];
-    if (!original) {
-      original = std::make_shared<CopiedObjects>(stream);
-      original->Add(stream);
-    }
-    element->asWritten = original;
-    placed.push_back({Borrow<CoreElement>(element), original});
+    auto const original = originals.find(stream.value);
+    if (original == originals.end()) continue;
+    element->asWritten = original->second;
+    placed.push_back({Borrow<CoreElement>(element), original->second});
   }
 }
 
@@ -395,8 +395,7 @@ void LiveContent::NoteWritten(Held& held, NewContent& content, uint64_t edits) {
   held.copied = std::move(content.copied);
   held.copies = std::move(content.copies);
   held.placed.clear();
-  std::unordered_map<uint64_t, std::shared_ptr<CopiedObjects>> originals;
-  FindPlaced(*held.content, document_.Store().Handle(), held.placed, originals);
+  FindPlaced(*held.content, document_.Store().Handle(), held.placed, content.originals);
   AddLayersFrom(content.sources, document_);
 }
 
@@ -557,13 +556,13 @@ void LiveContent::UpdateBox(QorObj stream) {
   ElementList const& content = *found->second.content;
   std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
   Box box = Box::Empty();
-  for (Ref<Element> const& element : content.elements) {
+  ForEachPart(content, 0, [&](Ref<Element> const& element, bool) {
     // What the form has cut off stays so.
-    bool const isOld = old && IsFrom(stream, *element) && element->LastEdit() <= found->second.written;
+    bool const isOld = old && element->origin.Owner() == stream && element->LastEdit() <= found->second.written;
     if (isOld) CropTo(*old, *element);
     Box const shown = isOld ? element->Bounds().Intersection(*old) : element->Bounds();
     if (!shown.IsEmpty()) box.Add(shown);
-  }
+  });
   PutEntry(stream, Names::BBox, NewBox({}, box.IsEmpty() ? Box() : WithInk(content, box)));
   if (old) resized_[stream.value] = *old;
 }
@@ -595,11 +594,13 @@ bool LiveContent::HasPendingChanges() {
 }
 
 void LiveContent::Settle(Purpose, SaveFlags) {
-  if (!HasPendingChanges()) return;
-  SettleInnerForms();
-  Parts grown;
-  do grown = FindGrown(WriteForms(grown));
-  while (!grown.empty());
+  // A form may hold one of another document that holds one of this. It has the changes in that one round later.
+  for (size_t rounds = forms_.size(); rounds > 0 && HasPendingChanges(); rounds--) {
+    SettleInnerForms();
+    Parts grown;
+    do grown = FindGrown(WriteForms(grown));
+    while (!grown.empty());
+  }
 }
 
 // Their boxes count in those of the forms around them.
@@ -632,11 +633,11 @@ LiveContent::Parts LiveContent::FindGrown(Boxes const& old) {
   }
   Parts grown;
   for (auto const& [content, box] : around) {
-    for (Ref<Element> const& part : content->elements) {
-      if (Shows(box, part->Bounds()) || !Shows(box, NeededBox(*part, old))) continue;
+    ForEachPart(*content, 0, [&, box = box](Ref<Element> const& part, bool) {
+      if (Shows(box, part->Bounds()) || !Shows(box, NeededBox(*part, old))) return;
       part->NoteEdit();
       grown.insert(part.Get());
-    }
+    });
   }
   return grown;
 }

@@ -60,7 +60,7 @@ class LiveContent : public DocumentPart {
     std::shared_ptr<CopiedObjects> original;
   };
   static void FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed,
-                         std::unordered_map<uint64_t, std::shared_ptr<CopiedObjects>>& originals);
+                         OriginalThings const& originals);
 
   struct NamedObject {
     ResourceKind kind;

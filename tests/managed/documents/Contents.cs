@@ -203,6 +203,19 @@ static class Contents {
         letter.UpdateContent();
       }
       Equal("0 0 255, 255 0 0, 0 255 0", string.Join(", ", document.Pages.Select(ColorOf)));
+
+      // One for any document shows one of this, which shows another for any, and that another of this.
+      for (int i = 0; i < 4; i++) {  // they are written in any order
+        Form first = new Form(new Content()), middle = new Form(new Content(), document), last = new Form(new Content());
+        middle.Content.AddElement(last);
+        first.Content.AddElement(middle);
+        page = PageWith(document, first);
+        if (i < 2) page.Content.AddElement(middle.Clone());
+        Element square = Square(new Color(0, 0, 1));
+        last.Content.AddElement(i % 2 == 0 ? square : new Form(new Content(square), document));
+        page.UpdateContent();
+        Equal("0 0 255", ColorOf(page));
+      }
     }
     File.Delete(file);
   }
@@ -225,6 +238,22 @@ static class Contents {
         inner.Content.AddElement(Square(new Color(0, 0, 1)));
         Equal("0 0 255", ColorOf(PageWith(document, form)));
       }
+
+      // In a container, one by one: beside something that the form cuts off, and goes on to.
+      page = PageWith(document, new Container("Span") { Content = new Content(Square(new Color(1, 0, 0))) });
+      page.Content.AddPage(-1, document, page, null, null, 0, new Rect(0, 0, 5, 5));
+      page.Content.RemoveElement(1);
+      var within = ((Container)((Form)page.Content.GetElement(0)).Content.GetElement(0)).Content;
+      var late = new Form(new Content());
+      within.AddElement(late);
+      page.UpdateContent();
+      Equal("255 255 255", ColorOf(page));
+      late.Content.AddElement(Square(new Color(0, 0, 1)));
+      Equal("0 0 255", ColorOf(page));
+      late.Content.RemoveElement(0);
+      Equal("255 255 255", ColorOf(page));
+      within.AddElement(Square(new Color(0, 1, 0)));
+      Equal("0 255 0", ColorOf(page));
 
       // An element that was moved in between, and comes back.
       var first = new Path(new GraphicState { FillColor = new Color(0, 1, 0) }) { PaintOp = PaintOp.Fill };

@@ -284,6 +284,34 @@ void ForgetOtherWidths(QorObj dictionary, std::map<uint32_t, FontCode> const& co
   PutEntry(dictionary, Names::LastChar, NewInteger({}, last));
 }
 
+// Some readers take the size of a Type 3 font from the width of its letter "m", or of its first one. Where words mix
+// several such fonts, as browsers write them for large ones, they fall apart unless all say the same.
+void TellSizeOfType3(QorObj dictionary) {
+  constexpr double kWidthOfM = 0.6, kWidest = 3;  // ems
+  Atom const name = MakeAtom("m");
+  QorObj const widths = GetEntry(dictionary, Names::Widths), glyphs = GetEntry(dictionary, Names::CharProcs),
+               differences = GetEntry(GetEntry(dictionary, Names::Encoding), Names::Differences);
+  int32_t const free = static_cast<int32_t>(GetInteger(GetEntry(dictionary, Names::FirstChar))) + CountItems(widths);
+  if (!IsArray(widths) || !IsArray(differences) || !IsDictionary(glyphs) || HasEntry(glyphs, name) || free > 255)
+    return;
+  double sum = 0;
+  int letters = 0;
+  for (int32_t i = 0; i < CountItems(widths); i++) {
+    double const width = GetDouble(GetItem(widths, i));
+    sum += width;
+    letters += width > 0;
+  }
+  double const unit = std::abs(GetDouble(GetItem(GetEntry(dictionary, Names::FontMatrix), 0)));
+  if (!letters || unit <= 0) return;
+  bool const isInPixels = sum / letters * unit > kWidest;
+  std::string const width = FormatReal(std::round(kWidthOfM * (isInPixels ? 2 * sum / letters : 1 / unit) * 10) / 10);
+  Append(widths, NewFromText(width));
+  Append(differences, NewInteger({}, free));
+  Append(differences, NewName({}, "m"));
+  PutEntry(glyphs, name, NewFlateStream(GetStore(dictionary), width + " 0 d0"));
+  PutEntry(dictionary, Names::LastChar, NewInteger({}, free));
+}
+
 // Of a font that has no program.
 void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> const& codes) {
   QorObj const glyphs = GetEntry(dictionary, Names::CharProcs), ownGlyphs = NewDictionary({}),
@@ -329,6 +357,7 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   }
   if (IsDictionary(glyphs)) PutEntry(dictionary, Names::CharProcs, ownGlyphs);
   PutEntry(dictionary, Names::ToUnicode, texts.empty() ? QorObj() : NewToUnicode(GetStore(dictionary), texts));
+  TellSizeOfType3(dictionary);
 }
 
 }  // namespace
@@ -347,7 +376,8 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
   }
   if (font->Type() != FontKind::Composite) {
     ForgetOtherNames(dictionary, *font, byCid);
-    return ForgetOtherWidths(dictionary, byCid);
+    ForgetOtherWidths(dictionary, byCid);
+    return TellSizeOfType3(dictionary);
   }
   QorObj const descendant = OwnDescendant(dictionary);
   if (HasEntry(descendant, Names::W)) PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font, byCid)));

@@ -114,7 +114,7 @@ namespace {
 
 // The procedure says whether a letter is seen: (uint32_t unit, Polygon const& quad), the unit in the page's text.
 template <class IsSeen>
-RedactedArea EndsOfWords(PageWords const& page, RedactedArea const& area, IsSeen isSeen) {
+std::vector<Polygon> EndsOfWords(PageWords const& page, RedactedArea const& area, IsSeen isSeen) {
   struct Letter {
     Polygon quad;
     bool isSeen;
@@ -141,19 +141,40 @@ RedactedArea EndsOfWords(PageWords const& page, RedactedArea const& area, IsSeen
     addEnds(letters.begin(), letters.end());
     addEnds(letters.rbegin(), letters.rend());
   }
-  return RedactedArea(ends, area.Inch72());
+  return ends;
 }
 
 }  // namespace
 
 RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedArea const& area) {
   RedactedArea const visible({PolygonAround(seen)}, area.Inch72());
-  return EndsOfWords(page, area, [&](uint32_t, Polygon const& quad) { return visible.Touches(quad); });
+  return RedactedArea(EndsOfWords(page, area, [&](uint32_t, Polygon const& quad) { return visible.Touches(quad); }),
+                      area.Inch72());
 }
 
-RedactedArea CutEndsOfWords(PageWords const& page, RedactedArea const& area) {
-  return EndsOfWords(
-      page, area, [&](uint32_t unit, Polygon const&) { return !page.page.glyphs[page.places[unit].glyph].isCutOff; });
+RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area) {
+  auto const isCutOff = [&](uint32_t unit) { return page.page.glyphs[page.places[unit].glyph].isCutOff; };
+  std::vector<Polygon> found = EndsOfWords(page, area, [&](uint32_t unit, Polygon const&) { return !isCutOff(unit); });
+  struct Text {
+    std::vector<Polygon> hidden;
+    bool hasLost = false, hasRest = false;
+  };
+  std::map<PageGlyphs::Window const*, Text> texts;  // by what they are seen through
+  for (Word const& word : page.words) {
+    for (uint32_t i = 0; i < word.end - word.begin; i++) {
+      Text& text = texts[&page.page.WindowOf(page.places[word.begin + i].glyph)];
+      Polygon quad = CornersOf(page.QuadOf(word, i));
+      if (isCutOff(word.begin + i)) {
+        text.hidden.push_back(std::move(quad));
+      } else if (!text.hasLost || !text.hasRest) {
+        (area.Touches(MiddleOf(quad)) ? text.hasLost : text.hasRest) = true;
+      }
+    }
+  }
+  for (auto& [window, text] : texts) {
+    if (text.hasLost && !text.hasRest) std::move(text.hidden.begin(), text.hidden.end(), std::back_inserter(found));
+  }
+  return RedactedArea(found, area.Inch72());
 }
 
 RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {

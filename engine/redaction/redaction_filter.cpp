@@ -111,13 +111,13 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = cutEnds_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
+  hiddenEnds_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
   letterHeights_.clear();
   covers_.clear();
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
     hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
-    cutEnds_ = CutEndsOfWords(words, page.area);
+    cutOff_ = CutOffTexts(words, page.area);
     wordsAround_ = WordsAround(words, page.area);
     outlines_ = OutlinesOfLetters(words, page.area);
     drawnWords_ = PlacesOfDrawnWords(words, page.area);
@@ -367,12 +367,12 @@ bool RedactionFilter::IsUnseen(ShownText const& text, Matrix const& glyph) const
 namespace {
 
 // As the words of the page know it.
-bool IsCutOff(Clip const& clip, Matrix const& glyph, double width) {
+bool IsCutOff(Clip const& clip, Matrix const& glyph, double width, double ascent) {
   if (!clip) return false;
   Point const along = glyph.Direction({1, 0});
-  Matrix const toLine{along.x, 0, along.y, 0, 0, 0};
-  Box const window = clip->box.Transformed(toLine);
-  return ::IsCutOff(toLine({glyph.e, glyph.f}).x, toLine(glyph({width, 0})).x, window.left, window.right);
+  Matrix const toLine{along.x, -along.y, along.y, along.x, 0, 0};
+  Box const letter = Box::Between(toLine({glyph.e, glyph.f}), toLine(glyph({width, ascent / 2})));
+  return ::IsCutOff(letter, clip->box.Transformed(toLine));
 }
 
 }  // namespace
@@ -383,7 +383,8 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
-  if (IsCutOff(text.state.clip, glyph, font.WidthOf(code)) && letters_.AreIn(*cutEnds_, font, code, glyph)) return true;
+  bool const isCutOff = IsCutOff(text.state.clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
+  if (isCutOff && letters_.AreIn(*cutOff_, font, code, glyph)) return true;
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees

@@ -128,12 +128,13 @@ void Exchange(std::vector<Item>& items, Replacement const& part, std::vector<Ite
   items.insert(place, others.begin(), others.end());
 }
 
-// Keeps PageGlyphs::seen right where other glyphs take the place of some.
-void MoveSeen(PageGlyphs& page, Replacement const& part, size_t others) {
-  auto const isBefore = [](PageGlyphs::Seen const& seen, size_t number) { return seen.glyph < number; };
-  auto const first = std::lower_bound(page.seen.begin(), page.seen.end(), part.first, isBefore);
-  auto next = page.seen.erase(first, std::lower_bound(first, page.seen.end(), part.last, isBefore));
-  for (; next != page.seen.end(); ++next) next->glyph += static_cast<uint32_t>(others + part.first - part.last);
+// Keeps PageGlyphs::windows right where other glyphs take the place of some.
+void MoveWindows(PageGlyphs& page, Replacement const& part, size_t others) {
+  for (auto window = page.windows.rbegin(); window != page.windows.rend() && window->glyph > part.first; ++window) {
+    size_t const glyph = window->glyph;
+    bool const isBehind = glyph >= part.last;
+    window->glyph = static_cast<uint32_t>(isBehind ? glyph - part.last + part.first + others : part.first);
+  }
 }
 
 }  // namespace
@@ -145,7 +146,7 @@ void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
                                    [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; });
   bool const hasInks = !page.inks.empty(), isHidden = isBreak || text.find_first_not_of(u' ') == text.npos;
   if (isHidden) {
-    MoveSeen(page, {from, page.glyphs.size(), {}}, 0);
+    MoveWindows(page, {from, page.glyphs.size(), {}}, 0);
     page.glyphs.resize(from);
     if (hasInks) page.inks.resize(from);
     return;
@@ -163,5 +164,5 @@ void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
     Exchange(page.inks, part, inks);
   }
   Exchange(page.glyphs, part, shares);
-  MoveSeen(page, part, shares.size());
+  MoveWindows(page, part, shares.size());
 }

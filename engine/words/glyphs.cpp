@@ -217,7 +217,10 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   float const lowest = visible.bottom - look.ascent, highest = visible.top - look.descent;  // places for its base
   Matrix const toLine = shown.matrix * page_.directions[look.direction].ToLine();
   Clip const& clip = shown.state.clip;
-  Box const window = clip ? clip->box.Transformed(page_.directions[look.direction].ToLine()) : Box::Empty();
+  Box const window = clip ? clip->box.Transformed(page_.directions[look.direction].ToLine()) : Box();
+  if (page_.windows.empty() || page_.windows.back().box != window) {
+    page_.windows.push_back({static_cast<uint32_t>(page_.glyphs.size()), window});
+  }
   bool const isVertical = text.font->IsVertical(), isCell = window.Width() > 1.5 * look.size;  // not around one letter
   auto const spacing = [&](double space) {
     return toLine.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}).x;
@@ -247,14 +250,9 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     if (glyph.kind == CharacterKind::Combining && glyph.length && IsJoiner(*glyph.text)) glyph.end = glyph.start;
     if (clip && !isVertical) {
       float const little = 0.05F * look.size;
-      glyph.isCutOff = IsCutOff(start, right, window.left, window.right);
+      glyph.isCutOff = IsCutOff({start, base, right, base + look.ascent / 2}, window);
       glyph.isCutBefore = isCell && start < window.left - little;
       glyph.isCutBehind = isCell && right > window.right + little;
-      if (!glyph.isCutOff && (glyph.isCutBefore || glyph.isCutBehind)) {
-        page_.seen.push_back({static_cast<uint32_t>(page_.glyphs.size() - 1),
-                              std::max(start, static_cast<float>(window.left)),
-                              std::min(right, static_cast<float>(window.right))});
-      }
     }
     page_.Note(glyph.kind);
     if (!options_.preciseQuad) return;

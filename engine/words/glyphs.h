@@ -61,9 +61,13 @@ struct Glyph {
   std::u16string_view Text() const { return {text, length}; }
 };
 
-// Whether less than a fifth of a letter lies in a window.
-inline bool IsCutOff(double start, double end, double left, double right) {
-  return std::min(end, right) - std::max(start, left) < (end - start) / 5;
+// Whether less than a fifth of a letter lies in a window, along the text or up from it.
+inline bool IsCutOff(Box const& letter, Box const& window) {
+  auto const isLittle = [](double start, double end, double first, double last) {
+    return std::min(end, last) - std::max(start, first) < (end - start) / 5;
+  };
+  return isLittle(letter.left, letter.right, window.left, window.right) ||
+         isLittle(letter.bottom, letter.top, window.bottom, window.top);
 }
 
 struct PageGlyphs {
@@ -94,17 +98,21 @@ struct PageGlyphs {
   };
   std::vector<Tagged> tagged;
 
+  // What text is seen through from a glyph on, such as a cell of a table, measured along the text and up from it.
+  struct Window {
+    uint32_t glyph;
+    Box box;
+  };
+  std::vector<Window> windows;  // the first one has the first glyph
+  Window const& WindowOf(uint32_t glyph) const {
+    auto const isBefore = [](uint32_t number, Window const& window) { return number < window.glyph; };
+    return *--std::upper_bound(windows.begin(), windows.end(), glyph, isBefore);
+  }
+
   struct Double {
     uint32_t glyph, same;  // the second one shows the letter once more, and has kept its text
   };
   std::vector<Double> doubles;  // as FindLines finds them
-
-  // What the edge of a cell leaves of glyphs that are cut before or behind, along the text, in their order.
-  struct Seen {
-    uint32_t glyph;
-    float start, end;
-  };
-  std::vector<Seen> seen;
 
   std::vector<Box> inks;  // with preciseQuad only: around what each glyph draws, measured along the text and up from it
 };

@@ -56,6 +56,7 @@ class WordFinder {
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
   float SpacingBehind(Line const& line, uint32_t place);
   bool IsTakenBack(Line const& line, uint32_t blank) const;
+  bool AreInTwoCells(uint32_t before, uint32_t next) const;
   void AddRow();
   bool IsBlank(char16_t unit) const;
   void AddBlank();
@@ -215,16 +216,12 @@ void WordFinder::DropBlanksAtEnd() {
   }
 }
 
-namespace {
-
 // Whether the edge of a table's cell lies between them, which cuts off the end of one text or the beginning of the
 // next.
-bool AreInTwoCells(Glyph const& before, Glyph const& glyph) {
-  if (glyph.isCutOff) return false;  // in its own cell
-  return before.isCutBehind || (glyph.isCutBefore && !before.isCutOff && !before.isCutBefore);
+bool WordFinder::AreInTwoCells(uint32_t before, uint32_t next) const {
+  auto const isCut = [](Glyph const& glyph) { return glyph.isCutBefore || glyph.isCutBehind; };
+  return (isCut(At(before)) || isCut(At(next))) && page_.WindowOf(before).box != page_.WindowOf(next).box;
 }
-
-}  // namespace
 
 void WordFinder::FindGaps(Line const& line) {
   row_.clear();
@@ -241,7 +238,7 @@ void WordFinder::FindGaps(Line const& line) {
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
       if (isBlank && IsTakenBack(line, i)) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
-      bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(At(lines_.glyphs[i - 1]), glyph);
+      bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
       if (isCutApart) {
         row_.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
@@ -598,6 +595,9 @@ void CoverDoubles(PageGlyphs& page) {
     Glyph& same = page.glyphs[both.same];
     same.start = std::min(same.start, glyph.start);
     same.end = std::max(same.end, glyph.end);
+    same.isCutOff = same.isCutOff && glyph.isCutOff;
+    same.isCutBefore = same.isCutBefore && glyph.isCutBefore;
+    same.isCutBehind = same.isCutBehind && glyph.isCutBehind;
     if (!page.inks.empty()) page.inks[both.same].Add(page.inks[both.glyph]);
   }
 }
@@ -689,11 +689,9 @@ Quad PageWords::Around(uint32_t begin, uint32_t end, Share const* hyphen) const 
       highest = static_cast<float>(ink.top), lowest = static_cast<float>(ink.bottom);
     }
     if (isSeen && (glyph.isCutBefore || glyph.isCutBehind)) {
-      auto const isBefore = [](PageGlyphs::Seen const& seen, uint32_t number) { return seen.glyph < number; };
-      auto const seen = std::lower_bound(page.seen.begin(), page.seen.end(), share.glyph, isBefore);
-      if (seen != page.seen.end() && seen->glyph == share.glyph) {
-        start = std::max(start, seen->start), end = std::min(end, seen->end);
-      }
+      Box const& window = page.WindowOf(share.glyph).box;
+      start = std::max(start, static_cast<float>(window.left));
+      end = std::min(end, static_cast<float>(window.right));
     }
     float const width = (end - start) / static_cast<float>(share.parts);
     float part = share.part;

@@ -1495,6 +1495,16 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       // A word that its cell cuts off, and what the next cell shows over the rest of it.
       {kFirstWord, "q 10 20 22 20 re W n BT /F 10 Tf 12 26 Td (SECRETED) Tj ET Q BT /F 10 Tf 34 26 Td (KEPT) Tj ET",
        "BT /F 10 Tf 34 26 Td (KEPT) Tj ET"},
+      // Whole words that a cell hides, beside and above those that it shows.
+      {"[20 20 50 40]",
+       "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td (SEC) Tj 0 -19 Td [(RETED) -300 (SECRET)] TJ ET Q "
+       "BT /F 10 Tf 51 26 Td (KEPT) Tj ET",
+       "BT /F 10 Tf 51 26 Td (KEPT) Tj ET"},
+      // A label whose color changes where a bar ends.
+      {kFirstWord,
+       "q 10 20 18 20 re W n BT /F 10 Tf 12 26 Td (SECRET) Tj ET Q q 28 20 60 20 re W n BT /F 10 Tf 12 26 Td (SECRET) "
+       "Tj ET Q BT /F 10 Tf 50 26 Td (K) Tj ET",
+       "BT /F 10 Tf 50 26 Td (K) Tj ET"},
       // Text that was recognised in a scan, and is wider than its picture.
       {"[20 20 40 40]", "BT /F 10 Tf 3 Tr 10 26 Td [(SECRET) -500 (K)] TJ ET",
        "BT /F 10 Tf 3 Tr 10 26 Td [-3500(K)] TJ ET"},

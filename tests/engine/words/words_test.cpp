@@ -82,6 +82,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Johnson Ann"},
       {"dots that lead to a page, and a line to write on", Show("(Dr.Lee.....12...) Tj 120 0 Td (Name:____) Tj"),
        "Dr.Lee|.....|12... Name:|____"},
+      {"a cell that cuts off the beginning",
+       Show("(Ann) Tj") + " q 50 190 30 20 re W n " + Show("18 0 Td (Johnson) Tj") + " Q", "Ann Johnson"},
       {"spaced letters", Show("3 Tc (wide text) Tj"), "wide text"},
       {"spaced by position", Show("[(w) -200 (i) -200 (d) -200 (e) -200 (n) -900 (t) -200 (e) -200 (x) -200 (t)] TJ"),
        "widen text"},

@@ -20,6 +20,7 @@
 #include "engine/structure/actions.h"
 #include "engine/structure/carried_marks.h"
 #include "engine/structure/default_appearance.h"
+#include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
 
 namespace {
@@ -101,7 +102,9 @@ void FillListSlots() {
     QorObj const list = GetEntry(Page::Of(page).object, Names::Annots);
     if (index < 0 || index >= CountItems(list)) Fail(EngineError::BadIndex);
     QorObj const annotation = GetItem(list, index);
-    return CoreAnnotation{IsGoodDictionary(annotation) ? annotation : QorObj()};
+    if (!IsGoodDictionary(annotation)) return CoreAnnotation();
+    Attempt([&] { FollowValue(annotation); });
+    return CoreAnnotation{annotation};
   });
   Fill(RARuziv::CreateAnnotation, [](CorePage page, Atom subtype, FixedRect const* rect) {
     return CoreAnnotation{Create(Page::Of(page).object, subtype, rect)};

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/base/atom.h"
+#include "engine/base/number.h"
+#include "engine/base/text.h"
 #include "engine/objects/object.h"
 
 std::vector<double> NumbersOf(QorObj array) {
@@ -21,4 +24,14 @@ std::string BytesOf(QorObj object, size_t most) {
   if (TypeOf(object) != ObjectType::Stream) return std::string(GetString(object).substr(0, most));
   std::unique_ptr<Reader> const reader = OpenStream(object, StreamMode::Decoded);
   return ReadAll(*reader, most);
+}
+
+std::u16string TextOfValue(QorObj object, size_t most) {
+  switch (TypeOf(object)) {
+    case ObjectType::Integer:
+    case ObjectType::Real: return Utf8ToUtf16(FormatReal(GetDouble(object)));
+    case ObjectType::Boolean: return GetBoolean(object) ? u"true" : u"false";
+    case ObjectType::Name: return Utf8ToUtf16(AtomText(GetName(object)));
+    default: return DecodeTextString(BytesOf(object, most));
+  }
 }

@@ -20,3 +20,5 @@ std::vector<Limits> LimitsOf(QorObj array);   // pairs of numbers; an odd one at
 
 // The bytes of a string or of a decoded stream, but no more than `most`.
 std::string BytesOf(QorObj object, size_t most);
+// The text of a string or of a decoded stream, or what stands there in its place: a number, a name.
+std::u16string TextOfValue(QorObj object, size_t most);

@@ -25,7 +25,7 @@ namespace {
 constexpr size_t kMostText = 1 << 16;
 
 std::u16string ReadText(QorObj value) {
-  std::u16string text = DecodeTextString(BytesOf(value, 2 * kMostText));
+  std::u16string text = TextOfValue(value, 2 * kMostText);
   text.resize(std::min(text.size(), kMostText));
   return text;
 }

@@ -29,11 +29,6 @@ bool HasText(QorObj field) {
   return type == Names::Tx || type == Names::Ch;
 }
 
-bool HasStates(QorObj field) {
-  auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff)));
-  return GetName(InheritedEntry(field, Names::FT)) == Names::Btn && !(flags & kPushButton);
-}
-
 bool IsField(QorObj dictionary) { return !IsNull(InheritedEntry(dictionary, Names::FT)); }
 
 bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
@@ -60,6 +55,25 @@ void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& proce
     QorObj const kid = GetItem(kids, i);
     if (GetEntry(kid, Names::Parent) == field) ForEachWidget(kid, procedure, level + 1);
   }
+}
+
+// The text or the name that viewers look for, where a caller has given something else that says the same. Null: they
+// know it as it is.
+QorObj ProperValue(QorObj field) {
+  bool const isText = HasText(field);
+  ObjectType const proper = isText ? ObjectType::String : ObjectType::Name;
+  QorObj const value = GetEntry(field, Names::V);
+  switch (TypeOf(value)) {
+    case ObjectType::Integer:
+    case ObjectType::Real:
+    case ObjectType::Boolean:
+    case ObjectType::Name:
+    case ObjectType::String: break;
+    default: return {};
+  }
+  if (TypeOf(value) == proper || (!isText && !HasStates(field))) return {};
+  std::u16string const text = TextOfValue(value, 1 << 20);
+  return isText ? NewString({}, EncodeTextString(text)) : NewName({}, Utf16ToUtf8(text));
 }
 
 std::u16string WithoutBlanks(std::u16string text) {  // which are often but distances
@@ -119,6 +133,7 @@ void FilledFields::Add(Additions& additions) {
   if (!hasForm && !HasChanged(store.Catalog(), Names::AcroForm)) return;  // one that was taken out may come back
   std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
   std::vector<std::pair<QorObj, Atom>> buttons;
+  std::vector<std::pair<QorObj, QorObj>> values;
   Atom const rich = MakeAtom("RV");
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
@@ -126,6 +141,9 @@ void FilledFields::Add(Additions& additions) {
     if (!IsDictionary(field)) continue;
     bool const hasChanged = copied.HasNewEntry(field, Names::V);
     isFilledIn |= hasChanged && IsField(field) && !copied.IsAsItCame(field);
+    if (QorObj const proper = hasChanged ? ProperValue(field) : QorObj(); !IsNull(proper)) {
+      values.push_back({field, proper});
+    }
     if (hasChanged && HasStates(field)) {
       ForEachWidget(field, [&](QorObj button) {
         Atom const state = StateOf(button);
@@ -142,6 +160,7 @@ void FilledFields::Add(Additions& additions) {
   }
   GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
+  for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
   for (QorObj const field : richOnes) additions.Put(field, rich, {});
   if (isFilledIn) DropXfa(additions);
 }
@@ -162,7 +181,7 @@ void FilledFields::RenewLooks() {
     bool const isRead = Attempt([&] {
       constexpr size_t kMost = 1 << 20;
       // The fonts at hand may lack letters that the old look has.
-      std::u16string const value = WithoutBlanks(DecodeTextString(BytesOf(InheritedEntry(field, Names::V), kMost))),
+      std::u16string const value = WithoutBlanks(TextOfValue(InheritedEntry(field, Names::V), kMost)),
                            seen = TextIn(document_, MakeFieldLook(document_, field));
       ForEachLook(field, [&](Look const& look) {
         std::u16string const old = TextIn(document_, look.form);

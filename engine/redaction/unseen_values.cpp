@@ -20,10 +20,10 @@ namespace {
 
 std::u16string ReadValue(QorObj value) {
   constexpr size_t kMost = 1 << 20;
-  if (!IsArray(value)) return DecodeTextString(BytesOf(value, kMost));
+  if (TypeOf(value) == ObjectType::Name) return {};  // the state of a button
+  if (!IsArray(value)) return TextOfValue(value, kMost);
   std::u16string all;
-  for (int32_t i = 0; i < CountItems(value); i++) all += DecodeTextString(BytesOf(GetItem(value, i), kMost)) + u' ';
-  return all;
+  for (int32_t i = 0; i < CountItems(value); i++) all += TextOfValue(GetItem(value, i), kMost) + u' ';
 }
 
 // With those above them.

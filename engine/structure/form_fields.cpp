@@ -172,6 +172,11 @@ QorObj InheritedEntry(QorObj field, Atom key) {
   return {};
 }
 
+bool HasStates(QorObj field) {
+  auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff)));
+  return GetName(InheritedEntry(field, Names::FT)) == Names::Btn && !(flags & kPushButton);
+}
+
 int CountCells(QorObj field) {
   constexpr uint32_t kOthers = kMultiline | kPassword;
   constexpr int kMost = 1000;
@@ -186,6 +191,7 @@ namespace {
 // Whether callers have set the value alone. Viewers go by the state, which is then that of the value before.
 bool HasOldState(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
+  if (copied.IsFollower(button)) return true;
   if (copied.HasNewEntry(button, Names::AS)) return false;
   QorObj field = button;
   for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
@@ -196,12 +202,21 @@ bool HasOldState(QorObj button) {
   return false;
 }
 
+// Callers may have given a text or a number for the name.
+Atom StateIn(QorObj button, QorObj value) {
+  if (TypeOf(value) == ObjectType::Integer) return KeyIn(button, std::to_string(GetInteger(value)));
+  if (TypeOf(value) != ObjectType::String) return GetName(value);
+  return KeyIn(button, Utf16ToUtf8(DecodeTextString(GetString(value))));
+}
+
 // Buttons may share the name of their state: the one that callers have switched on counts then.
 bool IsAnotherOn(QorObj button, Atom state) {
+  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   QorObj const buttons = GetEntry(GetEntry(button, Names::Parent), Names::Kids);
   for (int32_t i = 0; i < CountItems(buttons); i++) {
     QorObj const other = GetItem(buttons, i);
-    if (other != button && GetName(GetEntry(other, Names::AS)) == state) return true;
+    bool const isOn = GetName(GetEntry(other, Names::AS)) == state;
+    if (other != button && isOn && !copied.IsFollower(other)) return true;
   }
   return false;
 }
@@ -211,12 +226,19 @@ bool IsAnotherOn(QorObj button, Atom state) {
 Atom StateOf(QorObj button) {
   Atom const state = GetName(GetEntry(button, Names::AS));
   if (state != Atom::Empty && !HasOldState(button)) return state;
-  Atom const value = GetName(InheritedEntry(button, Names::V));
+  Atom const value = StateIn(button, InheritedEntry(button, Names::V));
   QorObj const looks = NormalLook(button);
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
   bool const isOn = IsDictionary(looks) ? HasEntry(looks, value) : !isRadio && value != Atom::Empty;
   if (state == Names::Off && IsAnotherOn(button, value)) return state;
   return isOn ? value : Names::Off;
+}
+
+void FollowValue(QorObj button) {
+  if (!HasStates(button) || !HasOldState(button)) return;
+  Atom const state = StateOf(button);
+  if (state != GetName(GetEntry(button, Names::AS))) PutEntry(button, Names::AS, NewName({}, state));
+  Document::Of(button).Part<CopiedFields>().AddFollower(button, state);
 }
 
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure) {
@@ -409,4 +431,9 @@ bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {
     if (entry != found->second.end()) return entry->second != HashOf(GetEntry(field, key));
   }
   return HasChanged(field, key);
+}
+
+bool CopiedFields::IsFollower(QorObj button) const {
+  auto const found = followers_.find(button.value);
+  return found != followers_.end() && found->second == GetName(GetEntry(button, Names::AS));
 }

@@ -28,10 +28,14 @@ QorObj InheritedEntry(QorObj field, Atom key);
 // Of a text field that has one for each character; else 0.
 int CountCells(QorObj field);
 
+bool HasStates(QorObj field);  // a check box or a radio button
+
 // The state of a check box or radio button: "Off", or the name of its look when it is on. One that does not say, or
 // whose value alone callers have set since, is on only where its value names a look that it has, or, when it is a check
 // box without any, where it has a value at all.
 Atom StateOf(QorObj button);
+// Gives the button that state, for callers who look at it by themselves. It goes on following its value.
+void FollowValue(QorObj button);
 
 // Every field and widget below the form, each once.
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure);
@@ -65,6 +69,10 @@ class CopiedFields : public DocumentPart {
   // saved.
   bool HasNewEntry(QorObj field, Atom key) const;
 
+  // Buttons whose state was set after their value, and not by callers since.
+  void AddFollower(QorObj button, Atom state) { followers_[button.value] = state; }
+  bool IsFollower(QorObj button) const;
+
  private:
   struct Field {
     uint64_t look;
@@ -73,4 +81,5 @@ class CopiedFields : public DocumentPart {
   std::unordered_map<uint64_t, Field> fields_;                      // by their widgets
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
+  std::unordered_map<uint64_t, Atom> followers_;
 };

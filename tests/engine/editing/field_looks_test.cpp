@@ -159,6 +159,8 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   EXPECT_EQ(look, GetEntry(alone, Names::AP));
   PutEntry(both, Names::V, NewString({}, "new"));
   expect("drawn new new drawn");
+  PutEntry(both, Names::V, NewInteger({}, 42));
+  expect("drawn 42 42 drawn");
   PutEntry(both, Names::V, NewString({}, "newer"));
   PutEntry(alone, Names::V, NewString({}, "filled"));
   expect("filled newer newer drawn");
@@ -188,6 +190,8 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       {{{Group, Names::V, ""}, {Box, Names::V, "Yes"}}, "Off Off Yes"},
       {{{First, Names::AS, "Off"}}, "Off Off Off"},
       {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Off"}}, "a Off Yes"},  // as it was
+      {{{Group, Names::V, "(b)"}, {Box, Names::V, "(Yes)"}}, "Off b Yes"},
+      {{{Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off"},
   };
   std::string const file = MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
@@ -196,7 +200,8 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
        "<</Subtype/Widget/Rect[0 20 9 29]/Parent 4 0 R/AS/Off/AP<</N<</b 8 0 R>>>>>>",
        "<</Subtype/Widget/Rect[0 40 9 49]/FT/Btn/T(box)/AS/Off/AP<</N<</Yes 8 0 R>>>>>>", kDrawn});
   for (auto const& test : cases) {
-    for (bool const isCopied : {false, true}) {
+    for (int how = 0; how < 4; how++) {
+      bool const isCopied = how & 1, areSeen = how & 2;  // by callers, between their changes
       TestDocument const source(file),
           other(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
       CoreDoc const document = isCopied ? other : source;
@@ -207,7 +212,16 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       for (auto const& [which, key, name] : test.set) {
         QorObj const button = GetItem(buttons(document), which == Group ? First : which);
         PutEntry(which == Group ? GetEntry(button, Names::Parent) : button, key,
-                 *name ? NewName({}, MakeAtom(name)) : QorObj());
+                 !*name         ? QorObj()
+                 : *name == '(' ? NewFromText(name)
+                                : NewName({}, MakeAtom(name)));
+        if (!areSeen) continue;
+        CorePage const page = RARuziv::AcquirePage(document, 0);
+        for (int i = 0; i < 3; i++) {
+          QorObj const seen = RARuziv::GetAnnotation(page, i);
+          EXPECT_EQ(StateOf(seen), GetName(GetEntry(seen, Names::AS)));
+        }
+        RARuziv::ReleasePage(page);
       }
       Folder const folder;
       Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
@@ -218,8 +232,8 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
         saved +=
             std::string(i ? " " : "") + std::string(AtomText(GetName(GetEntry(GetItem(buttons(copy), i), Names::AS))));
       }
-      EXPECT_EQ(test.states, shown) << isCopied;
-      EXPECT_EQ(test.states, saved) << isCopied;
+      EXPECT_EQ(test.states, shown) << how;
+      EXPECT_EQ(test.states, saved) << how;
     }
   }
 }

@@ -29,9 +29,13 @@ std::string BytesOf(QorObj object, size_t most) {
 std::u16string TextOfValue(QorObj object, size_t most) {
   switch (TypeOf(object)) {
     case ObjectType::Integer:
-    case ObjectType::Real: return Utf8ToUtf16(FormatReal(GetDouble(object)));
-    case ObjectType::Boolean: return GetBoolean(object) ? u"true" : u"false";
-    case ObjectType::Name: return Utf8ToUtf16(AtomText(GetName(object)));
-    default: return DecodeTextString(BytesOf(object, most));
+    case ObjectType::Real:
+      return Utf8ToUtf16(FormatReal(GetDouble(object)));
+    case ObjectType::Boolean:
+      return GetBoolean(object) ? u"true" : u"false";
+    case ObjectType::Name:
+      return Utf8ToUtf16(AtomText(GetName(object)));
+    default:
+      return DecodeTextString(BytesOf(object, most));
   }
 }

@@ -68,8 +68,10 @@ QorObj ProperValue(QorObj field) {
     case ObjectType::Real:
     case ObjectType::Boolean:
     case ObjectType::Name:
-    case ObjectType::String: break;
-    default: return {};
+    case ObjectType::String:
+      break;
+    default:
+      return {};
   }
   if (TypeOf(value) == proper || (!isText && !HasStates(field))) return {};
   std::u16string const text = TextOfValue(value, 1 << 20);

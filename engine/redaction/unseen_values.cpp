@@ -24,6 +24,7 @@ std::u16string ReadValue(QorObj value) {
   if (!IsArray(value)) return TextOfValue(value, kMost);
   std::u16string all;
   for (int32_t i = 0; i < CountItems(value); i++) all += TextOfValue(GetItem(value, i), kMost) + u' ';
+  return all;
 }
 
 // With those above them.

@@ -189,7 +189,7 @@ std::unique_ptr<CColor> CAnnotation::GetInteriorColor() const {
   std::unique_ptr<CColor> color = FindInteriorColor();
   QorObj const components = Qor::GetByKey(Dictionary(), InteriorColorKey());
   if (!color && Qor::TypeOf(components) == ObjectType::Array && Qor::CountItems(components)) {
-    throw InternalError("Invalid color");
+    throw Coded<InternalError>(EngineError::BadObject, "Invalid color");
   }
   return color;
 }

@@ -61,14 +61,16 @@ void CLinkAnnotation::SetHighlight(LinkHighlightMode mode) {
 std::unique_ptr<CLinkAnnotation> CLinkAnnotation::CopyTo(CPage const& page, CPoint const* point) const {
   CorePage const source = GetPage().GetCorePage(), target = page.GetCorePage();
   if (!RARuziv::CanCopyAnnotation(source, GetCoreAnnotation())) {
-    throw std::runtime_error(
+    throw Coded<std::runtime_error>(
+        EngineError::NotPermitted,
         "Cannot copy this annotation.  Check the permissions on the source document and make sure annotation copying "
         "is allowed.");
   }
   CoreHolder<RARuziv::FreeAnnotationCopy> const copy(RARuziv::CopyAnnotation(source, GetCoreAnnotation()));
   FixedPoint const place = (point ? *point : CPoint()).ToCorePoint();
   if (!RARuziv::CanPasteAnnotation(target, &place, copy.Get())) {
-    throw std::runtime_error(
+    throw Coded<std::runtime_error>(
+        EngineError::NotPermitted,
         "Cannot paste this annotation into the specified page.  The destination may be invalid, or annotation pasting "
         "may not be  allowed.");
   }

@@ -38,7 +38,8 @@ CLineAnnotation::CLineAnnotation(CPage const& page, CRect const& rect, CPoint co
 
 CPoint CLineAnnotation::GetPoint(size_t index) const {
   std::vector<CPoint> const points = ReadPoints(Qor::GetByKey(Dictionary(), "L"));
-  if (points.size() <= index) throw InternalError("Error reading annotation endpoints, possibly invalid.");
+  if (points.size() <= index)
+    throw Coded<InternalError>(EngineError::BadObject, "Error reading annotation endpoints, possibly invalid.");
   return points[index];
 }
 
@@ -110,7 +111,7 @@ VertexAnnotation::VertexAnnotation(CPage const& page, char const* subtype, CRect
 std::vector<CPoint> VertexAnnotation::GetVertices() const {
   QorObj const vertices = Qor::GetByKey(Dictionary(), "Vertices");
   if (Qor::TypeOf(vertices) != ObjectType::Array) {
-    throw InternalError("Error reading annotation vertices, possibly invalid.");
+    throw Coded<InternalError>(EngineError::BadObject, "Error reading annotation vertices, possibly invalid.");
   }
   return ReadPoints(vertices);
 }
@@ -198,7 +199,7 @@ std::unique_ptr<CForm> CInkAnnotation::GenerateAppearance() const {
   if (!appearance) return nullptr;
   if (appearance->HasLine()) {
     if (Qor::TypeOf(Qor::GetByKey(Dictionary(), "InkList")) != ObjectType::Array) {
-      throw InternalError("Error reading annotation inklist, possibly invalid.");
+      throw Coded<InternalError>(EngineError::BadObject, "Error reading annotation inklist, possibly invalid.");
     }
     appearance->State().SetLineCap(LineCap::Round);  // without which dots do not show
     appearance->State().SetLineJoin(LineJoin::Round);

@@ -15,9 +15,10 @@ constexpr int64_t kLargestProfile = 1 << 28;  // far beyond any real one
 
 CoreProfileHolder LoadColorProfileFromFile(WString const& path) {
   CoreHolder<BrioSupport::CloseFile> file;
-  if (BrioSupport::OpenFile(nullptr, CorePathName(path).Get(), FileOpenMode::Read, file.Receive()) !=
-      EngineError::None) {
-    throw std::runtime_error("The profile could not be loaded from the specified path.\n");
+  EngineError const error =
+      BrioSupport::OpenFile(nullptr, CorePathName(path).Get(), FileOpenMode::Read, file.Receive());
+  if (error != EngineError::None) {
+    throw Coded<std::runtime_error>(error, "The profile could not be loaded from the specified path.\n");
   }
   CoreProfileHolder profile;
   int64_t const size = BrioSupport::GetFileSize(file.Get());

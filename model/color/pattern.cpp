@@ -60,7 +60,8 @@ std::unique_ptr<CPDFObject> CPattern::GetPDFObject() const {
 }
 
 CoreReference<CoreColorSpace> CPattern::MakePaintSpace() const {
-  throw InternalError("Creating a color for this pattern type is not yet implemented.");
+  throw Coded<InternalError>(EngineError::Unsupported,
+                             "Creating a color for this pattern type is not yet implemented.");
 }
 
 // ---- Shadings -------------------------------------------------------------------------------------------------------

@@ -40,10 +40,10 @@ void CText::AddGlyphs(uint8_t const* glyphIDs, int32_t idBytes, uint8_t const* u
   CoreFontRecord info;
   ZURIdidRead::GetFontInfo(unicodeFont, &info, sizeof(info));
   if (info.type != Core::MakeAtom("Type0") || info.cidType != Core::MakeAtom("CIDFontType2")) {
-    throw InternalError("Only Type0 and Subtype CIDType2 fonts are supported.");
+    throw BadInput("Only Type0 and Subtype CIDType2 fonts are supported.");
   }
   if (info.encoding != Core::MakeAtom("Identity-H") && info.encoding != Core::MakeAtom("Identity-V")) {
-    throw InternalError("Unsupported encoding type, only Identity-H or Indentity-V are supported.");
+    throw BadInput("Unsupported encoding type, only Identity-H or Indentity-V are supported.");
   }
 
   uint32_t const count = uint32_t(idBytes) / 2;

@@ -28,7 +28,8 @@ void CDocument::RemoveNameTree(WString const& name) {
 
 CDocument::Attachments CDocument::GetAttachments() const {
   std::unique_ptr<CNameTree> const tree = GetNameTree(u"EmbeddedFiles");
-  if (!tree) throw std::runtime_error("The document doesn't contain 'EmbeddedFiles' dictionary.");
+  if (!tree)
+    throw Coded<std::runtime_error>(EngineError::BadObject, "The document doesn't contain 'EmbeddedFiles' dictionary.");
   CPDFDict const root = tree->GetPDFDict();
   QorObj const names = Qor::GetByKey(root.GetQorObj(), "Names");
   Attachments attachments;
@@ -38,7 +39,8 @@ CDocument::Attachments CDocument::GetAttachments() const {
     LookForKidsInNameTree(root, attachments);
   }
   if (attachments.empty()) {
-    throw std::runtime_error("The EmbeddedFiles dictionary doesn't contain 'Names' or 'Kids' array.");
+    throw Coded<std::runtime_error>(EngineError::BadObject,
+                                    "The EmbeddedFiles dictionary doesn't contain 'Names' or 'Kids' array.");
   }
   return attachments;
 }
@@ -87,7 +89,7 @@ class AttachmentSearch {
 
   void Finish() const {
     if (isBroken_ && found_.size() == countBefore_) {
-      throw std::runtime_error("The file specification dictionary is broken.");
+      throw Coded<std::runtime_error>(EngineError::BadObject, "The file specification dictionary is broken.");
     }
   }
 

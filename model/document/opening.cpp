@@ -78,7 +78,7 @@ void PutInMap(CoreMap map, char const* key, WString const& text) {
 CoreDocumentHolder ConvertXps(WString const& path, WString const& settings) {
   std::error_code error;
   if (!std::filesystem::is_regular_file(WStringToString(settings), error)) {
-    throw std::runtime_error("The specified .joboptions file does not exist!");
+    throw Coded<std::runtime_error>(EngineError::FileNotFound, "The specified .joboptions file does not exist!");
   }
   static std::recursive_mutex onlyOne;
   std::lock_guard const lock(onlyOne);

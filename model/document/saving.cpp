@@ -89,7 +89,7 @@ void CDocument::Save(SaveFlags flags, WString const& path, CProgressMonitor* mon
 
 void CDocument::Save(SaveFlags flags, CProgressMonitor* monitor, CCancelProc* cancel) {
   std::optional<WString> const path = GetFileName();
-  if (!path || !implementation_->HasOwnFile()) throw std::runtime_error("Document does not have a saved filename");
+  if (!path || !implementation_->HasOwnFile()) throw Refusal("Document does not have a saved filename");
   Write(flags, {}, *path, monitor, cancel);
 }
 
@@ -98,7 +98,7 @@ void CDocument::Save(SaveFlags flags, CDotNetStreamFile* target, CProgressMonito
   bool const closes = Has(flags, SaveFlags::CloseAfterSave);
   constexpr SaveFlags kFullCopy = SaveFlags::Full | SaveFlags::Copy;
   if (!closes && (flags & kFullCopy) == kFullCopy && GetCompressionLevel() != CompressionLevel::None) {
-    throw std::runtime_error(
+    throw Refusal(
         "When writing a compressed Document to a stream, the CloseAfterSave (.NET) or CLOSE_AFTER_SAVE (Java) flag is "
         "required.");
   }

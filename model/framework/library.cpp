@@ -194,16 +194,16 @@ void CLibrary::SetDefaultTempStore(TempStore store) {
       BrioSupport::SetTempFileSystem(BrioSupport::GetMemoryFileSystem());
       break;
     default:
-      throw std::runtime_error("Unsupported temporary storage type");
+      throw Refusal("Unsupported temporary storage type");
   }
   tempStore_ = store;
   memoryLimit_ = 0;
 }
 
 void CLibrary::SetDefaultTempStoreMemLimit(int32_t limit) {
-  if (limit < 0) throw std::runtime_error("Memory limit can't be less than 0");
+  if (limit < 0) throw Refusal("Memory limit can't be less than 0");
   if (tempStore_ == TempStore::Disk) {
-    throw std::runtime_error("You can't change memory amount for Disk storage type");
+    throw Refusal("You can't change memory amount for Disk storage type");
   }
   BrioSupport::SetMemoryLimit(uint32_t(limit));
   memoryLimit_ = limit;
@@ -225,7 +225,7 @@ void CLibrary::ChangeWorkingSpace(WorkingSpace space, ColorProfile builtIn, WStr
   }
   constexpr uint32_t kFamilies[] = {FourCharacters("RGB "), FourCharacters("CMYK"), FourCharacters("GRAY")};
   if (family != kFamilies[int(space)]) {
-    throw std::runtime_error("An error occurred during setting the Working Space.");
+    throw Refusal("An error occurred during setting the Working Space.");
   }
   std::vector<char> bytes(size);
   BrioColorHFT::GetBytes(profile.Get(), bytes.data());

@@ -59,12 +59,12 @@ Image Convert(Image image, PictureNeeds const& needs) {
   if (auto const* const indexed = dynamic_cast<CIndexedColorSpace const*>(space.get())) {
     std::unique_ptr<CColorSpace> base = indexed->GetBase();
     if (Takes(PictureNeeds(), *base)) return image;  // palettes are red, green and blue
-    if (needs.refusal && !Takes(needs, *base)) throw std::runtime_error(needs.refusal);
+    if (needs.refusal && !Takes(needs, *base)) throw Coded<std::runtime_error>(EngineError::Unsupported, needs.refusal);
     image = Image(KXExtras::ExpandIndexedImage(image.Get()));
     space = std::move(base);
   }
   if (Takes(needs, *space)) return image;
-  if (needs.refusal) throw std::runtime_error(needs.refusal);
+  if (needs.refusal) throw Coded<std::runtime_error>(EngineError::Unsupported, needs.refusal);
   return ToRgb(image);
 }
 
@@ -217,7 +217,7 @@ CNamedColorSpace GetDeviceFamily(CColorSpace const& space) {
         return CNamedColorSpace::MakeDeviceCMYK();
     }
   }
-  throw std::runtime_error("Unknown color space: " + WStringToString(family));
+  throw Coded<std::runtime_error>(EngineError::Unsupported, "Unknown color space: " + WStringToString(family));
 }
 
 // ---- Files ----------------------------------------------------------------------------------------------------------
@@ -319,17 +319,17 @@ void SaveImages(std::vector<ImageToSave> const& images, WString const& path, Ima
 // ---- Bitmaps --------------------------------------------------------------------------------------------------------
 
 void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, int32_t stride) {
-  if (!bitmap) throw InternalError("Buffer must not be null");
+  if (!bitmap) throw BadInput("Buffer must not be null");
   PictureNeeds needs;
   needs.takesProfiles = false;
   Picture picture = PictureOf(image, needs);
   if (picture.components == 3 || picture.bits == 2 || picture.bits == 16) ChangeBits(picture, 8);
   size_t const rowBytes = picture.RowBytes();
   if (stride < 0 || size_t(stride) < rowBytes) {
-    throw std::runtime_error("Unsupported image (stride (" + std::to_string(stride) +
-                             ") cannot be less than row bytes (" + std::to_string(rowBytes) + "))");
+    throw Refusal("Unsupported image (stride (" + std::to_string(stride) + ") cannot be less than row bytes (" +
+                  std::to_string(rowBytes) + "))");
   }
-  if (size / size_t(stride) < picture.height) throw InternalError("Attempt to write beyond reception buffer");
+  if (size / size_t(stride) < picture.height) throw BadInput("Attempt to write beyond reception buffer");
   for (size_t y = 0; y < picture.height; y++, bitmap += stride) {
     std::copy_n(picture.Row(y), rowBytes, bitmap);
     std::fill(bitmap + rowBytes, bitmap + stride, uint8_t{0});

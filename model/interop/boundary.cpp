@@ -84,6 +84,12 @@ void Call(Proc const& proc, Arguments... arguments) {
   if (proc) proc(Readable(arguments)...);
 }
 
+void Report(int kind, std::exception const& error) {
+  failure = &error;
+  Call(exceptionProcs[kind], error.what());
+  failure = nullptr;
+}
+
 // Types in messages are written as callers know them.
 std::string TypeText(std::string type) {
   static constexpr std::pair<char const*, char const*> kSpellings[] = {{"< ", "<"},
@@ -138,15 +144,13 @@ void ReportFailure() noexcept {
   } catch (std::domain_error const& error) {
     Call(argumentExceptionProcs[ArgumentOutOfRange], error.what(), nullptr);
   } catch (std::overflow_error const& error) {
-    Call(exceptionProcs[Overflow], error.what());
+    Report(Overflow, error);
   } catch (std::out_of_range const& error) {
-    Call(exceptionProcs[IndexOutOfRange], error.what());
+    Report(IndexOutOfRange, error);
   } catch (std::length_error const& error) {
-    Call(exceptionProcs[IndexOutOfRange], error.what());
+    Report(IndexOutOfRange, error);
   } catch (std::exception const& error) {
-    failure = &error;
-    Call(exceptionProcs[Application], error.what());
-    failure = nullptr;
+    Report(Application, error);
   } catch (...) {
     Call(exceptionProcs[Application], "Unknown exception");
   }
@@ -239,7 +243,8 @@ uint8_t VXKLCallbackFailed() {
 uint32_t VXKLFailureCode() {
   if (HasCode const* const parts = PartsOfFailure()) return uint32_t(parts->Code);
   if (dynamic_cast<std::bad_alloc const*>(failure)) return uint32_t(EngineError::MemoryLimit);
-  bool const isArgument = dynamic_cast<BadInput const*>(failure) || dynamic_cast<Refusal const*>(failure);
+  bool const isArgument = dynamic_cast<BadInput const*>(failure) || dynamic_cast<Refusal const*>(failure) ||
+                          dynamic_cast<std::logic_error const*>(failure);  // a length or a position
   return uint32_t(isArgument ? EngineError::BadArgument : EngineError::None);
 }
 Bstr VXKLFailureSubject() {

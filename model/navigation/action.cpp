@@ -110,7 +110,8 @@ void CFileAction::SetFileSpecification(CFileSpecification const& file) {
 bool CFileAction::NewWindow(char const* kind) const {
   QorObj const value = Qor::GetByKey(Dictionary(), "NewWindow");
   if (Qor::TypeOf(value) == ObjectType::Null) {
-    throw InternalError(std::string("The NewWindow flag is not set on this ") + kind + "!");
+    throw Coded<InternalError>(EngineError::BadObject,
+                               std::string("The NewWindow flag is not set on this ") + kind + "!");
   }
   return Qor::GetBoolean(value);
 }

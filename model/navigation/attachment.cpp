@@ -35,7 +35,7 @@ CoreAttachment Embed(CDocument const& document, WString const& path) {
 }
 
 void CheckSubtype(CCollectionSchemaField const& field, CollectionSchemaFieldSubtype subtype, char const* failure) {
-  if (field.GetSubtype() != subtype) throw std::runtime_error(failure);
+  if (field.GetSubtype() != subtype) throw Refusal(failure);
 }
 
 void CheckText(CCollectionSchemaField const& field) {
@@ -47,7 +47,7 @@ void CheckNumber(CCollectionSchemaField const& field) {
 }
 
 void CheckFound(Bool16 isFound) {
-  if (!isFound) throw std::runtime_error("Specified field not found");
+  if (!isFound) throw Refusal("Specified field not found");
 }
 
 }  // namespace
@@ -67,7 +67,8 @@ void CFileAttachment::SaveToFile(WString const& path) const {
   CoreFileHolder file = Open(StringToWString(target.Path()), FileOpenMode::Write | FileOpenMode::Create, kFailure);
   RARuziv::WriteAttachment(attachment, file.Get());
   bool const isClosed = BrioSupport::CloseFile(std::exchange(*file.Receive(), nullptr)) == EngineError::None;
-  if (!isClosed || !target.TakePlace()) throw std::runtime_error("The file can't be closed in a proper way.");
+  if (!isClosed || !target.TakePlace())
+    throw Coded<std::runtime_error>(EngineError::WriteFailed, "The file can't be closed in a proper way.");
 }
 
 void CFileAttachment::UpdateFromFile(WString const& path) {

@@ -27,18 +27,19 @@ CCollectionSchemaField::CCollectionSchemaField(CoreFieldRecord const& record, WS
 CollectionSchemaFieldSubtype CCollectionSchemaField::GetSubtype() const {
   std::string const name = Core::GetAtomText(GetCoreField().subtype);
   auto const found = std::find(std::begin(kSubtypes), std::end(kSubtypes), name);
-  if (found == std::end(kSubtypes)) throw std::runtime_error("The document has wrong schema field's subtype.");
+  if (found == std::end(kSubtypes))
+    throw Coded<std::runtime_error>(EngineError::BadObject, "The document has wrong schema field's subtype.");
   return CollectionSchemaFieldSubtype(found - kSubtypes);
 }
 
 std::unique_ptr<CCollectionSchemaField> CCollectionSchema::GetField(WString const& key) const {
-  if (key.empty()) throw std::runtime_error("The field name can't be empty during extracting from schema.");
+  if (key.empty()) throw Refusal("The field name can't be empty during extracting from schema.");
   return Find(MakeAtom(key), 0);
 }
 
 std::unique_ptr<CCollectionSchemaField> CCollectionSchema::GetField(int32_t position) const {
   if (position < 0) {
-    throw std::runtime_error("The field index can't be less then zero during extracting from schema.");
+    throw Refusal("The field index can't be less then zero during extracting from schema.");
   }
   return Find(Atom::None, position);
 }

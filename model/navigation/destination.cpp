@@ -148,7 +148,7 @@ std::unique_ptr<CViewDestination> MakeViewDestination(Container const& owner, Qo
   CoreViewDestination const found = RARuziv::ResolveDestination(destination, document);
   if (hasNoPage(found)) return nullptr;  // its name is left
   if (!RARuziv::IsViewDestinationValid(found)) {
-    throw std::runtime_error("View destination does not exist in this document");
+    throw Coded<std::runtime_error>(EngineError::BadObject, "View destination does not exist in this document");
   }
   return std::make_unique<CViewDestination>(owner, found);
 }

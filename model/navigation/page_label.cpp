@@ -13,7 +13,7 @@ constexpr struct {
 
 bool IsKnown(PageLabelStyle style) { return uint32_t(style) < std::size(kStyles); }
 
-[[noreturn]] void RefuseStyle() { throw InternalError("Unknown page label numbering style encountered."); }
+[[noreturn]] void RefuseStyle() { throw BadInput("Unknown page label numbering style encountered."); }
 
 }  // namespace
 

@@ -36,7 +36,8 @@ Plugin FindPlugin(std::string const& name) {
     places << "    " << folder << '\n';
   }
   if (wasThere && name == "kxtesseract3") failure += " (Debian package libtesseract5)";
-  throw std::runtime_error("Could not find the " + name + " plugin: " + failure + "\n  looked in: \n" + places.str());
+  throw Coded<std::runtime_error>(EngineError::Unsupported, "Could not find the " + name + " plugin: " + failure +
+                                                                "\n  looked in: \n" + places.str());
 }
 
 bool IsNameLetter(char c) {
@@ -60,7 +61,8 @@ std::unique_ptr<OCREngine> LoadOCREngine(COCRParams const& parameters) {
   if (!factory) {
     std::ostringstream place;
     place << folder;
-    throw std::runtime_error("Could not load the " + name + " plugin from " + place.str() + ": " + dlerror());
+    throw Coded<std::runtime_error>(EngineError::Unsupported,
+                                    "Could not load the " + name + " plugin from " + place.str() + ": " + dlerror());
   }
   return static_cast<OCREngineFactory*>(factory)->Create(parameters);
 }

@@ -239,7 +239,7 @@ CRect PixelsOf(BitmapDescription const& bitmap) {
 // Draws once the bitmap's memory has proved to be as large as the drawing.
 void DrawIntoBitmap(CPage const& page, Drawing& drawing, BitmapDescription const& bitmap, char const* disagreement) {
   uint64_t const size = drawing.Measure(page);
-  if (bitmap.stride < 0 || size != uint64_t(bitmap.stride) * uint64_t(bitmap.height)) throw InternalError(disagreement);
+  if (bitmap.stride < 0 || size != uint64_t(bitmap.stride) * uint64_t(bitmap.height)) throw BadInput(disagreement);
   if (drawing.colorSpace != Core::MakeAtom("DeviceRGBA")) return drawing.DrawInto(page, bitmap.pixels, size);
 
   FillWithClearPaper(bitmap.pixels, size);
@@ -381,8 +381,8 @@ void CPage::DrawContentsToCSharpBitmap(BitmapDescription const* description, CRe
           "Unsupported bitmap pixel format");
   CRect const pixels = PixelsOf(bitmap);
   ImagePlace const place = PlaceImage(*this, rect, params, 72);
-  if (place.width != bitmap.width) throw InternalError("Bitmap width disagreement");
-  if (place.height != bitmap.height) throw InternalError("Bitmap height disagreement");
+  if (place.width != bitmap.width) throw BadInput("Bitmap width disagreement");
+  if (place.height != bitmap.height) throw BadInput("Bitmap height disagreement");
   Drawing drawing(place.matrix, pixels, IsAll(rect) ? pixels : rect);
   drawing.colorSpace = MakeAtom(family);
   drawing.smoothing = params.Smoothing;

@@ -57,12 +57,12 @@ ObjectPlace::ObjectPlace(CPDFObject const& sibling)
 std::unique_ptr<CDocument> CPDFObject::GetDocument() const { return FindDocument(CoreDocumentOf(GetQorObj())); }
 
 int32_t CPDFObject::GetID() const {
-  if (!GetIndirect()) throw std::runtime_error("Attempt to get an ID number for a direct PDFObject");
+  if (!GetIndirect()) throw Refusal("Attempt to get an ID number for a direct PDFObject");
   return Qor::GetNumber(GetQorObj());
 }
 
 uint16_t CPDFObject::GetGeneration() const {
-  if (!GetIndirect()) throw std::runtime_error("Attempt to get a generation number for a direct PDFObject");
+  if (!GetIndirect()) throw Refusal("Attempt to get a generation number for a direct PDFObject");
   return Qor::GetGeneration(GetQorObj());
 }
 

@@ -37,7 +37,7 @@ bool CPrintUserParams::HasSettings() const {
 
 CPrintUserParams::Settings CPrintUserParams::SettingsNow() const {
   if (HasSettings()) return *settings_;
-  if (DeviceName.empty()) throw InternalError("Printer name has not been specified.");
+  if (DeviceName.empty()) throw BadInput("Printer name has not been specified.");
   return Settings(FindPrinter(WStringToString(DeviceName)));
 }
 

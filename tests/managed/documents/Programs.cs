@@ -176,6 +176,7 @@ static class Programs {
                    () => document.MinorVersion = 10,
                    () => document.Save((SaveFlags)0x70000000, In("flags.pdf")),
                    () => document.Secure(Permissions.Print, null, ""),
+                   () => new Document().Save(SaveFlags.Full),  // nobody has said where
                }) {
         Equal("BadArgument", Errors(argument).Split(':')[0]);
       }

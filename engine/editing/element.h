@@ -256,6 +256,7 @@ class ImageElement : public Element {
   HeldObject resources;             // where its color spaces by name are
   LastingObject named;              // the same with no more than the image names; null: nothing
   Ref<ColorSpace> space;            // that a caller has borrowed
+  uint64_t maskOf = 0;  // the handle of the image that a soft mask comes from, whose samples alone its "Matte" is in
 };
 
 // A form, or a PostScript object, which draws nothing.

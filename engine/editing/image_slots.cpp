@@ -182,7 +182,10 @@ void FillReadSlots() {
   Fill(ZURIdidRead::GetSoftMask, [](CoreElement image) {
     HeldObject mask = GetEntry(ImageOf(image).Dictionary(), Names::SMask);
     if (!mask) mask = NewSoftMask(TemporaryStore().Handle(), ImageOf(image).Read());
-    return TypeOf(mask) == ObjectType::Stream ? NewElement(mask, Matrix()) : CoreElement();
+    if (TypeOf(mask) != ObjectType::Stream) return CoreElement();
+    CoreElement const element = NewElement(mask, Matrix());
+    ImageOf(element).maskOf = image.value;
+    return element;
   });
   Fill(ZURIdidRead::GetMatte, [](CoreElement mask, Fixed* matte, uint32_t count) {
     return Bool16(ReadNumbers(GetEntry(ImageOf(mask).Dictionary(), Names::Matte), matte, count) > 0);
@@ -444,7 +447,14 @@ void FillWriteSlots() {
   Fill(ZURIdidWrite::SetSoftMask, [](CoreElement image, CoreElement mask) {
     QorObj const stream = ImageOf(image).StreamToChange();
     if (mask && ImageOf(mask).stream == stream) Fail(EngineError::BadArgument);
-    PutEntry(stream, Names::SMask, mask ? ToSoftMask(GetStore(stream), ImageOf(mask)) : QorObj());
+    HeldObject given = mask ? ToSoftMask(GetStore(stream), ImageOf(mask)) : QorObj();
+    uint64_t const owner = mask ? ImageOf(mask).maskOf : 0;
+    bool const isAnothers = owner && owner != image.value && given != GetEntry(stream, Names::SMask);
+    if (isAnothers && HasEntry(given, Names::Matte)) {
+      given = Copy(given, GetStore(stream), Indirect::Yes);
+      RemoveEntry(given, Names::Matte);
+    }
+    PutEntry(stream, Names::SMask, given);
     RemoveEntry(stream, Names::SMaskInData);
   });
   Fill(KXExtras::SetImageIntent, [](CoreElement image, Atom intent) {

@@ -160,6 +160,18 @@ TEST(ImageSlots, KeepMasksOfOtherSizes) {
   Fixed read[2];
   EXPECT_TRUE(GetMatte(found, read, 2));
   EXPECT_EQ(matte, read[0]);
+
+  // The matte is in the samples of its own image, which may get the mask back, and in no others.
+  CoreElement const other = NewImage("DeviceGray", 2, 1, 8, "cd");
+  SetSoftMask(image, {});
+  for (CoreElement const owner : {other, image}) {
+    SetSoftMask(owner, found);
+    CoreElement const now = GetSoftMask(owner);
+    EXPECT_EQ("xyz", SamplesOf(now));
+    EXPECT_EQ(owner == image, GetMatte(now, read, 1));
+    Release(now);
+  }
+  Release(other);
   Release(found);
 
   // Others than gray ones would be refused by readers.

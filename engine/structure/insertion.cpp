@@ -522,8 +522,34 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.PagesAreThere();
 }
 
+namespace {
+
+// Pages that are both copied and replaced.
+void ReplaceOverlapping(Document& document, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
+                        Progress& progress) {
+  int32_t const end = document.Part<Pages>().Count();
+  InsertPages(document, end, source, withAnnotations, progress);
+  struct Guests {
+    Document& document;
+    SourcePages const pages;
+    ~Guests() {
+      Attempt([this] {
+        RemoveTracesOf(PagesOf(pages), document, AnnotationTags::Go);
+        document.Part<Pages>().Delete(pages.first, pages.count);
+      });
+    }
+  } const guests{document, {document, end, source.count}};
+  Progress silent({}, {}, {}, {}, source.count);
+  ReplacePages(document, start, guests.pages, withAnnotations, silent);
+}
+
+}  // namespace
+
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
                   Progress& progress) {
+  if (&source.document == &target && std::abs(start - source.first) < source.count) {
+    return ReplaceOverlapping(target, start, source, withAnnotations, progress);
+  }
   Settle(source, target);
   target.Part<Pages>().PutInOrder();
   Additions const additions(source.document);

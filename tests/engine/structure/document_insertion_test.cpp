@@ -503,6 +503,12 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
   }
   EXPECT_EQ("Document(H1(0:0 ))Document(Text(1:0 )Figure(1:1 ))Document(Text(2:0 )Figure(2:1 ))", Tags(replaced));
 
+  // Also when a page is copied that gets another one's content.
+  TestDocument const shifted(pages);
+  RARuziv::ReplacePages(shifted, 1, shifted, 0, 2, 1, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(3, RARuziv::CountPages(shifted));
+  EXPECT_EQ("Document(H1(0:0 ))Document(H1(1:0 )P(2:0 )Link(/Link ))", Tags(shifted));
+
   // Links that stay on a page keep their tags.
   TestDocument const document(pages), source(tagged);
   RARuziv::ReplacePages(document, 1, source, 1, 1, 0, nullptr, nullptr, nullptr, nullptr);

@@ -51,8 +51,10 @@ std::string Decrypted(std::string_view text, Type1Cipher::Key key) {
   return plain;
 }
 
-// Of a letter and its accent, which the standard encoding has; none for a glyph of its own.
-std::vector<std::string_view> PartsOf(std::string_view charstring, int unreadBytes) {
+// Hands out the operators of a charstring, with all numbers so far, until `take` has enough; those of two bytes from
+// 256 on. `unreadBytes` as UnreadBytes tells.
+template <class Take>
+void ForEachOperator(std::string_view charstring, int unreadBytes, Take take) {
   std::string const program = unreadBytes < 0 ? std::string(charstring) : Decrypted(charstring, Type1Cipher::kGlyph);
   std::vector<int> numbers;
   for (size_t i = static_cast<size_t>(std::max(unreadBytes, 0)); i < program.size(); i++) {
@@ -66,12 +68,23 @@ std::vector<std::string_view> PartsOf(std::string_view charstring, int unreadByt
       numbers.push_back(byte < 251 ? size : -size);
     } else if (byte >= 32) {
       numbers.push_back(byte - 139);
-    } else if (byte == 12 && at(++i) == 6 && numbers.size() >= 2) {
-      GlyphNames const& names = EncodingOf(GlyphEncoding::Standard);
-      return {names[numbers[numbers.size() - 2] & 255], names[numbers.back() & 255]};
+    } else if (!take(byte == 12 ? 256 + at(++i) : byte, numbers)) {
+      return;
     }
   }
-  return {};
+}
+
+// Of a letter and its accent, which the standard encoding has; none for a glyph of its own.
+std::vector<std::string_view> PartsOf(std::string_view charstring, int unreadBytes) {
+  constexpr int kAccented = 256 + 6;
+  std::vector<std::string_view> parts;
+  ForEachOperator(charstring, unreadBytes, [&](int operation, std::vector<int> const& numbers) {
+    if (operation != kAccented || numbers.size() < 2) return true;
+    GlyphNames const& names = EncodingOf(GlyphEncoding::Standard);
+    parts = {names[numbers[numbers.size() - 2] & 255], names[numbers.back() & 255]};
+    return false;
+  });
+  return parts;
 }
 
 constexpr std::string_view kGlyphs = "/CharStrings";
@@ -90,14 +103,76 @@ int UnreadBytes(std::string_view plain) {
   return found < plain.find(kGlyphs) ? Words(plain, found + kKey.size()).NextNumber() : 4;
 }
 
+struct Glyph {
+  std::string name;
+  std::string_view charstring;
+  size_t begin, end;  // of its definition
+};
+
+// Reads /A 35 RD … ND /B … end. Nothing when it is written in another way.
+std::vector<Glyph> GlyphsAt(Words& words) {
+  std::vector<Glyph> all;
+  for (std::string_view word; word != "end";) {
+    word = words.Next();
+    if (word.empty()) return {};
+    if (word[0] != '/' && word != "end") continue;
+    size_t const begin = words.Position() - word.size();
+    if (!all.empty()) all.back().end = begin;
+    if (word == "end") break;
+    int const size = words.NextNumber();
+    words.Next();
+    std::string_view const charstring = words.Data(size);
+    if (charstring.empty()) return {};
+    all.push_back({std::string(word.substr(1)), charstring, begin, begin});
+  }
+  return all;
+}
+
+// Reads /Subrs 98 array dup 0 15 RD … NP dup 1 … up to the glyphs.
+std::map<int, std::string_view> SubroutinesOf(std::string_view plain) {
+  std::map<int, std::string_view> all;
+  Words words(plain, std::min(plain.find("/Subrs"), plain.size()));
+  for (std::string_view word = words.Next(); !word.empty() && word != kGlyphs; word = words.Next()) {
+    if (word != "dup") continue;
+    int const number = words.NextNumber(), size = words.NextNumber();
+    words.Next();
+    all[number] = words.Data(size);
+  }
+  return all;
+}
+
+// Whether each glyph says how wide it is, or the first subroutine that it calls does.
+bool HasWidthsInReach(std::string_view plain) {
+  constexpr int kCall = 10, kDivide = 256 + 12;
+  int const unreadBytes = UnreadBytes(plain);
+  size_t const start = plain.find(kGlyphs);
+  if (start == plain.npos) return true;
+  Words words(plain, start + kGlyphs.size());
+  std::vector<Glyph> const glyphs = GlyphsAt(words);
+  std::map<int, std::string_view> const subroutines = SubroutinesOf(plain);
+  return std::all_of(glyphs.begin(), glyphs.end(), [&](Glyph const& glyph) {
+    int called = -1;
+    auto const look = [&](int operation, std::vector<int> const& numbers) {
+      called = operation == kCall && !numbers.empty() ? numbers.back() : -1;
+      return operation == kDivide;
+    };
+    ForEachOperator(glyph.charstring, unreadBytes, look);
+    auto const subroutine = subroutines.find(called);
+    if (subroutine != subroutines.end()) ForEachOperator(subroutine->second, unreadBytes, look);
+    return called < 0;
+  });
+}
+
 }  // namespace
 
-bool HasEncryptedGlyphs(std::string_view program) {
+bool IsPlainType1(std::string_view program) {
   size_t const start = StartOfPrivate(program);
   if (start == program.npos) return true;
   std::string_view const text = program.substr(start), first = text.substr(0, 4);
   bool const areDigits = std::all_of(first.begin(), first.end(), [](char c) { return syntax::HexDigit(c) >= 0; });
-  return !areDigits && UnreadBytes(Decrypted(text, Type1Cipher::kProgram)) >= 0;
+  if (areDigits) return false;
+  std::string const plain = Decrypted(text, Type1Cipher::kProgram);
+  return UnreadBytes(plain) >= 0 && HasWidthsInReach(plain);
 }
 
 std::string CutType1(std::string_view program, std::set<std::string> names) {
@@ -114,26 +189,8 @@ std::string CutType1(std::string_view program, std::set<std::string> names) {
   size_t const countAt = words.Position();
   int const count = words.NextNumber();
   size_t const countEnd = words.Position();
-  struct Glyph {
-    std::string name;
-    std::string_view charstring;
-    size_t begin, end;  // of its definition
-  };
-  std::vector<Glyph> all;
+  std::vector<Glyph> const all = GlyphsAt(words);
   std::map<std::string_view, Glyph const*> byName;
-  for (std::string_view word; word != "end";) {
-    word = words.Next();
-    if (word.empty()) return {};
-    if (word[0] != '/' && word != "end") continue;
-    size_t const begin = words.Position() - word.size();
-    if (!all.empty()) all.back().end = begin;
-    if (word == "end") break;
-    int const size = words.NextNumber();
-    words.Next();
-    std::string_view const charstring = words.Data(size);
-    if (charstring.empty()) return {};
-    all.push_back({std::string(word.substr(1)), charstring, begin, begin});
-  }
   for (Glyph const& glyph : all) {
     if (!byName.emplace(glyph.name, &glyph).second) return {};
   }

@@ -9,6 +9,6 @@
 // Empty for one that is not written as nearly all are.
 std::string CutType1(std::string_view program, std::set<std::string> names);
 
-// Whether its glyphs are encrypted, as they ought to be, and written as bytes, not as digits: some readers know no
-// others.
-bool HasEncryptedGlyphs(std::string_view program);
+// Whether it is written as all readers know it: its glyphs are encrypted, as they ought to be, and are bytes, not
+// digits. They say how wide they are, or the first subroutine that they call does.
+bool IsPlainType1(std::string_view program);

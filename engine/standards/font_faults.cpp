@@ -221,7 +221,7 @@ class Judge {
     // Old programs keep it in parts, each behind a header, as files on disk do.
     constexpr char kHeader = '\x80';
     std::string_view const bytes = program_->Bytes();
-    bool const isOdd = format == Format::Type1 && (bytes[0] == kHeader || !HasEncryptedGlyphs(bytes));
+    bool const isOdd = format == Format::Type1 && (bytes[0] == kHeader || !IsPlainType1(bytes));
     bool const isWrapped = bytes.substr(0, 4) == "ttcf" || (bytes.substr(0, 4) == "OTTO" && !isOpenType);
     if (!isRight || isOdd || isWrapped) throw Fault{"has a program of another kind"};
   }

@@ -9,6 +9,7 @@
 #include "engine/document/pages.h"
 #include "engine/images/remade_image.h"
 #include "engine/objects/image_data.h"
+#include "engine/render/transfer.h"
 #include "engine/standards/conforming.h"
 
 namespace {
@@ -182,10 +183,18 @@ void ConformState(QorObj state) {
   }
 }
 
-// Whether it changes colors: its absence would show then.
-bool HasTransfer(QorObj state) {
-  QorObj const transfer = GetEntry(state, HasEntry(state, Names::TR2) ? Names::TR2 : Names::TR);
-  return !IsNull(transfer) && !IsOneOf(GetName(transfer), {"Identity", "Default"});
+// Whether a transfer function changes colors, or one of a list: its absence would show then.
+bool ChangesColors(QorObj transfer) {
+  if (IsArray(transfer)) {
+    for (int32_t i = 0; i < CountItems(transfer); i++) {
+      if (ChangesColors(GetItem(transfer, i))) return true;
+    }
+    return false;
+  }
+  ByteTable const same = TransferTable(NewName({}, Names::Identity));
+  ByteTable table = same;
+  Attempt([&] { table = TransferTable(transfer); });  // nobody applies one that is wrong
+  return table != same;
 }
 
 }  // namespace
@@ -201,7 +210,8 @@ void ConformStreams(Document& document, Standard standard) {
   ResourceWalk states;
   states.take = [](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
-    if (HasTransfer(object)) throw CannotComply{"A transfer function changes its colors"};
+    if (ChangesColors(GetEntry(object, HasEntry(object, Names::TR2) ? Names::TR2 : Names::TR)))
+      throw CannotComply{"A transfer function changes its colors"};
     ConformState(object);
     return true;
   };

@@ -5,7 +5,6 @@
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/fonts/font.h"
-#include "engine/fonts/type1_subset.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
 #include "engine/standards/font_faults.h"
@@ -341,6 +340,16 @@ TEST(Standards, RefuseWhatWouldBeLost) {
             Converted(PdfWith("", "/PieceInfo[" + ink + "[0 1 1 0]>>]" + ink + "[1 0 1 0]>>]]"), {Standard::A2}));
   EXPECT_EQ("nothing", Converted(PdfWith("", "", "1 0 0 1 -40000 0 cm 40000.5 0 m 9 9 l S"), {Standard::A1}));
 
+  // A transfer function, unless it changes nothing.
+  for (auto const& [transfer, complies] : std::initializer_list<std::pair<char const*, bool>>{
+           {"[/Identity/Identity/Identity/Identity]", true},
+           {"<</FunctionType 2/Domain[0 1]/N 1>>", true},
+           {"[/Identity/Identity/Identity<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>]", false}}) {
+    std::string inverted = PdfWith("", "", "/Half gs 0 0 9 9 re f", transfer);
+    inverted.replace(inverted.find("/ca .5"), 6, "/TR 7 0 R");
+    EXPECT_EQ(complies, Converted(inverted, {Standard::A2}) != "nothing") << transfer;
+  }
+
   ConversionOptions strict;
   strict.endsAtXfa = strict.needsOwnFonts = true;
   EXPECT_EQ("nothing", Converted(PdfWith("", "/AcroForm<</XFA(x)>>", ""), {Standard::A2}, strict));
@@ -428,8 +437,6 @@ TEST(Standards, LookIntoFonts) {
   std::string const scale = "\x1E\xA0\x39\x63\xFF\x0C\x09";
   bare.replace(bare.find(scale), 5, "\x1E\xFF\x8B\x8B\x8B");
   EXPECT_EQ("has a damaged program", faultOfBare());
-  EXPECT_TRUE(HasEncryptedGlyphs("currentfile eexec\n\xD9\xD6\x6F\x63"));
-  EXPECT_FALSE(HasEncryptedGlyphs("currentfile eexec\nD9D66F63"));
 }
 
 // Wherever they are written.

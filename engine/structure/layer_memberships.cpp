@@ -81,34 +81,73 @@ void AddGroupsOf(QorObj expression, std::vector<QorObj>& groups, int level = 0) 
   }
 }
 
-// Whether anything is left of an expression without the group. Its arrays may be shared in a hostile way.
-bool IsLeftWithout(QorObj group, QorObj expression, std::unordered_set<uint64_t>& seen, int level = 0) {
-  constexpr int kMostLevels = 100;
-  if (expression == group) return false;
-  if (!IsArray(expression) || level == kMostLevels) return true;
-  if (seen.insert(expression.value).second) {
+// What an expression asks of a group counts as met once that has gone: nothing that it shows shall be hidden then.
+class WithoutGroup {
+ public:
+  explicit WithoutGroup(QorObj group) : group_(group) {}
+
+  // Whether that alone makes the expression come out as wanted.
+  bool IsMet(QorObj expression, bool wanted = true, int level = 0) {
+    constexpr int kMostLevels = 100;
+    if (expression == group_) return true;
+    if (!IsArray(expression) || level == kMostLevels) return false;
+    auto const [known, isNew] = known_[wanted].try_emplace(expression.value, false);
+    if (!isNew) return known->second;  // arrays may be shared in a hostile way
+    bool const isNot = IsNot(expression), needsOne = (GetName(GetItem(expression, 0)) == Names::Or) == wanted;
+    int32_t const count = CountItems(expression);
+    int32_t met = 0;
+    for (int32_t i = 1; i < count; i++) met += IsMet(GetItem(expression, i), wanted != isNot, level + 1);
+    bool const isMet = met > 0 && (needsOne || met == count - 1);
+    return known_[wanted][expression.value] = isMet;
+  }
+
+  // Leaves the rest of one that is not met by that.
+  void RemoveFrom(QorObj expression, bool wanted = true) {
+    if (!IsArray(expression) || !left_.insert(expression.value).second) return;
+    bool const isWanted = wanted != IsNot(expression);
     for (int32_t i = CountItems(expression); --i > 0;) {
-      if (!IsLeftWithout(group, GetItem(expression, i), seen, level + 1)) RemoveItem(expression, i);
+      QorObj const part = GetItem(expression, i);
+      IsMet(part, isWanted) ? RemoveItem(expression, i) : RemoveFrom(part, isWanted);
     }
   }
-  return CountItems(expression) > 1;
-}
+
+ private:
+  static bool IsNot(QorObj expression) { return GetName(GetItem(expression, 0)) == Names::Not; }
+
+  QorObj const group_;
+  std::unordered_map<uint64_t, bool> known_[2];  // by what is wanted
+  std::unordered_set<uint64_t> left_;
+};
 
 }  // namespace
 
 bool IsMembership(QorObj mark) { return GetName(GetEntry(mark, Names::Type)) == Names::OCMD; }
 
-void RemoveFromMembership(QorObj membership, QorObj group) {
-  QorObj const groups = GetEntry(membership, Names::OCGs), expression = GetEntry(membership, Names::VE);
-  RemoveFrom(groups, group);
-  std::unordered_set<uint64_t> seen;
-  bool const isExpressionLost = IsArray(expression) && !IsLeftWithout(group, expression, seen);
-  if (isExpressionLost) RemoveEntry(membership, Names::VE);
-  // Readers that don't know expressions go by the groups. An empty list hides the content in some of them, a policy
-  // without a list in others.
-  bool const isListLost = IsArray(groups) ? GroupsIn(groups).empty() : groups == group;
-  if (!isExpressionLost && !isListLost) return;
-  for (Atom const key : {Names::OCGs, Names::P}) RemoveEntry(membership, key);
+void RemoveFromMemberships(std::vector<QorObj> const& memberships, QorObj group) {
+  WithoutGroup expressions(group);
+  struct Met {
+    bool expression, list;
+  };
+  std::vector<Met> met;  // before anything changes: they may share their lists
+  for (QorObj const membership : memberships) {
+    std::vector<QorObj> const groups = GroupsIn(GetEntry(membership, Names::OCGs));
+    VisibilityPolicy const policy = PolicyOf(membership);
+    bool const needsOne = policy == VisibilityPolicy::AnyOn || policy == VisibilityPolicy::AnyOff,
+               isIn = std::find(groups.begin(), groups.end(), group) != groups.end();
+    met.push_back({expressions.IsMet(GetEntry(membership, Names::VE)), isIn && (needsOne || groups.size() == 1)});
+  }
+  for (size_t i = 0; i < memberships.size(); i++) {
+    QorObj const membership = memberships[i];
+    if (met[i].expression) RemoveEntry(membership, Names::VE);
+    expressions.RemoveFrom(GetEntry(membership, Names::VE));
+    // Readers that don't know expressions go by the groups. An empty list hides the content in some of them, a policy
+    // without a list in others.
+    if (met[i].expression || met[i].list) {
+      for (Atom const key : {Names::OCGs, Names::P}) RemoveEntry(membership, key);
+    } else {
+      RemoveFrom(GetEntry(membership, Names::OCGs), group);
+    }
+  }
 }
 
 QorObj GroupsOfMembership(QorObj mark) { return IsMembership(mark) ? GetEntry(mark, Names::OCGs) : mark; }

@@ -105,8 +105,9 @@ struct ContextOf {
 
 QorObj CreateMembership(Document& document, CoreOCG const* groups, VisibilityPolicy policy, QorObj expression);
 bool IsMembership(QorObj mark);
-// Removes a group from a condition. Where no other group is left, it hides nothing any more.
-void RemoveFromMembership(QorObj membership, QorObj group);
+// Removes a group from conditions, which hide nothing then that they have shown. Where one needed no more than the
+// group or its absence, it hides nothing at all.
+void RemoveFromMemberships(std::vector<QorObj> const& memberships, QorObj group);
 // A plain group counts as the membership of that one group.
 QorObj GroupsOfMembership(QorObj mark);
 VisibilityPolicy PolicyOf(QorObj mark);

@@ -241,7 +241,7 @@ void DestroyGroup(QorObj group) {
     if (!IsArray(user)) continue;  // it may be a part of one
     for (QorObj const outer : UsersOf(user)) users.push_back(outer);
   }
-  for (QorObj const membership : memberships) RemoveFromMembership(membership, group);
+  RemoveFromMemberships(memberships, group);
   lists.Remove(group);
   Destroy(group);
 }

@@ -285,8 +285,26 @@ TEST_F(Layers, LeaveAllListsWhenDestroyed) {
   EXPECT_TRUE(IsShown(Qor::GetByKey(document.Object(7), "OC"), {}));
   // Some readers show nothing of what a group marks that is not there.
   std::string const properties = TextOf(document.Object(8));
-  EXPECT_EQ("/MC1<</Type/OCMD/OCGs[6 0 R]/VE[/Or 6 0 R]>>/MC2<</Type/OCMD>>>>>>",
-            properties.substr(properties.find("/MC1")));
+  EXPECT_EQ("/MC1<</Type/OCMD>>/MC2<</Type/OCMD>>>>>>", properties.substr(properties.find("/MC1")));
+
+  // What was shown stays so, whatever a condition has asked of the group.
+  struct {
+    char const *before, *after;
+  } const conditions[] = {
+      {"/OCGs[5 0 R 6 0 R]", ""},
+      {"/OCGs[5 0 R 6 0 R]/P/AnyOff", ""},
+      {"/OCGs[5 0 R 6 0 R]/P/AllOn", "/OCGs[6 0 R]/P/AllOn"},
+      {"/OCGs[5 0 R 6 0 R]/P/AllOff", "/OCGs[6 0 R]/P/AllOff"},
+      {"/OCGs[4 0 R 6 0 R]/VE[/And 6 0 R[/Or 4 0 R[/Not 5 0 R]]]", "/OCGs[4 0 R 6 0 R]/VE[/And 6 0 R]"},
+      {"/VE[/And 6 0 R[/Not[/Or 4 0 R 5 0 R]]]", "/VE[/And 6 0 R[/Not[/Or 4 0 R]]]"},
+      {"/VE[/Not[/And 4 0 R 5 0 R]]", ""},
+      {"/VE[/Or 4 0 R[/And 5 0 R 6 0 R]]", "/VE[/Or 4 0 R[/And 6 0 R]]"},
+  };
+  for (auto const& [before, after] : conditions) {
+    TestDocument const other(WithLayers({std::string("<</Type/OCMD") + before + ">>"}, ""));
+    RARuziv::DestroyGroup(RARuziv::GetGroupFromObject(other.Object(5)));
+    EXPECT_EQ(std::string("<</Type/OCMD") + after + ">>", TextOf(other.Object(7))) << before;
+  }
 }
 
 TEST_F(Layers, StandInForEachOther) {

@@ -103,12 +103,20 @@ void ConformAttachments(Document& document, Standard standard) {
   });
   ForEachSaved(document, [&](QorObj dictionary) {
     QorObj const files = GetEntry(dictionary, Names::EF);
-    if (IsNull(files)) return;
+    if (IsNull(files)) {
+      // What names itself a file would have to be one of the document's, even where a link leads out of it.
+      bool const isElsewhere = IsOneOf(GetName(GetEntry(dictionary, Names::Type)), {"Filespec", "F"});
+      if (standard.kind == Standard::A3 && isElsewhere) RemoveEntry(dictionary, Names::Type);
+      return;
+    }
     bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
                                           [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
     (hasNone ? empty : found).push_back(dictionary);
   });
-  for (QorObj const one : empty) RemoveEntry(one, Names::EF);
+  for (QorObj const one : empty) {
+    RemoveEntry(one, Names::EF);
+    RemoveEntry(one, Names::Type);
+  }
   QorObj const catalog = document.Store().Catalog();
   if (found.empty()) {
     QorObj const names = GetEntry(catalog, Names::Names);

@@ -216,6 +216,7 @@ TEST(Standards, MendWhatMeansTheSame) {
       // The catalog lists the very file that the annotation or the tree has.
       {"", "/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 7 0 R>>>>]>>>>", {Standard::A3}, "/AF[", "(a)<<"},
       {"", "", {Standard::A3}, "/AF[", "/FS<<", "/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>/AP<</N 6 0 R>>"},
+      {"", "", {Standard::A3}, "/F(a)", "/Filespec", "/Subtype/Link/A<</S/GoToR/D[0/Fit]/F<</Type/Filespec/F(a)>>>>"},
       {"", "", {Standard::A3}, "/Form", "/FileAttachment", "/Subtype/FileAttachment/FS(a)/AP<</N 6 0 R>>"},
   };
   for (auto const& test : cases) {

@@ -54,6 +54,7 @@ class Composer {
   CopiesOfThings TakeCopies() { return std::move(copies_); }
   OriginalThings TakeOriginals() { return std::move(originals_); }
   std::vector<CarriedMarks::Mark> TakeMarks() { return std::move(carried_); }
+  std::set<int32_t> TakeRetold() { return std::move(retold_); }
   // What has not been copied of the text that was read. Its operators are whole.
   std::string LeftOf(std::string_view text) const;
 
@@ -121,6 +122,7 @@ class Composer {
   OriginalThings originals_;
   MarkNumbers marks_;
   std::vector<CarriedMarks::Mark> carried_;
+  std::set<int32_t> retold_;
   GraphicState const initial_ = Interpreter::InitialState(), unknown_ = UnknownState();
   GraphicState around_ = initial_;           // in which the content begins, as far as anybody knows
   GraphicState written_;                     // of the element on its way, as the operators so far set it; "Q" ends it
@@ -374,7 +376,7 @@ std::string CodesIn(ElementList const& content) {
   return codes;
 }
 
-// Than when it was read, so that its "ActualText" would go on saying what callers have replaced.
+// Than when it was read, so that what speaks for it would go on saying what callers have replaced.
 bool ShowsOtherText(ContainerElement const& container) {
   Origin const& origin = container.origin;
   if (!origin.content || container.HasNewProperties() || !container.content->LastEdit()) return false;
@@ -400,7 +402,11 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   std::vector<Atom> gone;
   if (!keepsNumber) gone.push_back(Names::MCID);
   bool const hasText = entries.find("ActualText") != entries.npos || HasEntry(properties, Names::ActualText);
-  if (hasText && ShowsOtherText(container)) gone.push_back(Names::ActualText);
+  int32_t const number = keepsNumber ? NumberOf(container) : -1;
+  if ((hasText || number >= 0) && ShowsOtherText(container)) {
+    gone.push_back(Names::ActualText);
+    if (number >= 0) retold_.insert(number);
+  }
   if (!gone.empty()) {
     bool const isInline = !entries.empty();
     QorObj const old = isInline ? NewFromText(entries) : properties;
@@ -689,6 +695,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   result.copies = composer.TakeCopies();
   result.originals = composer.TakeOriginals();
   result.marks = composer.TakeMarks();
+  result.retold = composer.TakeRetold();
   return result;
 }
 

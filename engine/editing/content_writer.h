@@ -24,6 +24,7 @@ struct NewContent {
   CopiesOfThings copies;
   OriginalThings originals;
   std::vector<CarriedMarks::Mark> marks;
+  std::set<int32_t> retold;  // marks that tags know, and whose text callers have replaced
 };
 
 // The state in which content begins: a form has that of the content around it.

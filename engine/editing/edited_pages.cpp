@@ -11,7 +11,6 @@
 #include "engine/objects/object.h"
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
-#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -57,6 +56,8 @@ LostContent LostOn(Document& document, QorObj page) {
 }  // namespace
 
 void EditedPages::Settle(Purpose purpose, SaveFlags flags) {
+  if (purpose == Purpose::Reading) return;
+  if (!retold_.empty()) RemoveOldTexts(document_, std::exchange(retold_, {}));
   if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full)) return;
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   for (uint64_t const handle : std::exchange(pages_, {})) {

@@ -3,18 +3,25 @@
 // back.
 #pragma once
 
+#include <set>
 #include <unordered_set>
 
 #include "engine/document/document.h"
+#include "engine/structure/tag_removal.h"
 
 class EditedPages : public DocumentPart {
  public:
   explicit EditedPages(Document& document) : document_(document) {}
 
   void Add(QorObj page) { pages_.insert(page.value); }
+  // Marks of a page or form that have got another text.
+  void AddRetold(QorObj owner, std::set<int32_t> const& marks) {
+    if (!marks.empty()) retold_[owner.value].insert(marks.begin(), marks.end());
+  }
   void Settle(Purpose purpose, SaveFlags flags) override;
 
  private:
   Document& document_;
   std::unordered_set<uint64_t> pages_;
+  RetoldMarks retold_;
 };

@@ -373,6 +373,7 @@ void LiveContent::WritePage(QorObj page) {
   KeepReplaced(replaced, content.resources);
   KeepOldNames(*held.content, page);
   document_.Part<EditedPages>().Add(page);
+  document_.Part<EditedPages>().AddRetold(page, content.retold);
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
   RemoveEntry(page, Names::Thumb);  // the small picture of the page still shows what was there
@@ -666,6 +667,7 @@ LiveContent::Boxes LiveContent::WriteForms(Parts const& grown) {
   for (New& form : changed) {
     ReplaceWithFlate(form.stream, form.content.text);
     document_.Part<CarriedMarks>().Note(form.stream, form.content.text, std::move(form.content.marks));
+    document_.Part<EditedPages>().AddRetold(form.stream, form.content.retold);
     KeepReplaced(form.replaced, form.content.resources);
     PutEntry(form.stream, Names::Resources, form.content.resources);
     if (form.box) {

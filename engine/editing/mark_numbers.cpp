@@ -3,13 +3,9 @@
 #include "engine/content/inline_image.h"
 #include "engine/content/sink.h"
 
-namespace {
-
 int32_t NumberOf(ContainerElement const& container) {
   return MarkedContent{container.tag, container.properties, container.InlineEntries(), true, {}}.Number();
 }
-
-}  // namespace
 
 std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<CarriedMarks::Mark>& marks) {
   if (text.find("/MCID") == std::string_view::npos) return std::string(text);

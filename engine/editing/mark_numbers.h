@@ -17,6 +17,8 @@
 // The same for all content of a page at once: its text without numbers, and what they were.
 std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<CarriedMarks::Mark>& marks);
 
+int32_t NumberOf(ContainerElement const& container);  // -1: none
+
 class MarkNumbers {
  public:
   MarkNumbers(ElementList const& content, QorObj owner)

@@ -14,6 +14,7 @@
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
 #include "engine/structure/tag_order.h"
+#include "engine/structure/tag_types.h"
 
 namespace {
 
@@ -53,11 +54,25 @@ class TagRemoval {
     }
   }
 
+  void RemoveOldTexts(RetoldMarks const& marks) {
+    tags_.Change([&] {
+      for (auto const& [owner, numbers] : marks) {
+        for (PageTags::Tag const& tag : tags_.Of({{owner}})) {
+          if (!numbers.count(tag.mark)) continue;
+          RemoveTextsInPlace(tag.element);
+          // That of a picture or a table tells of more than its words.
+          Atom const type = MeaningOf(GetName(GetEntry(tag.element, Names::S)), GetEntry(root_, MakeAtom("RoleMap")));
+          if (type != MakeAtom("Figure") && type != MakeAtom("Table")) RemoveEntry(tag.element, Names::Alt);
+        }
+      }
+    });
+  }
+
   void Apply() {
     tags_.Change([this] {
       for (QorObj const element : elements_) {
         QorObj const first = TagChildren(element).At(0);
-        if (RemoveMarks(element) && !(pages_.empty() && losing_.empty())) RemoveActualText(element);
+        if (RemoveMarks(element) && !(pages_.empty() && losing_.empty())) RemoveTextsInPlace(element);
         if (TagChildren(element).At(0) != first) rests_.push_back(element);
       }
       for (int32_t const number : numbers_) {
@@ -126,11 +141,13 @@ class TagRemoval {
     return !count || children.Count() < count;
   }
 
-  // It stands for all that was in the element and in those around it, also for what has gone.
-  void RemoveActualText(QorObj element) {
+  // They stand for all that was in the element and in those around it, also for what has gone.
+  void RemoveTextsInPlace(QorObj element) {
     for (int level = 0; level < kMostLevels && IsDictionary(element) && shortened_.insert(element.value).second;
          level++) {
-      if (HasEntry(element, Names::ActualText)) RemoveEntry(element, Names::ActualText);
+      for (Atom const key : {Names::ActualText, MakeAtom("E")}) {
+        if (HasEntry(element, key)) RemoveEntry(element, key);
+      }
       element = tags_.ParentOf(element);
     }
   }
@@ -198,6 +215,11 @@ void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostConten
   TagRemoval removal(document);
   removal.AddLost(pages, lost);
   removal.Apply();
+}
+
+void RemoveOldTexts(Document& document, RetoldMarks const& marks) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  if (!marks.empty() && TagRoot(document)) TagRemoval(document).RemoveOldTexts(marks);
 }
 
 void RemoveAnnotationTags(Document& document, std::vector<QorObj> const& annotations) {

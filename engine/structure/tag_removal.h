@@ -1,6 +1,8 @@
 // Tags of what leaves a document. Their texts would stay in the file, or describe what takes its place.
 #pragma once
 
+#include <set>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -17,6 +19,11 @@ struct LostContent {
   std::vector<QorObj> objects;
 };
 void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost);
+
+// Marked content that stays, but has another text now: what tags say in its place would still be the old one. By page
+// or form.
+using RetoldMarks = std::unordered_map<uint64_t, std::set<int32_t>>;
+void RemoveOldTexts(Document& document, RetoldMarks const& marks);
 
 // Removes the tags of annotations that are about to be destroyed.
 void RemoveAnnotationTags(Document& document, std::vector<QorObj> const& annotations);

@@ -353,6 +353,37 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
 }
 
 // Whatever way leads from one state to the next.
+// Readers for the blind would go on telling it.
+TEST(Elements, LeaveNoTextInTheirTagsThatWasReplaced) {
+  ThrowErrors const throws;
+  std::string content;
+  for (int i = 0; i < 4; i++) content += "/P <</MCID " + std::to_string(i) + ">> BDC BT /F 9 Tf (AB) Tj ET EMC ";
+  std::string const tag = "<</P 7 0 R/Pg 3 0 R/K ";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>>",
+       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<</Font<</F 5 0 R>>>>>>",
+       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>", "<</Type/StructTreeRoot/K 7 0 R>>",
+       "<</P 6 0 R/S/Document/ActualText(all)/Alt(all)/K[8 0 R 9 0 R 10 0 R 11 0 R]>>",
+       tag + "0/S/P/ActualText(AB)/E(Alpha Beta)>>", tag + "1/S/Span/Alt(AB)>>", tag + "2/S/Figure/Alt(a house)>>",
+       tag + "3/S/P/ActualText(AB)>>"}));
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const elements = PagePDEContent::AcquireContent(page, 0);
+  for (int i = 0; i < 3; i++) SetText(GetElement(GetContainerContent(GetElement(elements, i)), 0), "BA");
+  PagePDEContent::WriteContent(page, 0);
+  PagePDEContent::ReleaseContent(page, elements);
+  RARuziv::ReleasePage(page);
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  std::string texts;
+  for (int32_t number = 7; number < 12; number++) {
+    for (char const* key : {"ActualText", "E", "Alt"}) {
+      if (HasEntry(document.Object(number), MakeAtom(key))) texts += std::to_string(number) + key + ' ';
+    }
+  }
+  EXPECT_EQ("7Alt 10Alt 11ActualText ", texts);
+}
+
 TEST(Elements, CanComeInAnyOrder) {
   constexpr int32_t kCount = 300;
   std::string content;

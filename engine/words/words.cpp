@@ -217,10 +217,16 @@ void WordFinder::DropBlanksAtEnd() {
 }
 
 // Whether the edge of a table's cell lies between them, which cuts off the end of one text or the beginning of the
-// next.
+// next. Some programs draw only the letters behind a clip that reach over the edge.
 bool WordFinder::AreInTwoCells(uint32_t before, uint32_t next) const {
-  auto const isCut = [](Glyph const& glyph) { return glyph.isCutBefore || glyph.isCutBehind; };
-  return (isCut(At(before)) || isCut(At(next))) && page_.WindowOf(before).box != page_.WindowOf(next).box;
+  Glyph const &last = At(before), &glyph = At(next);
+  if (!(last.isCutBefore || last.isCutBehind || glyph.isCutBefore || glyph.isCutBehind)) return false;
+  Box const &first = page_.WindowOf(before).box, &second = page_.WindowOf(next).box;
+  auto const shows = [](Box const& window, Glyph const& letter) {
+    float const middle = (letter.start + letter.end) / 2;
+    return window == Box() || (middle > window.left && middle < window.right);
+  };
+  return first != second && !(shows(first, glyph) && shows(second, last));
 }
 
 void WordFinder::FindGaps(Line const& line) {

@@ -80,6 +80,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
            " Q",
        "Johnson Ann"},
+      {"a cell that clips no more than the letter without room",
+       Show("(Johnso) Tj") + " q 20 190 40 20 re W n " + Show("36 0 Td (n) Tj") + " Q", "Johnson"},
       {"dots that lead to a page, and a line to write on", Show("(Dr.Lee.....12...) Tj 120 0 Td (Name:____) Tj"),
        "Dr.Lee|.....|12... Name:|____"},
       {"a cell that cuts off the beginning",

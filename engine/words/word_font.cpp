@@ -52,7 +52,7 @@ CharacterKind KindOf(char32_t character) {
 }
 
 CharacterKind KindOf(std::u16string_view text) {
-  while (text.size() > 1 && IsJoiner(text[0])) text.remove_prefix(1);
+  while (text.size() > 1 && (IsJoiner(text[0]) || text[0] == ' ')) text.remove_prefix(1);
   CharacterKind const first = text.empty() ? CharacterKind::Other : KindOf(CharacterAt(text, 0));
   for (size_t i = 1; i < text.size() && first == CharacterKind::RightToLeft; i++) {
     // Of several directions: as most of them are.

@@ -18,6 +18,7 @@ namespace {
 
 constexpr size_t kLongestWord = 16000;  // UTF-16 units; what is longer is cut
 constexpr float kWordGap = 0.13F;       // ems
+constexpr float kJointGap = 0.06F;      // the same between texts that were not drawn one after the other
 
 utf8proc_category_t CategoryOf(char32_t character) {
   return utf8proc_category(static_cast<utf8proc_int32_t>(character));
@@ -46,6 +47,7 @@ class WordFinder {
 
   // Fills row_ with the glyphs of a line and the gaps between its words.
   void FindGaps(Line const& line);
+  bool AreOfTwoTexts(uint32_t last, uint32_t next) const;
   void DropBlanksAtEnd();
   struct SpacedPart {
     uint32_t begin, end;  // in Lines::glyphs
@@ -229,6 +231,20 @@ bool WordFinder::AreInTwoCells(uint32_t before, uint32_t next) const {
   return first != second && !(shows(first, glyph) && shows(second, last));
 }
 
+// Whether something else was drawn between two letters that look the same, as in the columns of a table.
+bool WordFinder::AreOfTwoTexts(uint32_t last, uint32_t next) const {
+  if (last + 1 == next || At(last).look != At(next).look || LookOf(At(last)).isInvisible) return false;
+  auto const isOfWord = [&](uint32_t glyph) {
+    std::u16string_view const text = At(glyph).Text();
+    return !text.empty() && (IsLetter(text[0]) || IsDigit(text[0]));
+  };
+  if (!isOfWord(last) || !isOfWord(next) || std::abs(At(last).base - At(next).base) > 0.01F) return false;
+  for (uint32_t i = last + 1; i < next; i++) {
+    if (At(i).length) return true;
+  }
+  return next < last;
+}
+
 void WordFinder::FindGaps(Line const& line) {
   row_.clear();
   std::vector<SpacedPart> spaced;
@@ -249,7 +265,8 @@ void WordFinder::FindGaps(Line const& line) {
         row_.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;
-        float const least = part != spaced.end() && part->begin < i ? part->leastGap : kWordGap;
+        float const ofWords = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]) ? kJointGap : kWordGap;
+        float const least = part != spaced.end() && part->begin < i ? part->leastGap : ofWords;
         float const most = least * std::min(LookOf(glyph).size, LookOf(*last).size);
         bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
         float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;

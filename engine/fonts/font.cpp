@@ -246,8 +246,7 @@ Font::Measures Font::Body::ReadType3Measures() {
   measures.box = {-0.2, -0.3, 1.2, 1};
   Box const box = ReadBox(GetEntry(font.dictionary_, Names::FontBBox)).Transformed(font.glyphMatrix_);
   if (box.Width() > 0 && box.Height() > 0) measures.box = box;
-  measures.hang = font.glyphMatrix_.d < 0 && box.bottom + box.top < 0;
-  // Some claim a box of any size, while letters are about half as wide as high.
+  // Some claim a box of any size, or none, while letters are about half as wide as high.
   double sum = 0;
   int letters = 0;
   for (uint32_t code = 255; code > ' ' || (code > 0 && !letters); code--) {
@@ -256,7 +255,9 @@ Font::Measures Font::Body::ReadType3Measures() {
     letters += width > 0;
   }
   double const usual = letters ? 2 * sum / letters : 0;
-  if (usual > 0 && measures.box.Height() > 1.6 * usual) {
+  bool const isTooFlat = measures.box.Height()<0.1 * usual, isTooHigh = measures.box.Height()> 1.6 * usual;
+  measures.hang = font.glyphMatrix_.d < 0 && (isTooFlat || box.bottom + box.top < 0);
+  if (usual > 0 && (isTooFlat || isTooHigh)) {
     measures.box = {0, -0.3 * usual, usual, 0.7 * usual};
     measures.ascent = 0.7 * usual;
     measures.descent = -0.2 * usual;

@@ -423,20 +423,23 @@ TEST(Words, HaveQuadsAroundWhatIsSeenOfThem) {
   }
 }
 
-// Letters that old printer drivers made bitmaps of hang below their line, in text that is mirrored.
+// Letters that old printer drivers made bitmaps of hang below their line, in text that is mirrored. Some fonts of them
+// have a box without any height.
 TEST(Words, HaveQuadsAroundLettersThatHang) {
-  std::string file = PageOf("BT /T 10 Tf 1 0 0 -1 20 200 Tm (on) Tj 0 12 Td (two) Tj ET");
-  for (auto const& [from, to] :
-       {std::pair("[0 -1000 3000 2000]", "[0    0 1000 1000]"), {" .001 0 0]", " -.001 0 0]"}}) {
-    file.replace(file.find(from), std::strlen(from), to);
+  for (std::string const box : {"[0 0 1000 1000]", "[0 0 1 -1]"}) {
+    std::string file = PageOf("BT /T 10 Tf 1 0 0 -1 20 200 Tm (on) Tj 0 12 Td (two) Tj ET");
+    for (auto const& [from, to] :
+         {std::pair<std::string, std::string>("[0 -1000 3000 2000]", box), {" .001 0 0]", " -.001 0 0]"}}) {
+      file.replace(file.find(from), from.size(), to);
+    }
+    EXPECT_EQ(WordsOf(file), "on\ntwo") << box;
+    TestDocument const document(file);
+    Document& opened = Document::Of(document);
+    PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
+    Quad const quad = found.QuadsOf(found.words[0])[0];
+    EXPECT_GT(quad.topLeft.y, 203) << box;
+    EXPECT_GT(quad.bottomLeft.y, 197) << box;
   }
-  EXPECT_EQ(WordsOf(file), "on\ntwo");
-  TestDocument const document(file);
-  Document& opened = Document::Of(document);
-  PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
-  Quad const quad = found.QuadsOf(found.words[0])[0];
-  EXPECT_GT(quad.topLeft.y, 203);
-  EXPECT_GT(quad.bottomLeft.y, 197);
 }
 
 // The letters that are seen are in a picture: "SMITH " has the width that "SMITH" has there, as a widespread program

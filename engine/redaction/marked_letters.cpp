@@ -157,7 +157,7 @@ RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area) {
   std::vector<Polygon> found = EndsOfWords(page, area, [&](uint32_t unit, Polygon const&) { return !isCutOff(unit); });
   struct Text {
     std::vector<Polygon> hidden;
-    bool hasLost = false, hasRest = false;
+    size_t lost = 0, rest = 0;  // letters that are seen
   };
   std::map<PageGlyphs::Window const*, Text> texts;  // by what they are seen through
   for (Word const& word : page.words) {
@@ -166,13 +166,13 @@ RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area) {
       Polygon quad = CornersOf(page.QuadOf(word, i));
       if (isCutOff(word.begin + i)) {
         text.hidden.push_back(std::move(quad));
-      } else if (!text.hasLost || !text.hasRest) {
-        (area.Touches(MiddleOf(quad)) ? text.hasLost : text.hasRest) = true;
+      } else {
+        (area.Touches(MiddleOf(quad)) ? text.lost : text.rest)++;
       }
     }
   }
   for (auto& [window, text] : texts) {
-    if (text.hasLost && !text.hasRest) std::move(text.hidden.begin(), text.hidden.end(), std::back_inserter(found));
+    if (text.lost > text.rest) std::move(text.hidden.begin(), text.hidden.end(), std::back_inserter(found));
   }
   return RedactedArea(found, area.Inch72());
 }

@@ -52,8 +52,8 @@ std::u16string TextIn(PageWords const& page, RedactedArea const& area);
 
 // Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words.
 RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedArea const& area);
-// The same for letters that a clip hides, as cells of tables do, and for all that it hides where the area has
-// everything that is seen through it. What others have there may be seen.
+// The same for letters that a clip hides, as cells of tables do, and for all that it hides where the area has most of
+// what is seen through it. What others have there may be seen.
 RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area);
 
 // Where the letters lie of words of which the area has some. Text that was recognised in a scan may lie beside its

@@ -1496,10 +1496,10 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       {kFirstWord, "q 10 20 22 20 re W n BT /F 10 Tf 12 26 Td (SECRETED) Tj ET Q BT /F 10 Tf 34 26 Td (KEPT) Tj ET",
        "BT /F 10 Tf 34 26 Td (KEPT) Tj ET"},
       // Whole words that a cell hides, beside and above those that it shows.
-      {"[20 20 50 40]",
+      {"[20 20 42 40]",
        "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td (SEC) Tj 0 -19 Td [(RETED) -300 (SECRET)] TJ ET Q "
        "BT /F 10 Tf 51 26 Td (KEPT) Tj ET",
-       "BT /F 10 Tf 51 26 Td (KEPT) Tj ET"},
+       "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td 0 -19 Td [-2000(D)] TJ ET Q BT /F 10 Tf 51 26 Td (KEPT) Tj ET"},
       // A label whose color changes where a bar ends.
       {kFirstWord,
        "q 10 20 18 20 re W n BT /F 10 Tf 12 26 Td (SECRET) Tj ET Q q 28 20 60 20 re W n BT /F 10 Tf 12 26 Td (SECRET) "

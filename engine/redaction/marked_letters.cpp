@@ -112,69 +112,69 @@ PageWords AllWordsOf(Document& document, QorObj page) {
 
 namespace {
 
-// The procedure says whether a letter is seen: (uint32_t unit, Polygon const& quad), the unit in the page's text.
-template <class IsSeen>
-std::vector<Polygon> EndsOfWords(PageWords const& page, RedactedArea const& area, IsSeen isSeen) {
+// What nobody sees of texts that an edge cuts off, where the area has what is seen of their words, or most of what is
+// seen of their lines, or through the same window. The procedures say whether a letter is seen and what through:
+// (uint32_t unit, Polygon const& quad) and (uint32_t unit), the unit in the page's text.
+template <class IsSeen, class WindowOf>
+RedactedArea HiddenTexts(PageWords const& page, RedactedArea const& area, IsSeen isSeen, WindowOf windowOf) {
   struct Letter {
     Polygon quad;
     bool isSeen;
   };
-  std::vector<Polygon> ends;
+  std::vector<Polygon> hidden;
   auto const addEnds = [&](auto letter, auto end) {
     bool goesOn = false;
     for (; letter != end; ++letter) {
       if (letter->isSeen) {
         goesOn = area.Touches(MiddleOf(letter->quad));
       } else if (goesOn) {
-        ends.push_back(letter->quad);
+        hidden.push_back(letter->quad);
       }
     }
   };
+  using Text = std::pair<PageGlyphs::Window const*, int>;  // a line of it; 0: all
+  std::map<Text, int> lost;                                // of its letters that are seen, without as many that stay
+  std::vector<std::pair<Text, Polygon>> others;
+  int line = 1;
   for (Word const& word : page.words) {
     std::vector<Letter> letters;
     for (uint32_t i = 0; i < word.end - word.begin; i++) {
       Polygon quad = CornersOf(page.QuadOf(word, i));
       bool const isLetterSeen = isSeen(word.begin + i, quad);
+      Text const text{windowOf(word.begin + i), line};
+      if (isLetterSeen) {
+        int const change = area.Touches(MiddleOf(quad)) ? 1 : -1;
+        lost[text] += change;
+        lost[{text.first, 0}] += change;
+      } else {
+        others.emplace_back(text, quad);
+      }
       letters.push_back({std::move(quad), isLetterSeen});
     }
+    line += word.isLastOnLine;
     if (std::all_of(letters.begin(), letters.end(), [](Letter const& letter) { return letter.isSeen; })) continue;
     addEnds(letters.begin(), letters.end());
     addEnds(letters.rbegin(), letters.rend());
   }
-  return ends;
+  for (auto& [text, quad] : others) {
+    if (lost[text] > 0 || lost[{text.first, 0}] > 0) hidden.push_back(std::move(quad));
+  }
+  return RedactedArea(hidden, area.Inch72());
 }
 
 }  // namespace
 
-RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedArea const& area) {
+RedactedArea TextsOffPage(PageWords const& page, Box const& seen, RedactedArea const& area) {
   RedactedArea const visible({PolygonAround(seen)}, area.Inch72());
-  return RedactedArea(EndsOfWords(page, area, [&](uint32_t, Polygon const& quad) { return visible.Touches(quad); }),
-                      area.Inch72());
+  return HiddenTexts(
+      page, area, [&](uint32_t, Polygon const& quad) { return visible.Touches(quad); },
+      [](uint32_t) { return nullptr; });
 }
 
 RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area) {
-  auto const isCutOff = [&](uint32_t unit) { return page.page.glyphs[page.places[unit].glyph].isCutOff; };
-  std::vector<Polygon> found = EndsOfWords(page, area, [&](uint32_t unit, Polygon const&) { return !isCutOff(unit); });
-  struct Text {
-    std::vector<Polygon> hidden;
-    size_t lost = 0, rest = 0;  // letters that are seen
-  };
-  std::map<PageGlyphs::Window const*, Text> texts;  // by what they are seen through
-  for (Word const& word : page.words) {
-    for (uint32_t i = 0; i < word.end - word.begin; i++) {
-      Text& text = texts[&page.page.WindowOf(page.places[word.begin + i].glyph)];
-      Polygon quad = CornersOf(page.QuadOf(word, i));
-      if (isCutOff(word.begin + i)) {
-        text.hidden.push_back(std::move(quad));
-      } else {
-        (area.Touches(MiddleOf(quad)) ? text.lost : text.rest)++;
-      }
-    }
-  }
-  for (auto& [window, text] : texts) {
-    if (text.lost > text.rest) std::move(text.hidden.begin(), text.hidden.end(), std::back_inserter(found));
-  }
-  return RedactedArea(found, area.Inch72());
+  return HiddenTexts(
+      page, area, [&](uint32_t unit, Polygon const&) { return !page.page.glyphs[page.places[unit].glyph].isCutOff; },
+      [&](uint32_t unit) { return &page.page.WindowOf(page.places[unit].glyph); });
 }
 
 RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {

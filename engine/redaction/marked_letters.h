@@ -50,10 +50,10 @@ auto IfReadable(Read&& read) -> std::optional<decltype(read())> {
 // The letters that a page has in an area, as people read them: whole words, whatever the order in which they are drawn.
 std::u16string TextIn(PageWords const& page, RedactedArea const& area);
 
-// Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words.
-RedactedArea HiddenEndsOfWords(PageWords const& page, Box const& seen, RedactedArea const& area);
-// The same for letters that a clip hides, as cells of tables do, and for all that it hides where the area has most of
-// what is seen through it. What others have there may be seen.
+// Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words,
+// or most of their lines, or of the page.
+RedactedArea TextsOffPage(PageWords const& page, Box const& seen, RedactedArea const& area);
+// The same for letters that a clip hides, as cells of tables do. What others have there may be seen.
 RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area);
 
 // Where the letters lie of words of which the area has some. Text that was recognised in a scan may lie beside its

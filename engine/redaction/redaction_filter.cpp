@@ -111,12 +111,12 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  hiddenEnds_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
+  offPage_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
   letterHeights_.clear();
   covers_.clear();
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
-    hiddenEnds_ = HiddenEndsOfWords(words, VisibleBox(document_, page.page), page.area);
+    offPage_ = TextsOffPage(words, VisibleBox(document_, page.page), page.area);
     cutOff_ = CutOffTexts(words, page.area);
     wordsAround_ = WordsAround(words, page.area);
     outlines_ = OutlinesOfLetters(words, page.area);
@@ -382,7 +382,7 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
-  if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*hiddenEnds_, font, code, glyph)) return true;
+  if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*offPage_, font, code, glyph)) return true;
   bool const isCutOff = IsCutOff(text.state.clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
   if (isCutOff && letters_.AreIn(*cutOff_, font, code, glyph)) return true;
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;

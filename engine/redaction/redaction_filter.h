@@ -140,7 +140,7 @@ class RedactionFilter : public OperatorFilter {
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
   // Of words that lose letters in that of the page.
-  std::optional<RedactedArea> hiddenEnds_, cutOff_, wordsAround_, outlines_, drawnWords_;
+  std::optional<RedactedArea> offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
   std::vector<double> letterHeights_;  // in each of its parts
   struct Cover {
     size_t begin;  // in the page's content: it hides text before that

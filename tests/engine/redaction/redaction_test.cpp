@@ -1488,10 +1488,15 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCE) Tj /F 9 Tf 0 -20 Td (K) Tj ET",
        "BT 20 26 Td /F 9 Tf 0 -20 Td (K) Tj ET"},
       // Words that go on beyond the page's edge, where nobody sees the rest.
-      {"[85 20 100 40]", "BT /F 10 Tf 85 26 Td (SEC) Tj [(RET) -500 (K)] TJ ET",
-       "BT /F 10 Tf 85 26 Td [-3500(K)] TJ ET"},
+      {"[85 20 100 40]", "BT /F 10 Tf 50 26 Td [(KEPT) -1500 (SEC)] TJ [(RET) -500 (K)] TJ ET",
+       "BT /F 10 Tf 50 26 Td [(KEPT)] TJ [-5000(K)] TJ ET"},
       {"[0 0 10 15]", "BT /F 10 Tf 0 1 -1 0 8 -15 Tm (SECRET) Tj ET", ""},
-      {"[0 20 10 40]", "BT /F 10 Tf -30 26 Td [(K) -500 (SECRET)] TJ ET", "BT /F 10 Tf -30 26 Td [(K)] TJ ET"},
+      {"[0 20 10 40]", "BT /F 10 Tf -30 26 Td [(K) -500 (SECRET) -500 (KEPT)] TJ ET",
+       "BT /F 10 Tf -30 26 Td [(K)-4000(KEPT)] TJ ET"},
+      // A line that does, and the next one.
+      {"[0 20 100 40]",
+       "BT /F 10 Tf 72 26 Td [(ON) -300 (SECRET) -300 (LANE)] TJ -60 -20 Td [(KEPTKEPT) -5000 (KEPT)] TJ ET",
+       "BT /F 10 Tf 72 26 Td -60 -20 Td [ (KEPTKEPT) -5000 (KEPT) ] TJ ET"},
       // A word that its cell cuts off, and what the next cell shows over the rest of it.
       {kFirstWord, "q 10 20 22 20 re W n BT /F 10 Tf 12 26 Td (SECRETED) Tj ET Q BT /F 10 Tf 34 26 Td (KEPT) Tj ET",
        "BT /F 10 Tf 34 26 Td (KEPT) Tj ET"},

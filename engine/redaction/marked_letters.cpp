@@ -12,15 +12,20 @@ namespace {
 
 constexpr double kEdge = 0.02;  // ems
 
-// Whoever marks a word of usual size does not mean a stamp across the page.
-bool IsFarTooLarge(Polygon const& letter, ConvexPart const& mark) {
-  constexpr double kTimes = 4, kThinnest = 5;  // points: less is no line of text
-  auto const side = [](Polygon const& corners, size_t i) {
-    return std::hypot(corners[i + 1].x - corners[i].x, corners[i + 1].y - corners[i].y);
-  };
+// Whoever marks a word of usual size does not mean a stamp across the page: its letters are much larger, or turned, and
+// most of them stays readable.
+bool IsOfStamp(Polygon const& letter, double hidden, ConvexPart const& mark) {
+  constexpr double kThinnest = 5;   // points: less is no line of text
+  constexpr double kTurned = 0.17;  // the sine times the cosine of 10 degrees
   Polygon const& corners = mark.Corners();
-  double const thickness = std::min(side(corners, 0), side(corners, 1));
-  return thickness > kThinnest && side(letter, 1) > kTimes * thickness;
+  Point const side = corners[1] - corners[0], next = corners[2] - corners[1], along = letter[1] - letter[0],
+              up = letter[2] - letter[1];
+  double const length = std::hypot(side.x, side.y), thickness = std::min(length, std::hypot(next.x, next.y)),
+               size = length * std::hypot(along.x, along.y), sine = (side.x * along.y - side.y * along.x) / size,
+               cosine = (side.x * along.x + side.y * along.y) / size;
+  bool const isTurned = std::abs(sine * cosine) > kTurned;
+  double const mostHidden = isTurned ? 0.5 : 0.15, times = isTurned ? 1.5 : 4;
+  return hidden < mostHidden && thickness > kThinnest && std::hypot(up.x, up.y) > times * thickness;
 }
 
 }  // namespace
@@ -58,13 +63,11 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
   for (Point const corner : drawn) around.Add(corner);
 
   std::vector<ConvexPart const*> const parts = area.PartsIn(around);
-  constexpr double kMostHidden = 0.15;
   double hidden = 0;
   for (ConvexPart const* const part : parts) hidden += drawn.empty() ? 1 : part->ShareOf(drawn);
-  bool const staysReadable = isLetter && hidden < kMostHidden;
   return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* found) {
     ConvexPart const& part = *found;
-    if (staysReadable && IsFarTooLarge(drawn, part)) return false;
+    if (isLetter && !drawn.empty() && IsOfStamp(drawn, hidden, part)) return false;
     auto const touchesBody = [&](double bottom, double top) {
       constexpr double kOfLetter = 0.25, kOfPart = 0.35;
       double const beyond = std::min((top - bottom) * kOfLetter, part.Along(glyph.Direction({0, 1})) * kOfPart);

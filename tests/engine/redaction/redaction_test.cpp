@@ -323,8 +323,9 @@ TEST(Redaction, ShortensLines) {
       // Some programs close a path that they have painted.
       {"60 60 9 9 re f h 1 g 60 70 m 70 70 l S 10 30 m 60 30 l S",
        "60 60 9 9 re f h 1 g 60 70 m 70 70 l S 10 30 m 20 30 l 50 30 m 60 30 l S"},
-      // A stamp across the page.
+      // Stamps across the page.
       {"BT /F 200 Tf (D) Tj ET", "BT /F 200 Tf (D) Tj ET"},
+      {"BT /F 60 Tf .8 .6 -.6 .8 30 0 Tm (D) Tj ET", "BT /F 60 Tf .8 .6 -.6 .8 30 0 Tm (D) Tj ET"},
       // Only their edges are in the area.
       {"2 w 30 20 m 45 20 l S", "2 w q 0 g 30 20 m 30 19 l 45 19 l 45 20 l h f Q"},
       {"2 w 10 20 m 60 20 l S", "2 w 10 20 m 20 20 l 50 20 m 60 20 l S q 0 g 20 20 m 20 19 l 50 19 l 50 20 l h f Q"},

@@ -34,7 +34,7 @@ struct Procedure {
       return procedure;
     }
     procedure.width = numbers[0];
-    if (hasBox) procedure.box = Box{numbers[2], numbers[3], numbers[4], numbers[5]};
+    if (hasBox) procedure.box = Box::Between({numbers[2], numbers[3]}, {numbers[4], numbers[5]});
     procedure.content = text.substr(static_cast<size_t>(token.text.data() + token.text.size() - text.data()));
     return procedure;
   }

@@ -449,8 +449,8 @@ TEST(Standards, EmbedTheFontsThatGlyphsAreMadeOf) {
   for (bool const isOfFont : {true, false}) {
     std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</Q" +
                              font + (isOfFont ? resources : "") + ">>>>>>>>";
-    // Whose colors mean nothing.
-    std::string const glyph = Stream("0 0 0 0 9 9 d1 1 0 0 rg BT /F 9 Tf (a) Tj ET", isOfFont ? "" : resources),
+    // Whose colors mean nothing, and whose box stands on its head.
+    std::string const glyph = Stream("0 0 0 9 9 0 d1 1 0 0 rg BT /F 9 Tf (a) Tj ET", isOfFont ? "" : resources),
                       pdf = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", page,
                                      Stream("BT /Q 9 Tf (a) Tj ET"), glyph});
     for (Standard const standard : {Standard{Standard::A2}, Standard{Standard::A1}, Standard{Standard::X1a}}) {

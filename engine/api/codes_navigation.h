@@ -41,9 +41,9 @@ inline constexpr int32_t AllLevels = -1;  // all of them
 enum class PageLabelStyle : int32_t {
   Decimal = 0,       // 1, 2, 3
   UpperRoman = 1,    // I, II, III
-  LowerRoman = 2,    // i, ii, iii
+  LowerRoman = 2,    // small ones: i, ii, iii
   UpperLetters = 3,  // A, B, C, and AA after Z
-  LowerLetters = 4,  // a, b, c, and aa after z
+  LowerLetters = 4,  // small ones: a, b, c, and aa after z
   None = 5,          // no number, only the prefix
 };
 

@@ -128,11 +128,37 @@ void FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
   if (!areAllMade && IsDictionary(form)) put(form, Names::NeedAppearances, NewBoolean({}, true));
 }
 
+// Programs that read forms go by the value, which is still the old one where callers have switched buttons alone.
+void FilledFields::AddChosenValues(Additions& additions) {
+  CopiedFields const& copied = document_.Part<CopiedFields>();
+  auto const isSwitched = [&copied](QorObj button) {
+    return copied.HasNewEntry(button, Names::AS) && !copied.IsFollower(button);
+  };
+  for (QorObj const button : document_.Store().ChangedObjects()) {
+    if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !isSwitched(button)) continue;
+    QorObj field = button;
+    for (int level = 0; level < kMostLevels && !HasEntry(field, Names::T) && HasEntry(field, Names::Parent); level++) {
+      field = GetEntry(field, Names::Parent);
+    }
+    if (!IsDictionary(field) || copied.HasNewEntry(field, Names::V)) continue;
+    Atom const value = GetName(GetEntry(field, Names::V));
+    Atom chosen = Names::Off;
+    ForEachWidget(field, [&](QorObj one) {
+      Atom const state = GetName(GetEntry(one, Names::AS));
+      if (state == Names::Off || state == Atom::Empty) return;
+      if (isSwitched(one) || (chosen == Names::Off && state == value)) chosen = state;
+    });
+    bool const isSame = chosen == value || (chosen == Names::Off && value == Atom::Empty);
+    if (!isSame) additions.Put(field, Names::V, NewName({}, chosen));
+  }
+}
+
 void FilledFields::Add(Additions& additions) {
   ObjectStore& store = document_.Store();
   Tolerance const tolerance(store, Damage::Accept);
   bool const hasForm = IsDictionary(GetEntry(store.Catalog(), Names::AcroForm));
   if (!hasForm && !HasChanged(store.Catalog(), Names::AcroForm)) return;  // one that was taken out may come back
+  AddChosenValues(additions);
   std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
   std::vector<std::pair<QorObj, Atom>> buttons;
   std::vector<std::pair<QorObj, QorObj>> values;

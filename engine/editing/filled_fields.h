@@ -27,6 +27,7 @@ class FilledFields : public DocumentPart {
   using Put = std::function<void(QorObj owner, Atom key, QorObj value)>;
   bool IsCallersOwn(QorObj look) const;
   void GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
+  void AddChosenValues(Additions& additions);
   void DropXfa(Additions& additions);
 
   Document& document_;

@@ -209,21 +209,38 @@ Atom StateIn(QorObj button, QorObj value) {
   return KeyIn(button, Utf16ToUtf8(DecodeTextString(GetString(value))));
 }
 
+// Of the same field, but for this one.
+bool HasTwin(QorObj button, std::function<bool(QorObj twin, Atom state)> const& accepts) {
+  if (HasEntry(button, Names::T)) return false;  // fields may lie beside each other below one name
+  QorObj const buttons = GetEntry(GetEntry(button, Names::Parent), Names::Kids);
+  for (int32_t i = 0; i < CountItems(buttons); i++) {
+    QorObj const twin = GetItem(buttons, i);
+    Atom const state = twin == button ? Atom::Empty : GetName(GetEntry(twin, Names::AS));
+    if (state != Atom::Empty && state != Names::Off && accepts(twin, state)) return true;
+  }
+  return false;
+}
+
 // Buttons may share the name of their state: the one that callers have switched on counts then.
 bool IsAnotherOn(QorObj button, Atom state) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
-  QorObj const buttons = GetEntry(GetEntry(button, Names::Parent), Names::Kids);
-  for (int32_t i = 0; i < CountItems(buttons); i++) {
-    QorObj const other = GetItem(buttons, i);
-    bool const isOn = GetName(GetEntry(other, Names::AS)) == state;
-    if (other != button && isOn && !copied.IsFollower(other)) return true;
-  }
-  return false;
+  return HasTwin(button, [&](QorObj twin, Atom other) { return other == state && !copied.IsFollower(twin); });
+}
+
+// Whether it is still on as in the file, although callers have chosen another one of its group.
+bool IsOutdone(QorObj button) {
+  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
+  Atom const state = GetName(GetEntry(button, Names::AS));
+  if (state == Atom::Empty || state == Names::Off || copied.HasNewEntry(button, Names::AS)) return false;
+  return HasTwin(button, [&](QorObj twin, Atom other) {
+    return other != state && copied.HasNewEntry(twin, Names::AS) && !copied.IsFollower(twin);
+  });
 }
 
 }  // namespace
 
 Atom StateOf(QorObj button) {
+  if (IsOutdone(button)) return Names::Off;
   Atom const state = GetName(GetEntry(button, Names::AS));
   if (state != Atom::Empty && !HasOldState(button)) return state;
   Atom const value = StateIn(button, InheritedEntry(button, Names::V));
@@ -235,7 +252,9 @@ Atom StateOf(QorObj button) {
 }
 
 void FollowValue(QorObj button) {
-  if (!HasStates(button) || !HasOldState(button)) return;
+  if (!HasStates(button)) return;
+  if (IsOutdone(button)) return PutEntry(button, Names::AS, NewName({}, Names::Off));
+  if (!HasOldState(button)) return;
   Atom const state = StateOf(button);
   if (state != GetName(GetEntry(button, Names::AS))) PutEntry(button, Names::AS, NewName({}, state));
   Document::Of(button).Part<CopiedFields>().AddFollower(button, state);

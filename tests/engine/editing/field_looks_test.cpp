@@ -183,15 +183,17 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
   struct {
     std::vector<std::tuple<Which, Atom, char const*>> set;
     char const* states;
+    char const* values;
   } const cases[] = {
-      {{}, "a Off Off"},
-      {{{Group, Names::V, "b"}}, "Off b Off"},
-      {{{Group, Names::V, "b"}, {Second, Names::AS, "b"}}, "Off b Off"},
-      {{{Group, Names::V, ""}, {Box, Names::V, "Yes"}}, "Off Off Yes"},
-      {{{First, Names::AS, "Off"}}, "Off Off Off"},
-      {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Off"}}, "a Off Yes"},  // as it was
-      {{{Group, Names::V, "(b)"}, {Box, Names::V, "(Yes)"}}, "Off b Yes"},
-      {{{Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off"},
+      {{}, "a Off Off", "a "},
+      {{{Group, Names::V, "b"}}, "Off b Off", "b "},
+      {{{Group, Names::V, "b"}, {Second, Names::AS, "b"}}, "Off b Off", "b "},
+      {{{Group, Names::V, ""}, {Box, Names::V, "Yes"}}, "Off Off Yes", " Yes"},
+      {{{First, Names::AS, "Off"}}, "Off Off Off", "Off "},
+      {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Off"}}, "a Off Yes", "a Yes"},  // as it was
+      {{{Group, Names::V, "(b)"}, {Box, Names::V, "(Yes)"}}, "Off b Yes", "b Yes"},
+      {{{Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
+      {{{Second, Names::AS, "b"}, {Box, Names::AS, "Yes"}}, "Off b Yes", "b Yes"},
   };
   std::string const file = MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
@@ -234,6 +236,10 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       }
       EXPECT_EQ(test.states, shown) << how;
       EXPECT_EQ(test.states, saved) << how;
+      auto const valueOf = [&](int32_t i) {
+        return std::string(AtomText(GetName(InheritedEntry(GetItem(buttons(copy), i), Names::V))));
+      };
+      EXPECT_EQ(test.values, valueOf(0) + ' ' + valueOf(2)) << how;
     }
   }
 }
@@ -248,6 +254,9 @@ TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   PutEntry(document.Object(4), Names::AS, NewName({}, MakeAtom("Yes")));
   EXPECT_EQ("Yes", AtomText(StateOf(document.Object(4))));
   EXPECT_EQ("Off", AtomText(StateOf(document.Object(5))));
+  // Those with names of their own are fields of their own.
+  for (int const number : {4, 5}) PutEntry(document.Object(number), Names::T, NewString({}, std::to_string(number)));
+  EXPECT_EQ("Yes", AtomText(StateOf(document.Object(5))));
 }
 
 TEST(FilledFields, WithoutALookGetOneForTheValueThatTheyHad) {

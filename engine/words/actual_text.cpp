@@ -35,25 +35,96 @@ struct Replacement {
   std::u16string_view text;
 };
 
-Replacement DifferenceOf(std::vector<Glyph> const& glyphs, size_t from, std::u16string_view text) {
-  size_t first = from, last = glyphs.size(), begin = 0, end = text.size();
-  auto const fits = [&](Glyph const& glyph) { return glyph.length && glyph.length <= end - begin; };
-  auto const isAt = [&](size_t place, Glyph const& glyph) {
-    return text.compare(place, glyph.length, glyph.Text()) == 0;
-  };
-  while (first < last && fits(glyphs[first]) && isAt(begin, glyphs[first])) begin += glyphs[first++].length;
-  while (first < last && fits(glyphs[last - 1]) && isAt(end - glyphs[last - 1].length, glyphs[last - 1])) {
-    end -= glyphs[--last].length;
-  }
-  if (first == last && begin < end) {  // one of them stands for all that is left
-    if (first > from) {
-      begin -= glyphs[--first].length;
-    } else {
-      end += glyphs[last++].length;
-    }
-  }
-  return {first, last, text.substr(begin, end - begin)};
+// Whether everybody sees a blank before a glyph.
+bool StandsApart(PageGlyphs const& page, size_t glyph) {
+  constexpr float kBlank = 0.15F;  // ems
+  Glyph const &last = page.glyphs[glyph - 1], &next = page.glyphs[glyph];
+  float const size = page.looks[next.look].size;
+  return next.start - last.end > kBlank * size || next.end < last.start || std::abs(next.base - last.base) > size / 2;
 }
+
+// What a text says that the last glyphs, from one on, do not say themselves, so that each word has its own glyphs.
+class Differences {
+ public:
+  Differences(PageGlyphs const& page, size_t from, std::u16string_view text)
+      : page_(page), glyphs_(page.glyphs), from_(from), text_(text) {
+    size_t first = from, last = glyphs_.size(), begin = 0, end = text.size();
+    while (first < last && IsSame(first, begin, end)) begin += glyphs_[first++].length;
+    while (first < last && glyphs_[last - 1].length <= end - begin &&
+           IsSame(last - 1, end - glyphs_[last - 1].length, end)) {
+      end -= glyphs_[--last].length;
+    }
+    if (!AddParts(first, last, begin, end)) Add(first, last, begin, end);
+  }
+
+  std::vector<Replacement> const& Parts() const { return parts_; }  // which follow each other
+
+ private:
+  bool IsSame(size_t glyph, size_t begin, size_t end) const {
+    std::u16string_view const own = glyphs_[glyph].Text();
+    return !own.empty() && own.size() <= end - begin && text_.compare(begin, own.size(), own) == 0;
+  }
+
+  // Several words may have blanks that the glyphs lack, and remarks at both ends.
+  bool AddParts(size_t first, size_t last, size_t begin, size_t end) {
+    constexpr size_t kMostGlyphs = 500;  // the work grows with their square
+    size_t const count = last - first, size = end - begin;
+    bool const isPhrase = count > 3 && text_.substr(begin, size).find(u' ') != text_.npos;
+    if (!isPhrase || count > kMostGlyphs || size > 2 * count + 32) return false;
+    // How many glyphs the text repeats from one on, and from a place in it on.
+    std::vector<uint16_t> repeated((count + 1) * (size + 1));
+    auto const from = [&](size_t glyph, size_t place) -> uint16_t& {
+      return repeated[(glyph - first) * (size + 1) + place - begin];
+    };
+    for (size_t i = last; i-- > first;) {
+      for (size_t k = end; k-- > begin;) {
+        from(i, k) = std::max(from(i + 1, k), from(i, k + 1));
+        if (!IsSame(i, k, end)) continue;
+        from(i, k) = std::max<uint16_t>(from(i, k), from(i + 1, k + glyphs_[i].length) + 1);
+      }
+    }
+    if (from(first, begin) * 4 < count * 3) return false;
+    size_t glyph = first, place = begin, otherGlyph = first, otherPlace = begin;  // others begin at the latter two
+    while (glyph < last && place < end) {
+      size_t const next = place + glyphs_[glyph].length;
+      if (IsSame(glyph, place, end) && from(glyph, place) == from(glyph + 1, next) + 1) {
+        Add(otherGlyph, glyph, otherPlace, place);
+        otherGlyph = ++glyph;
+        otherPlace = place = next;
+      } else {
+        from(glyph, place) == from(glyph, place + 1) ? place++ : glyph++;
+      }
+    }
+    Add(otherGlyph, last, otherPlace, end);
+    return true;
+  }
+
+  void Add(size_t first, size_t last, size_t begin, size_t end) {
+    if (first == last && begin == end) return;
+    if (first == last) {
+      bool const isBlank = text_.substr(begin, end - begin).find_first_not_of(u' ') == text_.npos;
+      if (isBlank && first > from_ && first < glyphs_.size() && StandsApart(page_, first)) return;
+      if (first > from_) {  // one of them stands for all that is left
+        begin -= glyphs_[--first].length;
+      } else {
+        while (text_[begin] == u' ') begin++;  // whose room is before it
+        end += glyphs_[last++].length;
+      }
+    }
+    bool const isNew = parts_.empty() || first >= parts_.back().last;
+    if (isNew) begin_ = begin;
+    if (isNew) parts_.push_back({first, last, {}});
+    parts_.back().last = last;
+    parts_.back().text = text_.substr(begin_, end - begin_);
+  }
+
+  PageGlyphs const& page_;
+  std::vector<Glyph> const& glyphs_;
+  size_t const from_;
+  std::u16string_view const text_;
+  std::vector<Replacement> parts_;
+  size_t begin_ = 0;  // in the text, of the last part
+};
 
 void SetText(PageGlyphs& page, Glyph& glyph, std::u16string_view text) {
   glyph.text = page.texts.emplace_back(text).data();
@@ -78,7 +149,8 @@ void AddJoiner(PageGlyphs& page, std::u16string_view text) {
 
 // Such glyphs show what is left of a letter, or a hyphen that the text leaves out, since its word goes on.
 void TakeTextFrom(std::vector<Glyph>& glyphs, size_t first, size_t last) {
-  if (first < last && last == glyphs.size() && glyphs.back().Text() == u"-") glyphs[--last].text = &kSoftHyphen;
+  bool const endsLine = last == glyphs.size() || glyphs[last].start < glyphs[last - 1].start;
+  if (first < last && endsLine && glyphs[last - 1].Text() == u"-") glyphs[--last].text = &kSoftHyphen;
   for (size_t i = first; i < last; i++) {
     glyphs[i].length = 0;
     glyphs[i].kind = CharacterKind::Other;
@@ -137,6 +209,21 @@ void MoveWindows(PageGlyphs& page, Replacement const& part, size_t others) {
   }
 }
 
+void Replace(PageGlyphs& page, Replacement const& part) {
+  if (part.text.empty()) return TakeTextFrom(page.glyphs, part.first, part.last);
+
+  std::vector<Glyph> const shares = Share(page, part);
+  if (!page.inks.empty()) {
+    Box around = Box::Empty();
+    for (size_t i = part.first; i < part.last; i++) around.Add(page.inks[i]);
+    std::vector<Box> inks;
+    for (Glyph const& share : shares) inks.push_back({share.start, around.bottom, share.end, around.top});
+    Exchange(page.inks, part, inks);
+  }
+  Exchange(page.glyphs, part, shares);
+  MoveWindows(page, part, shares.size());
+}
+
 }  // namespace
 
 void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
@@ -152,17 +239,6 @@ void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
     return;
   }
   if (from == page.glyphs.size()) return AddJoiner(page, text);
-  Replacement const part = DifferenceOf(page.glyphs, from, text);
-  if (part.text.empty()) return TakeTextFrom(page.glyphs, part.first, part.last);
-
-  std::vector<Glyph> const shares = Share(page, part);
-  if (hasInks) {
-    Box around = Box::Empty();
-    for (size_t i = part.first; i < part.last; i++) around.Add(page.inks[i]);
-    std::vector<Box> inks;
-    for (Glyph const& share : shares) inks.push_back({share.start, around.bottom, share.end, around.top});
-    Exchange(page.inks, part, inks);
-  }
-  Exchange(page.glyphs, part, shares);
-  MoveWindows(page, part, shares.size());
+  std::vector<Replacement> const parts = Differences(page, from, text).Parts();
+  for (auto part = parts.rbegin(); part != parts.rend(); ++part) Replace(page, *part);
 }

@@ -254,6 +254,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(bare) Tj /Span <</ActualText <FEFF00AD0066>>> BDC (f) Tj EMC (oot) Tj"), "barefoot"},
       {"text for a letter of several glyphs", Show("(at) Tj /Span <</ActualText (e)>> BDC (<e) Tj EMC (nd) Tj"),
        "atend"},
+      {"a broken word in several that marked content repeats",
+       Show("/Span <</ActualText ( for Annabel: 5)>> BDC [(for) -300 (Anna-)] TJ 0 -12 Td (bel) Tj EMC"),
+       "for Annabel: 5"},
       {"nothing in the place of glyphs", Show("/Span <</ActualText ()>> BDC (x) Tj EMC 60 0 Td (seen) Tj"), "seen"},
       {"nothing off the page", Show("(on) Tj 500 0 Td (off) Tj"), "on"},
       {"no text", "0 0 5 5 re f", ""},
@@ -412,12 +415,14 @@ TEST(Words, HaveQuadsAroundWhatIsSeenOfThem) {
       {"the same behind text that another one stands for",
        "q 29 190 20 20 re W n /Span<</ActualText()>>BDC " + Show("(abcde) Tj") + " EMC " + Show("(abcde) Tj") + " Q",
        29, 49},
+      {"one of several whose blanks are in another text alone",
+       "/Span<</ActualText(for Ann Lee: 5)>>BDC " + Show("[(for) -300 (Ann)] TJ 0 -12 Td (Lee) Tj") + " EMC", 20, 38},
   };
   for (auto const& [what, content, left, right] : cases) {
     TestDocument const document(PageOf(content));
     Document& opened = Document::Of(document);
     PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
-    ASSERT_EQ(found.words.size(), 1u) << what;
+    ASSERT_FALSE(found.words.empty()) << what;
     Quad const quad = found.QuadsOf(found.words[0])[0];
     EXPECT_EQ(std::pair(quad.bottomLeft.x, quad.topRight.x), std::pair(left, right)) << what;
   }

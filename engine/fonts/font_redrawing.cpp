@@ -284,32 +284,34 @@ void ForgetOtherWidths(QorObj dictionary, std::map<uint32_t, FontCode> const& co
   PutEntry(dictionary, Names::LastChar, NewInteger({}, last));
 }
 
-// Some readers take the size of a Type 3 font from the width of its letter "m", or of its first one. Where words mix
-// several such fonts, as browsers write them for large ones, they fall apart unless all say the same.
-void TellSizeOfType3(QorObj dictionary) {
-  constexpr double kWidthOfM = 0.6, kWidest = 3;  // ems
-  Atom const name = MakeAtom("m");
-  QorObj const widths = GetEntry(dictionary, Names::Widths), glyphs = GetEntry(dictionary, Names::CharProcs),
-               differences = GetEntry(GetEntry(dictionary, Names::Encoding), Names::Differences);
-  int32_t const free = static_cast<int32_t>(GetInteger(GetEntry(dictionary, Names::FirstChar))) + CountItems(widths);
-  if (!IsArray(widths) || !IsArray(differences) || !IsDictionary(glyphs) || HasEntry(glyphs, name) || free > 255)
-    return;
-  double sum = 0;
-  int letters = 0;
-  for (int32_t i = 0; i < CountItems(widths); i++) {
-    double const width = GetDouble(GetItem(widths, i));
-    sum += width;
-    letters += width > 0;
+// Some readers guess the size of a Type 3 font: its letter "m" is 0.6 ems wide, or its first one half an em. Words that
+// mix several such fonts, as browsers write them for large ones, fall apart unless it stays what it was.
+constexpr double kWidthOfM = 0.6, kWidthOfFirst = 0.5;
+
+double GuessedSize(Font const& font, std::vector<NewCode> const& kept) {
+  auto const widthOf = [&font](int code) { return font.WidthOf({uint32_t(code), uint32_t(code), 1}); };
+  int m = -1, letter = -1, first = -1;
+  for (int code = 0; code < 256; code++) {
+    std::string name = font.GlyphNameOf(static_cast<uint8_t>(code));
+    if (name.empty()) name = EncodingOf(GlyphEncoding::Standard)[code];
+    bool const isLetter = name.size() == 1 && (name[0] | 32) >= 'a' && (name[0] | 32) <= 'z';
+    if (name == "m") m = code;
+    if (isLetter && letter < 0) letter = code;
+    if (!name.empty() && first < 0 && widthOf(code) > 0) first = code;
   }
-  double const unit = std::abs(GetDouble(GetItem(GetEntry(dictionary, Names::FontMatrix), 0)));
-  if (!letters || unit <= 0) return;
-  bool const isInPixels = sum / letters * unit > kWidest;
-  std::string const width = FormatReal(std::round(kWidthOfM * (isInPixels ? 2 * sum / letters : 1 / unit) * 10) / 10);
-  Append(widths, NewFromText(width));
-  Append(differences, NewInteger({}, free));
-  Append(differences, NewName({}, "m"));
-  PutEntry(glyphs, name, NewFlateStream(GetStore(dictionary), width + " 0 d0"));
-  PutEntry(dictionary, Names::LastChar, NewInteger({}, free));
+  for (int const code : {m, letter, first}) {
+    if (code < 0 || widthOf(code) <= 0) continue;
+    uint32_t const value = static_cast<uint32_t>(code);
+    bool const isKept =
+        std::any_of(kept.begin(), kept.end(), [&](NewCode const& one) { return one.old.value == value; });
+    if (!isKept && !font.TextOf({value, value, 1}).empty()) break;  // it might tell of a letter that is gone
+    return widthOf(code) / (code == m ? kWidthOfM : kWidthOfFirst);
+  }
+  constexpr double kLargest = 3;  // of letters that are measured in ems, not in pixels
+  double sum = 0;
+  for (NewCode const& code : kept) sum += font.WidthOf(code.old);
+  double const usual = kept.empty() ? 0 : 2 * sum / static_cast<double>(kept.size());
+  return usual > kLargest ? usual : 1;
 }
 
 // Of a font that has no program.
@@ -342,6 +344,15 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   }
   uint32_t const first = byCode.begin()->first, last = byCode.rbegin()->first;
   QorObj const widths = NewArray({});
+  double const unit = std::abs(font.GlyphMatrix().a);
+  if (font.Type() == FontKind::Type3 && first > 0 && unit > 0) {  // a glyph that nothing shows tells its size
+    std::string const name = "c" + std::to_string(first - 1),
+                      width = FormatReal(std::round(GuessedSize(font, codes) * kWidthOfFirst / unit * 100) / 100);
+    encoding += ' ' + std::to_string(first - 1) + '/' + name;
+    PutEntry(ownGlyphs, MakeAtom(name), NewFlateStream(GetStore(dictionary), width + " 0 d0"));
+    Append(widths, NewFromText(width));
+  }
+  int32_t const begin = static_cast<int32_t>(first) - CountItems(widths);
   for (uint32_t code = first; code <= last; code++) {
     auto const shown = byCode.find(code);
     QorObj const old = shown == byCode.end() || shown->second.value < oldFirst
@@ -352,12 +363,11 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   PutEntry(dictionary, Names::Encoding, NewFromText(encoding + "]>>"));
   if (IsArray(oldWidths)) {
     PutEntry(dictionary, Names::Widths, widths);
-    PutEntry(dictionary, Names::FirstChar, NewInteger({}, static_cast<int32_t>(first)));
+    PutEntry(dictionary, Names::FirstChar, NewInteger({}, begin));
     PutEntry(dictionary, Names::LastChar, NewInteger({}, static_cast<int32_t>(last)));
   }
   if (IsDictionary(glyphs)) PutEntry(dictionary, Names::CharProcs, ownGlyphs);
   PutEntry(dictionary, Names::ToUnicode, texts.empty() ? QorObj() : NewToUnicode(GetStore(dictionary), texts));
-  TellSizeOfType3(dictionary);
 }
 
 }  // namespace
@@ -376,8 +386,7 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
   }
   if (font->Type() != FontKind::Composite) {
     ForgetOtherNames(dictionary, *font, byCid);
-    ForgetOtherWidths(dictionary, byCid);
-    return TellSizeOfType3(dictionary);
+    return ForgetOtherWidths(dictionary, byCid);
   }
   QorObj const descendant = OwnDescendant(dictionary);
   if (HasEntry(descendant, Names::W)) PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font, byCid)));

@@ -72,6 +72,7 @@ class WordFinder {
   bool GoesOn(ReadLine const& read, Line const* next);
   std::u16string FirstWordOf(Line const& line) const;
   bool EndsWithHyphen(Line const& line) const;
+  bool MeetInOneSize(Line const& line, Line const& next) const;
   bool MayGoOnFrom(Line const& line, Line const& next) const;
   void PutBrokenWordsTogether(std::vector<ReadLine>& order) const;
   bool Bends(Line const& line, Line const& next) const;
@@ -465,6 +466,14 @@ bool WordFinder::IsBrokenForRoom(Line const& line, Line const& next) const {
          !(rest.size() > 1 && IsSmallLetter(rest[1]));
 }
 
+// Lines with a larger word among the others are of its size.
+bool WordFinder::MeetInOneSize(Line const& line, Line const& next) const {
+  auto const areAlike = [](float size, float other) { return std::abs(other - size) <= 0.1F * size; };
+  if (areAlike(line.size, next.size)) return true;
+  return line.begin < line.end && next.begin < next.end &&
+         areAlike(LookOf(At(lines_.glyphs[line.end - 1])).size, LookOf(At(lines_.glyphs[next.begin])).size);
+}
+
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
 bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (!isInWord_ || !next || !read.endsRow || options_.noHyphenDetection) return false;
@@ -472,7 +481,7 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (text.size() < 2 || next->begin == next->end) return false;
   Line const& line = lines_.lines[read.line];
   if (next->direction != line.direction || next->owner != line.owner) return false;
-  if (std::abs(next->size - line.size) > 0.1F * line.size) return false;
+  if (!MeetInOneSize(line, *next)) return false;
   if (!IsHyphen(text.back())) {
     if (!IsBrokenForRoom(line, *next)) return false;
     found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
@@ -508,7 +517,7 @@ bool WordFinder::EndsWithHyphen(Line const& line) const {
 
 // Of two lines of one text: whether the second one begins in the middle of a sentence, or of a word.
 bool WordFinder::MayGoOnFrom(Line const& line, Line const& next) const {
-  if (next.direction != line.direction || std::abs(next.size - line.size) > 0.1F * line.size) return false;
+  if (next.direction != line.direction || !MeetInOneSize(line, next)) return false;
   std::u16string_view const start = next.begin < next.end ? At(lines_.glyphs[next.begin]).Text() : u"";
   return !start.empty() && IsSmallLetter(CharacterAt(start, 0));
 }

@@ -160,6 +160,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a hyphen at the end of a line", Show("(a remark-) Tj 0 -12 Td (able word) Tj"), "a remarkable word"},
       {"values of two fields that became content", Show("/Tx BMC (4711-) Tj EMC 0 -12 Td /Tx BMC (0815) Tj EMC"),
        "4711-\n0815"},
+      {"the same before a line with a larger word", Show("(a remark-) Tj 0 -20 Td (able ) Tj /F 18 Tf (word) Tj"),
+       "a remarkable word"},
       {"a hyphen that belongs to the word", Show("(Jean-) Tj 0 -12 Td (Paul) Tj"), "Jean-Paul"},
       {"a double name", Show("(Anne Lee-Smither-) Tj 0 -12 Td (son) Tj"), "Anne Lee-Smitherson"},
       {"several hyphens", Show("(an up-to-) Tj 0 -12 Td (date list) Tj"), "an up-to-date list"},

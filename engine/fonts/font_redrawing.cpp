@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -284,36 +285,6 @@ void ForgetOtherWidths(QorObj dictionary, std::map<uint32_t, FontCode> const& co
   PutEntry(dictionary, Names::LastChar, NewInteger({}, last));
 }
 
-// Some readers guess the size of a Type 3 font: its letter "m" is 0.6 ems wide, or its first one half an em. Words that
-// mix several such fonts, as browsers write them for large ones, fall apart unless it stays what it was.
-constexpr double kWidthOfM = 0.6, kWidthOfFirst = 0.5;
-
-double GuessedSize(Font const& font, std::vector<NewCode> const& kept) {
-  auto const widthOf = [&font](int code) { return font.WidthOf({uint32_t(code), uint32_t(code), 1}); };
-  int m = -1, letter = -1, first = -1;
-  for (int code = 0; code < 256; code++) {
-    std::string name = font.GlyphNameOf(static_cast<uint8_t>(code));
-    if (name.empty()) name = EncodingOf(GlyphEncoding::Standard)[code];
-    bool const isLetter = name.size() == 1 && (name[0] | 32) >= 'a' && (name[0] | 32) <= 'z';
-    if (name == "m") m = code;
-    if (isLetter && letter < 0) letter = code;
-    if (!name.empty() && first < 0 && widthOf(code) > 0) first = code;
-  }
-  for (int const code : {m, letter, first}) {
-    if (code < 0 || widthOf(code) <= 0) continue;
-    uint32_t const value = static_cast<uint32_t>(code);
-    bool const isKept =
-        std::any_of(kept.begin(), kept.end(), [&](NewCode const& one) { return one.old.value == value; });
-    if (!isKept && !font.TextOf({value, value, 1}).empty()) break;  // it might tell of a letter that is gone
-    return widthOf(code) / (code == m ? kWidthOfM : kWidthOfFirst);
-  }
-  constexpr double kLargest = 3;  // of letters that are measured in ems, not in pixels
-  double sum = 0;
-  for (NewCode const& code : kept) sum += font.WidthOf(code.old);
-  double const usual = kept.empty() ? 0 : 2 * sum / static_cast<double>(kept.size());
-  return usual > kLargest ? usual : 1;
-}
-
 // Of a font that has no program.
 void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> const& codes) {
   QorObj const glyphs = GetEntry(dictionary, Names::CharProcs), ownGlyphs = NewDictionary({}),
@@ -321,6 +292,9 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   uint32_t const oldFirst = static_cast<uint32_t>(GetInteger(GetEntry(dictionary, Names::FirstChar)));
   std::map<uint32_t, FontCode> byCode;
   for (auto const& [code, now] : codes) byCode.emplace(now.value, code);
+  if (std::optional<FontCode> const measure = MeasureOf(font); measure && byCode.begin()->first > 0) {
+    byCode.emplace(byCode.begin()->first - 1, *measure);
+  }
   SearchedText const searched(dictionary);
   std::vector<CodeText> texts;
   std::string encoding = "<</Type/Encoding/Differences[";
@@ -344,15 +318,6 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   }
   uint32_t const first = byCode.begin()->first, last = byCode.rbegin()->first;
   QorObj const widths = NewArray({});
-  double const unit = std::abs(font.GlyphMatrix().a);
-  if (font.Type() == FontKind::Type3 && first > 0 && unit > 0) {  // a glyph that nothing shows tells its size
-    std::string const name = "c" + std::to_string(first - 1),
-                      width = FormatReal(std::round(GuessedSize(font, codes) * kWidthOfFirst / unit * 100) / 100);
-    encoding += ' ' + std::to_string(first - 1) + '/' + name;
-    PutEntry(ownGlyphs, MakeAtom(name), NewFlateStream(GetStore(dictionary), width + " 0 d0"));
-    Append(widths, NewFromText(width));
-  }
-  int32_t const begin = static_cast<int32_t>(first) - CountItems(widths);
   for (uint32_t code = first; code <= last; code++) {
     auto const shown = byCode.find(code);
     QorObj const old = shown == byCode.end() || shown->second.value < oldFirst
@@ -363,7 +328,7 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   PutEntry(dictionary, Names::Encoding, NewFromText(encoding + "]>>"));
   if (IsArray(oldWidths)) {
     PutEntry(dictionary, Names::Widths, widths);
-    PutEntry(dictionary, Names::FirstChar, NewInteger({}, begin));
+    PutEntry(dictionary, Names::FirstChar, NewInteger({}, static_cast<int32_t>(first)));
     PutEntry(dictionary, Names::LastChar, NewInteger({}, static_cast<int32_t>(last)));
   }
   if (IsDictionary(glyphs)) PutEntry(dictionary, Names::CharProcs, ownGlyphs);
@@ -381,6 +346,7 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
     byCid.emplace(code.cid, code);
     if (std::u16string_view const text = searched.Of(code); !text.empty()) texts.push_back({code, text});
   }
+  if (std::optional<FontCode> const measure = MeasureOf(*font)) byCid.emplace(measure->cid, *measure);
   if (HasEntry(dictionary, Names::ToUnicode)) {
     PutEntry(dictionary, Names::ToUnicode, texts.empty() ? QorObj() : NewToUnicode(GetStore(dictionary), texts));
   }
@@ -395,6 +361,17 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
     PutEntry(dictionary, Names::Encoding,
              NewCMap(GetStore(dictionary), codes, GetEntry(descendant, Names::CIDSystemInfo), font->IsVertical()));
   }
+}
+
+std::optional<FontCode> MeasureOf(Font const& font) {
+  if (font.Type() != FontKind::Type3) return {};
+  for (uint32_t value = 0; value < 256; value++) {
+    FontCode const code{value, value, 1};
+    if (font.WidthOf(code) <= 0) continue;
+    bool const isLetter = font.TextOf(code).find_first_not_of(u' ') != std::u16string_view::npos;
+    return isLetter ? std::nullopt : std::optional(code);
+  }
+  return {};
 }
 
 std::u16string_view TextOfNothing(Font const& font, FontCode code) {

@@ -2,6 +2,7 @@
 // program that is damaged, missing or at odds with the file.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "engine/fonts/font.h"
@@ -24,6 +25,11 @@ void RecodeFont(QorObj dictionary, std::vector<NewCode> const& codes);
 
 // What to say of a code that means no character: a blank where it only leaves room, or that it is no text at all.
 std::u16string_view TextOfNothing(Font const& font, FontCode code);
+
+// Other readers take the size of a Type 3 font from the width of its first glyph. Browsers write large fonts as
+// several, each with the same sign for what is missing: without it, words fall apart where they mix such fonts. Nothing
+// where the first glyph is a letter.
+std::optional<FontCode> MeasureOf(Font const& font);
 
 // Leaves in the font's dictionaries nothing but what these codes need: their widths, names and characters, and the
 // glyphs of a Type 3 font. A program stays as it is.

@@ -1,9 +1,11 @@
+#include <algorithm>
 #include <cmath>
 
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/font_redrawing.h"
 #include "engine/objects/arrays.h"
 #include "engine/standards/conforming.h"
 #include "engine/syntax/lexer.h"
@@ -76,7 +78,11 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   QorDoc const store = GetStore(dictionary);
   Matrix const matrix = font->GlyphMatrix() * Matrix::Scale(1000, 1000);
   QorObj const procedures = NewDictionary(store, Indirect::Yes), differences = NewArray({});
-  for (FontCode const code : codes) {
+  std::vector<FontCode> all = codes;
+  std::optional<FontCode> const measure = MeasureOf(*font);
+  auto const isMeasure = [&](FontCode code) { return code.value == measure->value; };
+  if (measure && std::none_of(codes.begin(), codes.end(), isMeasure)) all.push_back(*measure);
+  for (FontCode const code : all) {
     QorObj const old = font->ProcedureOf(code);
     Procedure procedure;
     if (!IsNull(old)) procedure = Procedure::Read(ReadAll(*OpenStream(old, StreamMode::Decoded)));

@@ -34,8 +34,9 @@ class ContourWriter {
 
 // How lines are brought onto pixels.
 struct LineFitting {
-  double thinnest = 0.5;    // pixels; finer lines are drawn halfway to it, a width of 0 as one pixel
-  bool isAdjusted = false;  // upright and level lines are as wide as whole pixels, and cover them
+  double thinnest = 0.5;     // pixels; finer lines are drawn halfway to it, a width of 0 as one pixel
+  bool isAdjusted = false;   // upright and level lines are as wide as whole pixels, and cover them
+  bool isOfLetters = false;  // around them, where a finer line makes them a little bolder, and stays as it is
 };
 
 // What a line covers. `visible` is in pixels: dashes that lie elsewhere are left out.

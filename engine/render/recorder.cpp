@@ -249,15 +249,10 @@ void Recorder::TakePath(PaintedPath const& path) {
 
 bool Recorder::AddLine(Path const& path, Matrix const& matrix, GraphicState const& state, Item& item) {
   ContourWriter writer(list_);
-  DrawLine(writer, path, matrix, state, item.box);
-  return AddContours(writer, false, item);
-}
-
-void Recorder::DrawLine(ContourWriter& writer, Path const& path, Matrix const& matrix, GraphicState const& state,
-                        PixelBox const& box) {
   LineFitting fitting;
   fitting.isAdjusted = options_.areLinesAdjusted || state.effects->strokeAdjust || !IsSmooth(SmoothFlags::LineArt);
-  AddStroke(writer, path, matrix, state.line, fitting, BoxOf(box));
+  AddStroke(writer, path, matrix, state.line, fitting, BoxOf(item.box));
+  return AddContours(writer, false, item);
 }
 
 // What is filled and stroked at once does not show through itself.

@@ -105,8 +105,6 @@ class Recorder : public Sink {
   PixelBox UpToEdges(PixelBox pixels, Box const& exact) const;
   bool AddPath(Path const& path, Matrix const& matrix, bool isEvenOdd, Item& item);
   bool AddLine(Path const& path, Matrix const& matrix, GraphicState const& state, Item& item);
-  void DrawLine(ContourWriter& writer, Path const& path, Matrix const& matrix, GraphicState const& state,
-                PixelBox const& box);
   bool AddContours(ContourWriter& writer, bool isEvenOdd, Item& item);
 
   bool TakeCharacters(ShownText const& text);

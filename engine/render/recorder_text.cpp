@@ -241,11 +241,14 @@ bool Recorder::StrokeText(ShownText const& text, Item& item) {
   std::optional<Matrix> const toState = matrix.Inverse();
   if (!toState) return false;
   ContourWriter writer(list_);
+  LineFitting fitting;
+  fitting.isOfLetters = true;
   text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
     Matrix place = glyph;
     Path const* const outline = IsPlaced(glyph) ? OutlineOf(*text.state.text.font, code, place) : nullptr;
+    if (!outline) return;
     // In the space in which the line is as wide as the state says.
-    if (outline) DrawLine(writer, Transformed(*outline, place * *toState), matrix, text.state, item.box);
+    AddStroke(writer, Transformed(*outline, place * *toState), matrix, text.state.line, fitting, BoxOf(item.box));
   });
   return AddContours(writer, false, item);
 }

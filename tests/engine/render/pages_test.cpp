@@ -517,6 +517,18 @@ TEST(RenderedPages, ShowGlyphsAsThePicturesThatTheyAre) {
   }
 }
 
+TEST(RenderedPages, MakeLettersHardlyBolderWithFineLines) {
+  auto const ink = [](std::string const& lines) {
+    Drawn const drawn = Draw(Page("BT /F 12 Tf " + lines + " 5 50 Td (fill them in) Tj ET",
+                                  {"<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>"}));
+    double sum = 0;
+    for (uint8_t const value : drawn.pixels) sum += 255 - value;
+    return sum;
+  };
+  EXPECT_GT(ink("2 Tr 0.1 w"), 1.01 * ink("0 Tr"));
+  EXPECT_LT(ink("2 Tr 0.1 w"), 1.2 * ink("0 Tr"));
+}
+
 TEST(RenderedPages, ShowWhatIsToBePrinted) {
   // A layer that is only printed, and an annotation that is not.
   std::vector<std::string> objects = {

@@ -71,6 +71,13 @@ std::vector<uint32_t> FindLetters(PageGlyphs& page) {
   return page.Has(CharacterKind::Combining) ? LetterFinder(page).Find() : std::vector<uint32_t>();
 }
 
+namespace {
+
+// Latin, Greek and Cyrillic letters never do, nor do signs; little pictures may.
+bool MayJoin(char16_t unit) { return unit >= 0x590 && (unit < 0x2000 || unit >= 0x2600); }
+
+}  // namespace
+
 void JoinAccents(PageGlyphs& page, std::vector<uint32_t> const& letters, uint32_t const* line, size_t count) {
   for (size_t i = 0; i < count; i++) {
     Glyph& mark = page.glyphs[line[i]];
@@ -79,17 +86,16 @@ void JoinAccents(PageGlyphs& page, std::vector<uint32_t> const& letters, uint32_
     float const middle = (mark.start + mark.end) / 2;
     size_t before = i - 1;
     while (before < count && !page.glyphs[line[before]].length) before--;  // marks that the letter has taken
+    if (IsJoiner(*mark.text) && (before >= count || !MayJoin(page.glyphs[line[before]].Text().back()))) {
+      mark.length = 0;
+      continue;
+    }
     for (size_t const beside : {before, i + 1}) {
       if (beside >= count) continue;
       Glyph& letter = page.glyphs[line[beside]];
       bool const isUnder = isMark ? letters[line[i]] == line[beside] : letter.start <= middle && middle <= letter.end;
       if (!letter.length || letter.kind != CharacterKind::Other || !isUnder) continue;
       std::u16string_view const text = letter.Text();
-      constexpr char16_t kFirstJoined = 0x590;  // Latin, Greek and Cyrillic letters never join
-      if (IsJoiner(*mark.text) && text.back() < kFirstJoined) {
-        mark.length = 0;
-        break;
-      }
       char32_t const whole = Accented(text.back(), *mark.text);
       if (!whole || whole >= 0x10000) break;
       std::u16string& accented = page.texts.emplace_back(text);

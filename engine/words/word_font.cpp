@@ -113,7 +113,8 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
     char32_t const character = CharacterAt(text, i);
     if (character >= 0x10000) i++;
     if (character == kSoftHyphen && i + 1 < text.size()) continue;  // only the end of a line would show it
-    if (character == '\t' || character == '\n' || character == '\r') {
+    bool const endsLine = character == '\n' || character == '\r' || character == 0x2028 || character == 0x2029;
+    if (character == '\t' || endsLine) {
       cleaned += u' ';
     } else if (IsPresentationForm(character, keepsLigatures)) {
       utf8proc_int32_t letters[18];

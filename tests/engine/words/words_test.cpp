@@ -233,6 +233,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("/H 10 Tf (pZu) Tj /Span <</ActualText <FEFF200C>>> BDC EMC (n) Tj /Span <</ActualText <FEFF200C>>> BDC "
             "( ) Tj EMC 18 0 Td (Ok) Tj"),
        "punOk"},
+      {"joiners beside blanks and signs, and alone",
+       Show("/H 10 Tf (pu ZOk Z) Tj /Span <</ActualText <FEFF201D>>> BDC (q) Tj EMC (Z) Tj 0 -40 Td (Z) Tj"),
+       "pu Ok \xE2\x80\x9D"},
+      {"a blank that says it ends a paragraph",
+       Show("(two) Tj /Span <</ActualText <FEFF2029>>> BDC ( ) Tj EMC (words) Tj"), "two words"},
       {"a joiner before the letter that it does not join",
        Show("/H 10 Tf (c) Tj /Span <</ActualText <FEFF200C05D1>>> BDC (b) Tj EMC (a) Tj"), "א‌בג"},
       {"a narrow no-break space", Show("/Span <</ActualText <FEFF0031202F0030>>> BDC (1 0) Tj EMC"), "1 0"},

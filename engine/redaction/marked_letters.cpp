@@ -137,7 +137,12 @@ RedactedArea HiddenTexts(PageWords const& page, RedactedArea const& area, IsSeen
   };
   using Text = std::pair<PageGlyphs::Window const*, int>;  // a line of it; 0: all
   std::map<Text, int> lost;                                // of its letters that are seen, without as many that stay
-  std::vector<std::pair<Text, Polygon>> others;
+  struct HiddenLetter {
+    Text text;
+    uint32_t unit;
+    Polygon quad;
+  };
+  std::vector<HiddenLetter> others;
   int line = 1;
   for (Word const& word : page.words) {
     std::vector<Letter> letters;
@@ -150,7 +155,7 @@ RedactedArea HiddenTexts(PageWords const& page, RedactedArea const& area, IsSeen
         lost[text] += change;
         lost[{text.first, 0}] += change;
       } else {
-        others.emplace_back(text, quad);
+        others.push_back({text, word.begin + i, quad});
       }
       letters.push_back({std::move(quad), isLetterSeen});
     }
@@ -159,8 +164,14 @@ RedactedArea HiddenTexts(PageWords const& page, RedactedArea const& area, IsSeen
     addEnds(letters.begin(), letters.end());
     addEnds(letters.rbegin(), letters.rend());
   }
-  for (auto& [text, quad] : others) {
-    if (lost[text] > 0 || lost[{text.first, 0}] > 0) hidden.push_back(std::move(quad));
+  HiddenLetter const* last = nullptr;
+  for (HiddenLetter const& letter : others) {
+    auto const& [text, unit, quad] = letter;
+    if (lost[text] <= 0 && lost[{text.first, 0}] <= 0) continue;
+    hidden.push_back(quad);
+    bool const goesOn = last && last->text == text && last->unit + 1 == unit;  // blanks would tell how long words were
+    if (goesOn) hidden.push_back({last->quad[1], quad[0], quad[3], last->quad[2]});
+    last = &letter;
   }
   return RedactedArea(hidden, area.Inch72());
 }

@@ -1496,7 +1496,8 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT /F 10 Tf -30 26 Td [(K)-4000(KEPT)] TJ ET"},
       // A line that does, and the next one.
       {"[0 20 100 40]",
-       "BT /F 10 Tf 72 26 Td [(ON) -300 (SECRET) -300 (LANE)] TJ -60 -20 Td [(KEPTKEPT) -5000 (KEPT)] TJ ET",
+       "BT /F 10 Tf 72 26 Td [(ON) -300 (SECRET) -300 (LANE) -300 ( ) -300 (A)] TJ -60 -20 Td [(KEPTKEPT) -5000 "
+       "(KEPT)] TJ ET",
        "BT /F 10 Tf 72 26 Td -60 -20 Td [ (KEPTKEPT) -5000 (KEPT) ] TJ ET"},
       // A word that its cell cuts off, and what the next cell shows over the rest of it.
       {kFirstWord, "q 10 20 22 20 re W n BT /F 10 Tf 12 26 Td (SECRETED) Tj ET Q BT /F 10 Tf 34 26 Td (KEPT) Tj ET",

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <string>
+#include <tuple>
 
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
@@ -749,6 +751,12 @@ Look LookOf(Element const& element) {
   return look;
 }
 
+// What a container says of its content.
+std::tuple<Atom, std::string, uint64_t> MarkOf(Element const& element) {
+  auto const& container = static_cast<ContainerElement const&>(element);
+  return {container.tag, container.inlineEntries, QorObj(container.properties).value};
+}
+
 bool AreAlike(Path const& a, Path const& b) {
   auto const isNear = [](double x, double y) { return std::abs(x - y) < 0.01; };
   return a.operators == b.operators &&
@@ -768,19 +776,35 @@ std::vector<Element*> PartsOf(TwoEndedVector<Ref<Element>> const& elements) {
 
 void PassOnCallers(Element& old, Element& now, FormPairs& forms);
 
+struct Parts {
+  std::vector<Element*> old, now;
+};
+
+// Answers the containers that are left.
+template <class LookOf>
+Parts PassOnCallersOfAlike(Parts const& parts, LookOf const& lookOf, FormPairs& forms) {
+  std::map<decltype(lookOf(*parts.old[0])), Parts> looks;
+  for (Element* const element : parts.old) looks[lookOf(*element)].old.push_back(element);
+  for (Element* const element : parts.now) looks[lookOf(*element)].now.push_back(element);
+  Parts left;
+  for (auto const& [look, same] : looks) {
+    if (same.old.size() == same.now.size()) {
+      for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i], forms);
+      continue;
+    }
+    // Nobody knows which one has gone.
+    auto const isContainer = [](Element const* element) { return element->Type() == ElementType::Container; };
+    std::copy_if(same.old.begin(), same.old.end(), std::back_inserter(left.old), isContainer);
+    std::copy_if(same.now.begin(), same.now.end(), std::back_inserter(left.now), isContainer);
+  }
+  return left;
+}
+
 void PassOnCallersOfEach(TwoEndedVector<Ref<Element>> const& old, TwoEndedVector<Ref<Element>> const& now,
                          FormPairs& forms) {
   if (!IsAnyInUse(old)) return;
-  struct Same {
-    std::vector<Element*> old, now;
-  };
-  std::map<Look, Same> places;
-  for (Element* const element : PartsOf(old)) places[LookOf(*element)].old.push_back(element);
-  for (Element* const element : PartsOf(now)) places[LookOf(*element)].now.push_back(element);
-  for (auto const& [look, same] : places) {
-    if (same.old.size() != same.now.size()) continue;  // nobody knows which one has gone
-    for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i], forms);
-  }
+  // A container takes up less room without something that was in it.
+  PassOnCallersOfAlike(PassOnCallersOfAlike({PartsOf(old), PartsOf(now)}, LookOf, forms), MarkOf, forms);
 }
 
 void PassOnCallers(Element& old, Element& now, FormPairs& forms) {

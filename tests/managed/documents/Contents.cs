@@ -40,6 +40,7 @@ static class Contents {
     ClonesChangeAlone();
     FormsOfOtherFilesChangeWhereTheyWerePut();
     FormsGrowWithWhatIsInThem();
+    AContainerStaysWhenSomethingInItIsRedacted();
     TagsFollowTheirContent();
     FlattenedFieldsKeepTheirTags();
   }
@@ -274,6 +275,26 @@ static class Contents {
       page.Content.RemoveElement(1);
       page.UpdateContent();
       Equal("0 255 0", ColorOf(page));
+    }
+  }
+
+  // It takes up less room then.
+  static void AContainerStaysWhenSomethingInItIsRedacted() {
+    using (var document = new Document()) {
+      var text = new Text();
+      text.AddRun(new TextRun("secret", new Font("Helvetica"), new GraphicState(), new TextState(),
+                              new Matrix(1, 0, 0, 1, 30, 30)));
+      var container = new Container("Span") { Content = new Content(Square(new Color(1, 0, 0))) };
+      container.Content.AddElement(text);
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 100, 100));
+      page.Content.AddElement(container);
+      page.UpdateContent();
+      var content = ((Container)page.Content.GetElement(0)).Content;
+      new Redaction(page, new WordFinder(document).GetWordList(0)[0].Quads);
+      document.ApplyRedactions();
+      content.AddElement(Square(new Color(0, 0, 1)));
+      page.UpdateContent();
+      Equal("0 0 255", ColorOf(page));
     }
   }
 

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <tuple>
+#include <unordered_map>
 
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
@@ -763,18 +764,33 @@ bool AreAlike(Path const& a, Path const& b) {
          std::equal(a.numbers.begin(), a.numbers.end(), b.numbers.begin(), b.numbers.end(), isNear);
 }
 
-// With the runs of texts, which may have been written one by one.
-std::vector<Element*> PartsOf(TwoEndedVector<Ref<Element>> const& elements) {
-  std::vector<Element*> parts;
-  for (Ref<Element> const& element : elements) {
-    parts.push_back(element.Get());
-    if (element->Type() != ElementType::Text) continue;
-    for (Ref<TextRun> const& run : static_cast<TextElement const&>(*element).runs) parts.push_back(run.Get());
+using Elements = TwoEndedVector<Ref<Element>>;
+
+// With the runs of texts, which may have been written one by one, and what is in groups, which files do not have.
+void AddParts(Ref<Element> const& element, std::vector<Element*>& parts) {
+  if (element->Type() == ElementType::Group) {
+    for (Ref<Element> const& inner : static_cast<ContainerElement const&>(*element).content->elements) {
+      AddParts(inner, parts);
+    }
+    return;
   }
+  parts.push_back(element.Get());
+  if (element->Type() != ElementType::Text) return;
+  for (Ref<TextRun> const& run : static_cast<TextElement const&>(*element).runs) parts.push_back(run.Get());
+}
+
+std::vector<Element*> PartsOf(Elements const& elements) {
+  std::vector<Element*> parts;
+  for (Ref<Element> const& element : elements) AddParts(element, parts);
   return parts;
 }
 
-void PassOnCallers(Element& old, Element& now, FormPairs& forms);
+struct Heirs {
+  std::unordered_map<Element const*, Element const*> all;  // by the old ones
+  FormPairs forms;
+};
+
+void PassOnCallers(Element& old, Element& now, Heirs& heirs);
 
 struct Parts {
   std::vector<Element*> old, now;
@@ -782,14 +798,14 @@ struct Parts {
 
 // Answers the containers that are left.
 template <class LookOf>
-Parts PassOnCallersOfAlike(Parts const& parts, LookOf const& lookOf, FormPairs& forms) {
+Parts PassOnCallersOfAlike(Parts const& parts, LookOf const& lookOf, Heirs& heirs) {
   std::map<decltype(lookOf(*parts.old[0])), Parts> looks;
   for (Element* const element : parts.old) looks[lookOf(*element)].old.push_back(element);
   for (Element* const element : parts.now) looks[lookOf(*element)].now.push_back(element);
   Parts left;
   for (auto const& [look, same] : looks) {
     if (same.old.size() == same.now.size()) {
-      for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i], forms);
+      for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i], heirs);
       continue;
     }
     // Nobody knows which one has gone.
@@ -800,35 +816,71 @@ Parts PassOnCallersOfAlike(Parts const& parts, LookOf const& lookOf, FormPairs& 
   return left;
 }
 
-void PassOnCallersOfEach(TwoEndedVector<Ref<Element>> const& old, TwoEndedVector<Ref<Element>> const& now,
-                         FormPairs& forms) {
-  if (!IsAnyInUse(old)) return;
-  // A container takes up less room without something that was in it.
-  PassOnCallersOfAlike(PassOnCallersOfAlike({PartsOf(old), PartsOf(now)}, LookOf, forms), MarkOf, forms);
+// Puts what has come from a group that callers hold into one again.
+void KeepGroups(Elements const& old, Elements& now, Heirs const& heirs) {
+  std::unordered_map<Element const*, size_t> places;
+  size_t end = now.size();
+  for (size_t i = old.size(); i-- > 0;) {
+    if (old[i]->Type() != ElementType::Group || !old[i]->IsInUse()) continue;
+    for (size_t j = 0; places.empty() && j < now.size(); j++) {
+      std::vector<Element*> parts;
+      AddParts(now[j], parts);
+      for (Element const* const part : parts) places[part] = j;
+    }
+    std::vector<Element*> parts;
+    AddParts(old[i], parts);
+    size_t first = end, last = 0;
+    for (Element const* const part : parts) {
+      auto const heir = heirs.all.find(part);
+      if (heir == heirs.all.end()) continue;
+      size_t const place = places[heir->second];
+      first = std::min(first, place);
+      last = std::max(last, place);
+    }
+    if (first == end || last >= end) continue;
+    auto const group = MakeRef<ContainerElement>(ElementType::Group);
+    Elements& inner = group->content->elements;
+    for (size_t j = first; j <= last; j++) inner.push_back(now[j]);
+    now.erase(now.begin() + first, now.begin() + last + 1);
+    now.insert(now.begin() + first, group);
+    end = first;
+    auto& before = static_cast<ContainerElement&>(*old[i]);
+    KeepGroups(before.content->elements, inner, heirs);
+    before.content->PassCallersTo(*group->content);
+    before.PassCallersTo(*group);
+  }
 }
 
-void PassOnCallers(Element& old, Element& now, FormPairs& forms) {
+void PassOnCallersOfEach(Elements const& old, Elements& now, Heirs& heirs) {
+  if (!IsAnyInUse(old)) return;
+  // A container takes up less room without something that was in it.
+  PassOnCallersOfAlike(PassOnCallersOfAlike({PartsOf(old), PartsOf(now)}, LookOf, heirs), MarkOf, heirs);
+  KeepGroups(old, now, heirs);
+}
+
+void PassOnCallers(Element& old, Element& now, Heirs& heirs) {
   if (auto* const container = dynamic_cast<ContainerElement*>(&old)) {
     ElementList &inner = *container->content, &newInner = *static_cast<ContainerElement&>(now).content;
-    PassOnCallersOfEach(inner.elements, newInner.elements, forms);
+    PassOnCallersOfEach(inner.elements, newInner.elements, heirs);
     inner.PassCallersTo(newInner);
   } else if (auto* const path = dynamic_cast<PathElement*>(&old)) {
     if (!AreAlike(path->path, static_cast<PathElement&>(now).path)) return;  // callers may remember its old parts
   } else if (old.Type() == ElementType::Form) {
-    forms.emplace_back(&static_cast<FormElement&>(old), &static_cast<FormElement&>(now));
+    heirs.forms.emplace_back(&static_cast<FormElement&>(old), &static_cast<FormElement&>(now));
   }
   if (old.clip && old.clip->IsInUse() && now.GetClip() && now.clip->elements.size() == old.clip->elements.size()) {
     old.clip->PassCallersTo(*now.clip);
   }
   old.PassCallersTo(now);
+  heirs.all[&old] = &now;
 }
 
 }  // namespace
 
 FormPairs PassOnCallers(ElementList& old, ElementList& now) {
-  FormPairs forms;
-  PassOnCallersOfEach(old.elements, now.elements, forms);
-  return forms;
+  Heirs heirs;
+  PassOnCallersOfEach(old.elements, now.elements, heirs);
+  return std::move(heirs.forms);
 }
 
 // ---- Strokes --------------------------------------------------------------------------------------------------------

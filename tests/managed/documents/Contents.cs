@@ -3,6 +3,7 @@ using System.IO;
 using System.Linq;
 using System.Text.RegularExpressions;
 using Kestrion.Vxkl;
+using Group = Kestrion.Vxkl.Group;
 using Path = Kestrion.Vxkl.Path;
 using static Check;
 
@@ -40,7 +41,7 @@ static class Contents {
     ClonesChangeAlone();
     FormsOfOtherFilesChangeWhereTheyWerePut();
     FormsGrowWithWhatIsInThem();
-    AContainerStaysWhenSomethingInItIsRedacted();
+    ContainersAndGroupsStayWhenSomethingInThemIsRedacted();
     TagsFollowTheirContent();
     FlattenedFieldsKeepTheirTags();
   }
@@ -278,23 +279,30 @@ static class Contents {
     }
   }
 
-  // It takes up less room then.
-  static void AContainerStaysWhenSomethingInItIsRedacted() {
-    using (var document = new Document()) {
-      var text = new Text();
-      text.AddRun(new TextRun("secret", new Font("Helvetica"), new GraphicState(), new TextState(),
-                              new Matrix(1, 0, 0, 1, 30, 30)));
-      var container = new Container("Span") { Content = new Content(Square(new Color(1, 0, 0))) };
-      container.Content.AddElement(text);
-      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 100, 100));
-      page.Content.AddElement(container);
-      page.UpdateContent();
-      var content = ((Container)page.Content.GetElement(0)).Content;
-      new Redaction(page, new WordFinder(document).GetWordList(0)[0].Quads);
-      document.ApplyRedactions();
-      content.AddElement(Square(new Color(0, 0, 1)));
-      page.UpdateContent();
-      Equal("0 0 255", ColorOf(page));
+  // It takes up less room then, and files have no groups.
+  static void ContainersAndGroupsStayWhenSomethingInThemIsRedacted() {
+    foreach (bool isGroup in new[] { false, true }) {
+      using (var document = new Document()) {
+        var text = new Text();
+        text.AddRun(new TextRun("secret", new Font("Helvetica"), new GraphicState(), new TextState(),
+                                new Matrix(1, 0, 0, 1, 30, 30)));
+        var content = new Content(Square(new Color(1, 0, 0)));
+        content.AddElement(text);
+        var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 100, 100));
+        if (isGroup) {
+          page.Content.AddElement(new Group(content));
+          content = ((Group)page.Content.GetElement(0)).Content;
+        } else {
+          page.Content.AddElement(new Container("Span") { Content = content });
+          content = ((Container)page.Content.GetElement(0)).Content;
+        }
+        page.UpdateContent();
+        new Redaction(page, new WordFinder(document).GetWordList(0)[0].Quads);
+        document.ApplyRedactions();
+        content.AddElement(Square(new Color(0, 0, 1)));
+        page.UpdateContent();
+        Equal("0 0 255", ColorOf(page));
+      }
     }
   }
 

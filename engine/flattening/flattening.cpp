@@ -21,6 +21,7 @@
 #include "engine/flattening/plain_masks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/syntax/lexer.h"
 
 namespace {
 
@@ -29,6 +30,16 @@ Box BoxOf(Document& document, QorObj page) {
   Pages& pages = document.Part<Pages>();
   Box const media = ReadBox(pages.Attribute(page, Names::MediaBox)).value_or(kUsual);
   return media.IsEmpty() ? kUsual : media;
+}
+
+// What a glyph's procedure begins with: archives want to find the width there, too.
+std::string WidthIn(QorObj procedure) {
+  std::string const text = ReadWhole(procedure, 1 << 20).value_or(std::string());
+  syntax::Lexer lexer(text);
+  syntax::Token token = lexer.Next();
+  while (token.kind == syntax::TokenKind::Number) token = lexer.Next();
+  if (token.text != "d0" && token.text != "d1") return "0 0 d0";
+  return text.substr(0, static_cast<size_t>(token.text.data() + token.text.size() - text.data()));
 }
 
 class FlatteningFilter : public OperatorFilter {
@@ -317,9 +328,9 @@ class FlatteningFilter : public OperatorFilter {
     if (blank) return blank;
     QorDoc const store = document_.Store().Handle();
     blank = Copy(font, store, Indirect::Yes);
-    QorObj const glyphs = NewDictionary({}), nothing = NewFlateStream(store, "0 0 d0", NewDictionary({}));
-    EnumerateEntries(GetEntry(font, Names::CharProcs), [&](QorObj key, QorObj) {
-      PutEntry(glyphs, GetName(key), nothing);
+    QorObj const glyphs = NewDictionary({});
+    EnumerateEntries(GetEntry(font, Names::CharProcs), [&](QorObj key, QorObj procedure) {
+      PutEntry(glyphs, GetName(key), NewFlateStream(store, WidthIn(procedure), NewDictionary({})));
       return true;
     });
     PutEntry(blank, Names::CharProcs, glyphs);

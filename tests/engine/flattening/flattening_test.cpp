@@ -119,6 +119,18 @@ size_t LongestWordOfFunctions(Document& document) {
   return longest;
 }
 
+// Of those that a font draws itself, letters that show nothing included.
+bool SayAllGlyphsTheirWidth(Document& document) {
+  bool all = true;
+  ForEachSaved(document, [&](QorObj object) {
+    EnumerateEntries(GetEntry(object, Names::CharProcs), [&](QorObj, QorObj glyph) {
+      all = all && BytesOf(glyph, 1 << 16).substr(0, 9) == "1000 0 d0";
+      return true;
+    });
+  });
+  return all;
+}
+
 TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
   struct {
     char const* what;
@@ -174,6 +186,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
     EXPECT_LT(Difference(before, after), 0.5);
     EXPECT_EQ(before.letters, after.letters);
     EXPECT_LE(LongestWordOfFunctions(document), 16u);  // some readers know no longer ones
+    EXPECT_TRUE(SayAllGlyphsTheirWidth(document));
   }
 }
 

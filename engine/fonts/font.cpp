@@ -255,7 +255,9 @@ Font::Measures Font::Body::ReadType3Measures() {
     letters += width > 0;
   }
   double const usual = letters ? 2 * sum / letters : 0;
-  bool const isTooFlat = measures.box.Height()<0.1 * usual, isTooHigh = measures.box.Height()> 1.6 * usual;
+  double const height = measures.box.Height();
+  bool const isTooFlat = height < 0.1 * usual;
+  bool const isTooHigh = height > 1.6 * usual;
   measures.hang = font.glyphMatrix_.d < 0 && (isTooFlat || box.bottom + box.top < 0);
   if (usual > 0 && (isTooFlat || isTooHigh)) {
     measures.box = {0, -0.3 * usual, usual, 0.7 * usual};

@@ -816,26 +816,32 @@ Parts PassOnCallersOfAlike(Parts const& parts, LookOf const& lookOf, Heirs& heir
   return left;
 }
 
+std::unordered_map<Element const*, size_t> PlacesOf(Elements const& elements) {
+  std::unordered_map<Element const*, size_t> places;
+  for (size_t i = 0; i < elements.size(); i++) {
+    std::vector<Element*> parts;
+    AddParts(elements[i], parts);
+    for (Element const* const part : parts) places[part] = i;
+  }
+  return places;
+}
+
 // Puts what has come from a group that callers hold into one again.
 void KeepGroups(Elements const& old, Elements& now, Heirs const& heirs) {
-  std::unordered_map<Element const*, size_t> places;
+  std::unordered_map<Element const*, size_t> places;  // as long as groups come only behind them
   size_t end = now.size();
   for (size_t i = old.size(); i-- > 0;) {
     if (old[i]->Type() != ElementType::Group || !old[i]->IsInUse()) continue;
-    for (size_t j = 0; places.empty() && j < now.size(); j++) {
-      std::vector<Element*> parts;
-      AddParts(now[j], parts);
-      for (Element const* const part : parts) places[part] = j;
-    }
+    if (places.empty()) places = PlacesOf(now);
     std::vector<Element*> parts;
     AddParts(old[i], parts);
     size_t first = end, last = 0;
     for (Element const* const part : parts) {
       auto const heir = heirs.all.find(part);
-      if (heir == heirs.all.end()) continue;
-      size_t const place = places[heir->second];
-      first = std::min(first, place);
-      last = std::max(last, place);
+      auto const place = heir == heirs.all.end() ? places.end() : places.find(heir->second);
+      if (place == places.end()) continue;
+      first = std::min(first, place->second);
+      last = std::max(last, place->second);
     }
     if (first == end || last >= end) continue;
     auto const group = MakeRef<ContainerElement>(ElementType::Group);

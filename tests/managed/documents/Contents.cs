@@ -289,12 +289,13 @@ static class Contents {
         var content = new Content(Square(new Color(1, 0, 0)));
         content.AddElement(text);
         var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 100, 100));
+        page.Content.AddElement(Square(new Color(0, 1, 0)));
         if (isGroup) {
           page.Content.AddElement(new Group(content));
-          content = ((Group)page.Content.GetElement(0)).Content;
+          content = ((Group)page.Content.GetElement(1)).Content;
         } else {
           page.Content.AddElement(new Container("Span") { Content = content });
-          content = ((Container)page.Content.GetElement(0)).Content;
+          content = ((Container)page.Content.GetElement(1)).Content;
         }
         page.UpdateContent();
         new Redaction(page, new WordFinder(document).GetWordList(0)[0].Quads);
@@ -302,6 +303,7 @@ static class Contents {
         content.AddElement(Square(new Color(0, 0, 1)));
         page.UpdateContent();
         Equal("0 0 255", ColorOf(page));
+        Equal(2, content.NumElements);
       }
     }
   }

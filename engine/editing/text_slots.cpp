@@ -101,6 +101,11 @@ void FindStretches(std::string_view old, std::string_view now, Stretch start, st
 }
 
 std::vector<Stretch> SharedStretches(std::string_view old, std::string_view now) {
+  if (old.size() == now.size()) {  // single letters that change leave the others where they are
+    size_t same = 0;
+    for (size_t i = 0; i < old.size(); i++) same += old[i] == now[i];
+    if (same * 2 > old.size()) return {{0, 0, old.size()}};
+  }
   size_t const shorter = std::min(old.size(), now.size());
   size_t begin = 0, end = 0;
   while (begin < shorter && old[begin] == now[begin]) begin++;
@@ -121,8 +126,9 @@ void ReplaceCodes(TextRun& run, std::string_view codes) {
   if (isSimple) stretches = SharedStretches(old, codes);  // codes of several bytes could be cut
   auto const isNewBlank = [&](size_t i) {
     return i < codes.size() && codes[i] == ' ' &&
-           std::none_of(stretches.begin(), stretches.end(),
-                        [&](Stretch const& one) { return i >= one.now && i < one.now + one.size; });
+           std::none_of(stretches.begin(), stretches.end(), [&](Stretch const& one) {
+             return i >= one.now && i < one.now + one.size && old[i - one.now + one.old] == ' ';
+           });
   };
   std::vector<TextRun::Piece> pieces;
   size_t place = 0, taken = 0;

@@ -865,6 +865,13 @@ TEST(Elements, KeepTheCodesOfTextThatStays) {
   }
 }
 
+TEST(Elements, KeepTheGapsBetweenWordsWhoseLettersChange) {
+  std::string const after = Edited("BT /F 9 Tf [(ABB) -333 (BAB) -333 (CAB)] TJ ET", [](CoreContent content) {
+    KXExtras::SetRunText(GetRun(GetElement(content, 0), 0), CallersText("ABCCABCAB"));
+  });
+  EXPECT_NE(after.find("[(ABC)-333(CAB)-333(CAB)]"), std::string::npos) << after;
+}
+
 // The box around text holds its lines, not all that its letters draw, and the thinnest lines have no width.
 TEST(Elements, AreWholeInNewForms) {
   for (char const* const wide :

@@ -375,6 +375,9 @@ class Blanking {
       reaches.push_back((*marked.heights)[i] * (marked.isBlackClear ? kGlow : kBeside) * samples);
     }
     AddRestsOfLetters(parts_, *finer, Ink(image, blank_, isOpacity ? kPale : kDark), reaches);
+    for (ConvexPart const& part : InSamples(RedactedArea(marked.cropped, 1), place, finer->Shape())) {
+      parts_.push_back(part);
+    }
     if (!image.space || !image.space->IsIndexed()) return;
     std::vector<bool> left(size_t{1} << image.shape.bits);
     blank_ = {0};

@@ -12,6 +12,7 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area);
 
 struct MarkedText {
   RedactedArea const& area;
+  std::vector<Polygon> cropped = {};  // what nobody sees of the picture, and goes as well
   // Letters of which the area covers the most go as a whole. Recognised words lie a little beside what the picture
   // shows, and shadows beside the letters that cast them.
   std::vector<double> const* heights = nullptr;  // in points, of the highest ones in each part of the area; none count

@@ -81,6 +81,20 @@ std::vector<MarksOnPage> MarksByPage(Document& document, std::vector<QorObj> con
   return found;
 }
 
+// Whoever marks all that a page shows means all that it has, also what lies a little beside it.
+void AddBesidePage(Box const& page, std::vector<RedactionMark::Quad>& quads) {
+  constexpr double kEdge = 1;
+  Box const shown = page.Grown(-kEdge), around = page.Grown(std::max(page.Width(), page.Height()));
+  bool const isWhole = std::any_of(quads.begin(), quads.end(), [&](RedactionMark::Quad const& quad) {
+    return ConvexPart(Polygon(quad.begin(), quad.end())).ShareOf(PolygonAround(shown)) > 0.999;
+  });
+  if (!isWhole) return;
+  quads.push_back({Point{around.left, around.top},
+                   {around.right, around.top},
+                   {around.left, around.bottom},
+                   {around.right, around.bottom}});
+}
+
 RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
   std::vector<RedactionMark> marks;
   std::vector<RedactionMark::Quad> quads;
@@ -93,6 +107,7 @@ RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
     quads.insert(quads.end(), read.quads.begin(), read.quads.end());
   }
   quads.insert(quads.end(), page.beside.begin(), page.beside.end());
+  AddBesidePage(VisibleBox(Document::Of(page.page), page.page), quads);
   double const unit = GetDouble(GetEntry(page.page, Names::UserUnit));
   return {page.page, RedactedArea(quads, unit > 0 ? 1 / unit : 1), std::move(marks)};
 }

@@ -446,17 +446,36 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
   if (isPart) LeavePart();
 }
 
+// What has been cropped from a picture, or lies off the page, where the area has most of what is seen.
+std::vector<Polygon> RedactionFilter::CroppedFrom(ShownImage const& shown) {
+  constexpr double kEdge = 1;  // points, for samples that are seen in part
+  Box window = SeenBox(document_, Marked().page);
+  if (shown.state.clip) window = window.Intersection(shown.state.clip->box);
+  Polygon const all = PolygonAround({0, 0, 1, 1}, shown.state.matrix),
+                seen = ConvexPart(PolygonAround(window)).Inside(all);
+  if (seen.size() < 3) return {};
+  double lost = 0;
+  for (ConvexPart const* const part : area_->PartsIn(window)) lost += part->ShareOf(seen);
+  std::vector<Polygon> cropped;
+  if (lost > 0.5) ConvexPart(PolygonAround(window.Grown(kEdge))).AddOutside(all, cropped);
+  return cropped;
+}
+
 // Null when it cannot be read. Some programs draw one in many strips, each behind a clip, and many pages have the same
 // background, marked in the same place.
 QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  MarkedText const marked{*area_, area_ == &Marked().area ? &letterHeights_ : nullptr, isBlackClear_};
+  MarkedText const marked{*area_, CroppedFrom(shown), area_ == &Marked().area ? &letterHeights_ : nullptr,
+                          isBlackClear_};
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
   if (isBlackClear_) use += 'm';
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     size_t const number = part - area_->Parts().data();
     use += '\n' + (marked.heights ? std::to_string((*marked.heights)[number]) + ' ' : "");
     for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
+  }
+  for (Polygon const& part : marked.cropped) {
+    for (Point const corner : part) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
   }
   QorObj& rest = images_[use];
   if (!shown.stream) rest = {};  // another one in the content itself

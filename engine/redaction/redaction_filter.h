@@ -122,6 +122,7 @@ class RedactionFilter : public OperatorFilter {
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
 
   void CutImage(ShownImage const& shown);
+  std::vector<Polygon> CroppedFrom(ShownImage const& shown);
   QorObj RestOf(ShownImage const& shown);
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow

@@ -1082,6 +1082,34 @@ TEST(Redaction, LeavesPicturesThatHaveOnlyPaperInTheArea) {
   }
 }
 
+// Photos are cropped by a clip, or by the page's edge.
+TEST(Redaction, TakesWhatHasBeenCroppedFromMarkedPictures) {
+  struct {
+    char const *content, *area;
+    bool isAllGone;
+  } const tests[] = {{"25 20 20 20 re W n 100 0 0 100 0 0 cm", "20 20 50 40", true},
+                     {"200 0 0 200 -50 -50 cm", "0 0 100 100", true},
+                     {"5 20 90 20 re W n 100 0 0 100 0 0 cm", "20 20 50 40", false}};  // most of it stays
+  for (auto const& [content, area, isAllGone] : tests) {
+    TestDocument const document(Marked(
+        std::string(content) + " /Pic Do",
+        {Stream(std::string(100 * 100, '\0'),
+                "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray")},
+        "<</Type/Annot/Subtype/Redact/Rect[" + std::string(area) + "]>>", "", "/Resources<</XObject<</Pic 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    size_t dark = 0;
+    EnumerateEntries(GetEntry(GetEntry(Document::Of(document).Part<Pages>().At(0), Names::Resources), Names::XObject),
+                     [&](QorObj, QorObj picture) {
+                       if (GetName(GetEntry(picture, Names::Subtype)) != MakeAtom("Image")) return true;
+                       std::string const samples = ReadAll(*OpenStream(picture, StreamMode::Decoded));
+                       dark += std::count(samples.begin(), samples.end(), '\0');
+                       return true;
+                     });
+    EXPECT_EQ(dark < 200, isAllGone) << content << ' ' << dark;
+  }
+}
+
 // Recognised text lies a little beside what a scan shows.
 TEST(Redaction, TakesTheRestsOfLettersInScans) {
   struct {

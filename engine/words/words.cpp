@@ -70,6 +70,9 @@ class WordFinder {
   bool EndsWithBlank(Line const* line) const;
   bool IsBrokenForRoom(Line const& line, Line const& next) const;
   bool GoesOn(ReadLine const& read, Line const* next);
+  bool HasWholeWord(std::u16string_view word) const;
+  bool LearnFromWholeWords();
+  void AddLines(std::vector<ReadLine> const& order);
   std::u16string FirstWordOf(Line const& line) const;
   bool EndsWithHyphen(Line const& line) const;
   bool MeetInOneSize(Line const& line, Line const& next) const;
@@ -88,6 +91,12 @@ class WordFinder {
     float added;          // behind each of their letters
   };
   Spacing spacing_{};  // around the last gap
+  struct Hyphen {
+    uint32_t line, word, unit;  // the word's first unit, and the one behind the hyphen, which may be left out
+    bool isLeftOut;
+  };
+  std::vector<Hyphen> hyphens_;                 // at ends of lines, as they were taken
+  std::unordered_map<uint32_t, bool> leftOut_;  // by their lines, as the same words stand elsewhere on the page
   std::vector<uint32_t> row_;
   bool isInWord_ = false;
   bool endsSoftly_ = false;  // with a hyphen that only the end of a line shows
@@ -493,7 +502,11 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
   bool const mayBeBroken = IsLetter(before) && IsSmallLetter(after) && EndsWithinPart(text.substr(0, text.size() - 1));
-  if (endsSoftly_ || (mayBeBroken && !IsAddress(text) && !IsAddress(FirstWordOf(*next)))) {
+  bool isLeftOut = endsSoftly_ || (mayBeBroken && !IsAddress(text) && !IsAddress(FirstWordOf(*next)));
+  if (auto const known = leftOut_.find(read.line); known != leftOut_.end()) isLeftOut = known->second;
+  auto const unit = static_cast<uint32_t>(found_.text.size() - isLeftOut);
+  if (!endsSoftly_) hyphens_.push_back({read.line, found_.words.back().begin, unit, isLeftOut});
+  if (isLeftOut) {
     found_.text.pop_back();
     found_.hyphens.push_back({static_cast<uint32_t>(found_.text.size()), found_.places.back()});
     found_.places.pop_back();
@@ -588,11 +601,64 @@ void WordFinder::PutCurvesTogether(std::vector<ReadLine>& order) const {
   order = std::move(result);
 }
 
+// Whether the page has it in one line, by itself or between signs.
+bool WordFinder::HasWholeWord(std::u16string_view word) const {
+  std::u16string_view const all = found_.text;
+  auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]); };
+  for (size_t place = 0; (place = all.find(word, place)) != all.npos; place++) {
+    size_t const end = place + word.size();
+    auto const around = std::upper_bound(found_.words.begin(), found_.words.end(), place,
+                                         [](size_t unit, Word const& one) { return unit < one.begin; }) -
+                        1;
+    if (end > around->end) continue;
+    if ((place > around->begin && isOfWord(place - 1)) || (end < around->end && isOfWord(end))) continue;
+    auto const start = std::upper_bound(found_.lineStarts.begin(), found_.lineStarts.end(), place);
+    if (start == found_.lineStarts.end() || *start >= end) return true;
+  }
+  return false;
+}
+
+// Nobody can tell by itself whether "wait-" and "free" are "wait-free", or "Mc-" and "Donald" are "McDonald".
+bool WordFinder::LearnFromWholeWords() {
+  constexpr size_t kShortest = 5;
+  std::u16string_view const all = found_.text;
+  for (Hyphen const& hyphen : hyphens_) {
+    auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || IsHyphen(all[unit]); };
+    size_t begin = hyphen.unit, end = hyphen.unit;
+    while (begin > hyphen.word && isOfWord(begin - 1)) begin--;
+    while (end < all.size() && isOfWord(end)) end++;
+    auto const word = std::upper_bound(found_.words.begin(), found_.words.end(), hyphen.word,
+                                       [](size_t unit, Word const& one) { return unit < one.begin; }) -
+                      1;
+    end = std::min<size_t>(end, std::max(word->end, hyphen.unit));
+    std::u16string const now(all.substr(begin, end - begin));
+    std::u16string other = now;
+    size_t const place = hyphen.unit - begin;
+    hyphen.isLeftOut ? other.insert(place, 1, u'-') : other.erase(place - 1, 1);
+    if (other.size() >= kShortest && HasWholeWord(other) && !HasWholeWord(now)) {
+      leftOut_[hyphen.line] = !hyphen.isLeftOut;
+    }
+  }
+  return !leftOut_.empty();
+}
+
 void WordFinder::Find() {
   std::vector<ReadLine> order = FindReadingOrder(page_, lines_, options_);
   PutCurvesTogether(order);
   PutBrokenWordsTogether(order);
   NoteBlanksAtEnds();
+  AddLines(order);
+  if (!LearnFromWholeWords()) return;
+  found_.text.clear();
+  found_.places.clear();
+  found_.words.clear();
+  found_.lineStarts.clear();
+  found_.hyphens.clear();
+  isInWord_ = false;
+  AddLines(order);
+}
+
+void WordFinder::AddLines(std::vector<ReadLine> const& order) {
   size_t const units = page_.glyphs.size() * 17 / 16;  // some glyphs are ligatures
   found_.text.reserve(units);
   found_.places.reserve(units);

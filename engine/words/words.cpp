@@ -620,8 +620,9 @@ bool WordFinder::HasWholeWord(std::u16string_view word) const {
 
 // Nobody can tell by itself whether "wait-" and "free" are "wait-free", or "Mc-" and "Donald" are "McDonald".
 bool WordFinder::LearnFromWholeWords() {
-  constexpr size_t kShortest = 5;
+  constexpr size_t kShortest = 5, kMostWork = 50'000'000;  // real pages take a hundredth of it
   std::u16string_view const all = found_.text;
+  if (hyphens_.size() * all.size() > kMostWork) return false;
   for (Hyphen const& hyphen : hyphens_) {
     auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || IsHyphen(all[unit]); };
     size_t begin = hyphen.unit, end = hyphen.unit;

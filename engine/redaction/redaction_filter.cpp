@@ -144,10 +144,14 @@ bool RedactionFilter::EnterPart(QorObj stream, GraphicState const& state) {
   if (parts.empty()) return false;
   for (ConvexPart const& part : area_->Parts()) parts.push_back(part.Corners());
   ofPart_.emplace(parts, area_->Inch72());
-  seen_ = SeenBox(document_, Marked().page);
-  if (state.clip) seen_ = seen_.Intersection(state.clip->box);
+  seen_ = SeenThrough(state.clip);
   SetArea(*ofPart_);
   return true;
+}
+
+Box RedactionFilter::SeenThrough(Clip const& clip) const {
+  Box const seen = SeenBox(document_, Marked().page);
+  return clip ? seen.Intersection(clip->box) : seen;
 }
 
 void RedactionFilter::LeavePart() {
@@ -449,8 +453,8 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
 // What has been cropped from a picture, or lies off the page, where the area has most of what is seen.
 std::vector<Polygon> RedactionFilter::CroppedFrom(ShownImage const& shown) {
   constexpr double kEdge = 1;  // points, for samples that are seen in part
-  Box window = SeenBox(document_, Marked().page);
-  if (shown.state.clip) window = window.Intersection(shown.state.clip->box);
+  Box const window = SeenThrough(shown.state.clip);
+  if (window.IsEmpty()) return {};
   Polygon const all = PolygonAround({0, 0, 1, 1}, shown.state.matrix),
                 seen = ConvexPart(PolygonAround(window)).Inside(all);
   if (seen.size() < 3) return {};

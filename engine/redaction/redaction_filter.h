@@ -126,6 +126,7 @@ class RedactionFilter : public OperatorFilter {
   QorObj RestOf(ShownImage const& shown);
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
+  Box SeenThrough(Clip const& clip) const;                   // of the page
   void LeavePart();
   bool IsMarked(ShownText const& text, FontCode code, Matrix const& glyph);
   bool IsUnseen(ShownText const& text, Matrix const& glyph) const;

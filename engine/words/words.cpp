@@ -70,6 +70,7 @@ class WordFinder {
   bool EndsWithBlank(Line const* line) const;
   bool IsBrokenForRoom(Line const& line, Line const& next) const;
   bool GoesOn(ReadLine const& read, Line const* next);
+  Word const& WordAt(size_t unit) const;
   bool HasWholeWord(std::u16string_view word) const;
   bool LearnFromWholeWords();
   void AddLines(std::vector<ReadLine> const& order);
@@ -601,17 +602,20 @@ void WordFinder::PutCurvesTogether(std::vector<ReadLine>& order) const {
   order = std::move(result);
 }
 
+Word const& WordFinder::WordAt(size_t unit) const {
+  auto const isBefore = [](size_t place, Word const& word) { return place < word.begin; };
+  return *--std::upper_bound(found_.words.begin(), found_.words.end(), unit, isBefore);
+}
+
 // Whether the page has it in one line, by itself or between signs.
 bool WordFinder::HasWholeWord(std::u16string_view word) const {
   std::u16string_view const all = found_.text;
   auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]); };
   for (size_t place = 0; (place = all.find(word, place)) != all.npos; place++) {
     size_t const end = place + word.size();
-    auto const around = std::upper_bound(found_.words.begin(), found_.words.end(), place,
-                                         [](size_t unit, Word const& one) { return unit < one.begin; }) -
-                        1;
-    if (end > around->end) continue;
-    if ((place > around->begin && isOfWord(place - 1)) || (end < around->end && isOfWord(end))) continue;
+    Word const& around = WordAt(place);
+    if (end > around.end) continue;
+    if ((place > around.begin && isOfWord(place - 1)) || (end < around.end && isOfWord(end))) continue;
     auto const start = std::upper_bound(found_.lineStarts.begin(), found_.lineStarts.end(), place);
     if (start == found_.lineStarts.end() || *start >= end) return true;
   }
@@ -628,10 +632,7 @@ bool WordFinder::LearnFromWholeWords() {
     size_t begin = hyphen.unit, end = hyphen.unit;
     while (begin > hyphen.word && isOfWord(begin - 1)) begin--;
     while (end < all.size() && isOfWord(end)) end++;
-    auto const word = std::upper_bound(found_.words.begin(), found_.words.end(), hyphen.word,
-                                       [](size_t unit, Word const& one) { return unit < one.begin; }) -
-                      1;
-    end = std::min<size_t>(end, std::max(word->end, hyphen.unit));
+    end = std::min<size_t>(end, std::max(WordAt(hyphen.word).end, hyphen.unit));
     std::u16string const now(all.substr(begin, end - begin));
     std::u16string other = now;
     size_t const place = hyphen.unit - begin;

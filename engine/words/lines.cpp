@@ -197,13 +197,15 @@ uint32_t LineFinder::FirstFrom(Piece const& piece, float place) const {
   return static_cast<uint32_t>(std::lower_bound(glyphs + piece.begin, glyphs + piece.end, place, isBefore) - glyphs);
 }
 
-// Whether letters hide others on their line.
+// Whether letters hide others on their line, or stand where a cell of a table hides these.
 bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
   if (!line.isSorted) return false;
   for (uint32_t i = letters.begin; i < letters.end; i++) {
     Glyph const& glyph = page_.glyphs[i];
     uint32_t const next = FirstFrom(line, (glyph.start + glyph.end) / 2);
-    if (next > line.begin && Hides(glyph, page_.glyphs[next - 1])) return true;
+    if (next == line.begin) continue;
+    Glyph const& below = page_.glyphs[next - 1];
+    if (glyph.isCutOff != below.isCutOff || Hides(glyph, below)) return true;
   }
   return false;
 }

@@ -86,6 +86,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Dr.Lee|.....|12... Name:|____"},
       {"a cell that cuts off the beginning",
        Show("(Ann) Tj") + " q 50 190 30 20 re W n " + Show("18 0 Td (Johnson) Tj") + " Q", "Ann Johnson"},
+      {"a short text where a cell hides words of the one before",
+       "q 20 190 20 20 re W n " + Show("(ab Johnson) Tj") + " Q " + Show("27 0 Td (12) Tj"), "ab Johnson 12"},
       {"columns of a table close to each other", Show("(Early) Tj 0 -12 Td (Mail) Tj 31 12 Td (Total) Tj"),
        "Early Total\nMail"},
       {"broken words as they stand elsewhere",

@@ -1,6 +1,7 @@
 #include "engine/redaction/redaction.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -42,6 +43,8 @@ struct MarksOnPage {
   std::vector<QorObj> marks;
   std::vector<QorObj> unseen = {};  // of other pages with the same content, in places that this one does not show
   std::vector<RedactionMark::Quad> beside = {};  // words that marks cover elsewhere, off the page
+  // Quads of marks that are words of which nobody sees anything: the number of the mark, and that among its quads.
+  std::set<std::pair<size_t, size_t>> cutOff = {};
 };
 
 std::vector<MarksOnPage> AllMarks(Document& document) {
@@ -95,12 +98,44 @@ void AddBesidePage(Box const& page, std::vector<RedactionMark::Quad>& quads) {
                    {around.right, around.bottom}});
 }
 
+// A search also finds words that their cell has no room for. In their place people see what the next cell has.
+void FindCutOffWords(PageWords const& words, MarksOnPage& page) {
+  std::multimap<double, RedactionMark::Quad> cutOff, others;  // by their left end
+  for (Word const& word : words.words) {
+    bool const isCutOff = std::all_of(words.places.begin() + word.begin, words.places.begin() + word.end,
+                                      [&](auto const& place) { return words.page.glyphs[place.glyph].isCutOff; });
+    for (Quad const& quad : words.QuadsOf(word)) {
+      (isCutOff ? cutOff : others)
+          .insert({quad.bottomLeft.x, {quad.topLeft, quad.topRight, quad.bottomLeft, quad.bottomRight}});
+    }
+  }
+  if (cutOff.empty()) return;
+  auto const has = [](auto const& all, RedactionMark::Quad const& quad) {
+    constexpr double kSame = 0.01;
+    return std::any_of(all.lower_bound(quad[2].x - kSame), all.upper_bound(quad[2].x + kSame), [&](auto const& one) {
+      return std::equal(quad.begin(), quad.end(), one.second.begin(),
+                        [](Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y) < kSame; });
+    });
+  };
+  for (size_t i = 0; i < page.marks.size(); i++) {
+    std::vector<RedactionMark::Quad> const quads = ReadRedactionMark(page.marks[i]).quads;
+    for (size_t k = 0; k < quads.size(); k++) {
+      if (has(cutOff, quads[k]) && !has(others, quads[k])) page.cutOff.insert({i, k});
+    }
+  }
+}
+
 RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
   std::vector<RedactionMark> marks;
-  std::vector<RedactionMark::Quad> quads;
-  for (QorObj const mark : page.marks) {
-    marks.push_back(ReadRedactionMark(mark));
-    quads.insert(quads.end(), marks.back().quads.begin(), marks.back().quads.end());
+  std::vector<RedactionMark::Quad> quads, cutOff;
+  for (size_t i = 0; i < page.marks.size(); i++) {
+    marks.push_back(ReadRedactionMark(page.marks[i]));
+    std::vector<RedactionMark::Quad> seen;
+    for (size_t k = 0; k < marks[i].quads.size(); k++) {
+      (page.cutOff.count({i, k}) ? cutOff : seen).push_back(marks[i].quads[k]);
+    }
+    quads.insert(quads.end(), seen.begin(), seen.end());
+    marks[i].quads = std::move(seen);
   }
   for (QorObj const mark : page.unseen) {
     RedactionMark const read = ReadRedactionMark(mark);
@@ -109,7 +144,8 @@ RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
   quads.insert(quads.end(), page.beside.begin(), page.beside.end());
   AddBesidePage(VisibleBox(Document::Of(page.page), page.page), quads);
   double const unit = GetDouble(GetEntry(page.page, Names::UserUnit));
-  return {page.page, RedactedArea(quads, unit > 0 ? 1 / unit : 1), std::move(marks)};
+  double const inch72 = unit > 0 ? 1 / unit : 1;
+  return {page.page, RedactedArea(quads, inch72), RedactedArea(cutOff, inch72), std::move(marks)};
 }
 
 // ---- What tells of pages elsewhere ----------------------------------------------------------------------------------
@@ -281,8 +317,9 @@ void Redaction::FindWordsBesidePages() {
   };
   RedactedWords covered;
   std::vector<int32_t> marked;
-  for (MarksOnPage const& page : found_) {
+  for (MarksOnPage& page : found_) {
     PageWords const words = AllWordsOf(document_, page.page);
+    FindCutOffWords(words, page);
     covered.Add(TextIn(words, Read(page).area));
     marked.push_back(pages.IndexOf(page.page, marked.empty() ? 0 : marked.back()));
     add(marked.back(), words);

@@ -388,7 +388,9 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*offPage_, font, code, glyph)) return true;
   bool const isCutOff = IsCutOff(text.state.clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
-  if (isCutOff && letters_.AreIn(*cutOff_, font, code, glyph)) return true;
+  if (isCutOff && (letters_.AreIn(*cutOff_, font, code, glyph) || letters_.AreIn(Marked().cutOff, font, code, glyph))) {
+    return true;
+  }
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees

@@ -34,6 +34,7 @@ class RedactionFilter : public OperatorFilter {
   struct MarkedPage {
     QorObj page;
     RedactedArea area;
+    RedactedArea cutOff;               // where only letters go that a clip hides
     std::vector<RedactionMark> marks;  // what they want in its place is drawn above the rest
   };
   // Where a page has more than it shows, this also goes without the parts that nobody sees.

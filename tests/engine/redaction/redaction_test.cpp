@@ -1535,6 +1535,10 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td (SEC) Tj 0 -19 Td [(RETED) -300 (SECRET)] TJ ET Q "
        "BT /F 10 Tf 51 26 Td (KEPT) Tj ET",
        "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td 0 -19 Td [-2000(D)] TJ ET Q BT /F 10 Tf 51 26 Td (KEPT) Tj ET"},
+      // A word that a cell has no room for at all, above what the next cell shows.
+      {kFirstWord,
+       "q 10 40 9 9 re W n BT /F 10 Tf 22 42 Td (SECRET) Tj ET Q BT /F 10 Tf 22 42 Td (KEPT) Tj ET 20 40 30 9 re f",
+       "BT /F 10 Tf 22 42 Td (KEPT) Tj ET 20 40 30 9 re f"},
       // A label whose color changes where a bar ends.
       {kFirstWord,
        "q 10 20 18 20 re W n BT /F 10 Tf 12 26 Td (SECRET) Tj ET Q q 28 20 60 20 re W n BT /F 10 Tf 12 26 Td (SECRET) "

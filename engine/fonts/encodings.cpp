@@ -219,15 +219,53 @@ std::u16string ReadCharacters(std::string_view digits, size_t size) {
 
 // Signs of formulas that no list has, as fonts of typesetting programs name them.
 constexpr std::string_view kSigns =
-    " angbracketleft 27E8 angbracketright 27E9 arrowbothv 2195 arrowdblbothv 21D5 arrownortheast 2197 "
-    "arrownorthwest 2196 arrowsoutheast 2198 arrowsouthwest 2199 bardbl 2225 ceilingleft 2308 ceilingright 2309 "
-    "circlecopyrt 25EF circledivide 2298 circledot 2299 circleminus 2296 diamondmath 22C4 epsilon1 03F5 "
-    "equivasymptotic 224D floorleft 230A floorright 230B follows 227B followsequal 2AB0 greatermuch 226B "
-    "harpoonleftdown 21BD harpoonleftup 21BC harpoonrightdown 21C1 harpoonrightup 21C0 intersectionsq 2293 "
-    "latticetop 22A4 lessmuch 226A lscript 2113 mapsto 21A6 owner 220B pi1 03D6 precedesequal 2AAF prime 2032 "
-    "rho1 03F1 similarequal 2243 slurabove 2322 slurbelow 2323 star 22C6 subsetsqequal 2291 supersetsqequal 2292 "
-    "triangle 25B3 triangleinv 25BD triangleleft 25C1 triangleright 25B7 turnstileleft 22A2 turnstileright 22A3 "
-    "unionmulti 228E unionsq 2294 wreathproduct 2240 ";
+    " angbracketleft 27E8 angbracketright 27E9 anticlockwise 27F2 approxorequal 224A archleftdown 21B6 "
+    "archrightdown 21B7 arrowbothv 2195 arrowdblbothv 21D5 arrowhookleft 2E26 arrowhookright 2E27 "
+    "arrowleftbothalf 21BD arrowlefttophalf 21BC arrownortheast 2197 arrownorthwest 2196 arrowparrleftright 21C6 "
+    "arrowparrrightleft 21C4 arrowrightbothalf 21C1 arrowrighttophalf 21C0 arrowsoutheast 2198 arrowsouthwest 2199 "
+    "arrowtailleft 21A2 arrowtailright 21A3 arrowtripleleft 21DA arrowtripleright 21DB asteriskcentered 2217 "
+    "bardbl 2225 barshort 2223 beth 2136 between 226C ceilingleft 2308 ceilingright 2309 check 2713 "
+    "circleasterisk 229B circlecopyrt 25EF circledivide 2298 circledot 2299 circleequal 229C circleminus 2296 "
+    "circleR 00AE circlering 229A circleS 24C8 clockwise 27F3 complement 2201 coproduct 2210 curlyleft 21AB "
+    "curlyright 21AC daleth 2138 dblarrowdwn 21CA dblarrowheadleft 219E dblarrowheadright 21A0 dblarrowup 21C8 "
+    "dblbracketleft 27E6 dblbracketright 27E7 defines 225C diamondmath 22C4 diamondsolid 2666 difference 224F "
+    "Digamma 03DD dividemultiply 22C7 dotplus 2214 downfall 22CE downslope 29F9 epsilon1 03F5 epsiloninv 03F6 "
+    "equaldotleftright 2252 equaldotrightleft 2253 equalorfollows 22DF equalorgreater 2A96 equalorless 2A95 "
+    "equalorprecedes 22DE equalorsimilar 2242 equalsdots 2251 equivasymptotic 224D Finv 2132 flat 266D floorleft 230A "
+    "floorright 230B follownotdbleqv 2ABA follownotslnteql 2AB6 followornoteqvlnt 22E9 follows 227B followsequal 2AB0 "
+    "followsorcurly 227D followsorequal 227F forces 22A9 forcesbar 22AA fork 22D4 frown 2322 geomequivalent 224E "
+    "Gmir 2141 greaterdbleqlless 2A8C greaterdblequal 2267 greaterdot 22D7 greaterlessequal 22DB greatermuch 226B "
+    "greaternotdblequal 2A8A greaternotequal 2A88 greaterorapproxeql 2A86 greaterorequalslant 2A7E "
+    "greaterornotdbleql 2269 greaterornotequal 2269 greaterornotsimilar 22E7 greaterorsimilar 2273 "
+    "harpoondownleft 21C3 harpoondownright 21C2 harpoonleftdown 21BD harpoonleftright 21CC harpoonleftup 21BC "
+    "harpoonrightdown 21C1 harpoonrightleft 21CB harpoonrightup 21C0 harpoonupleft 21BF harpoonupright 21BE "
+    "hatwide 02C6 hatwider 02C6 hatwidest 02C6 Ifractur 2111 integerdivide 2216 intercal 22BA intersectiondbl 22D2 "
+    "intersectionsq 2293 latticetop 22A4 lessdbleqlgreater 2A8B lessdblequal 2266 lessdot 22D6 lessequalgreater 22DA "
+    "lessmuch 226A lessnotdblequal 2A89 lessnotequal 2A87 lessorapproxeql 2A85 lessorequalslant 2A7D "
+    "lessornotdbleql 2268 lessornotequal 2268 lessornotsimilar 22E6 lessorsimilar 2272 lscript 2113 maltesecross 2720 "
+    "mapsto 21A6 measuredangle 2221 multicloseleft 22C9 multicloseright 22CA multimap 22B8 multiopenleft 22CB "
+    "multiopenright 22CC nand 22BC natural 266E negationslash 0338 notapproxequal 2247 notarrowboth 21AE "
+    "notarrowleft 219A notarrowright 219B notbar 2224 notdblarrowboth 21CE notdblarrowleft 21CD notdblarrowright 21CF "
+    "notexistential 2204 notfollows 2281 notfollowsoreql 22E1 notforces 22AE notforcesextra 22AF "
+    "notgreaterdblequal 22670338 notgreaterequal 2271 notgreaterorslnteql 2A7E0338 notlessdblequal 22660338 "
+    "notlessequal 2270 notlessorslnteql 2A7D0338 notprecedesoreql 22E0 notsatisfies 22AD notshortbar 2224 "
+    "notshortparallel 2226 notsimilar 2241 notsubseteql 2288 notsubsetordbleql 2AC50338 notsubsetoreql 228A "
+    "notsuperseteql 2289 notsupersetordbleql 2AC60338 notsupersetoreql 228B nottriangeqlleft 22EC "
+    "nottriangeqlright 22ED nottriangleleft 22EA nottriangleright 22EB notturnstile 22AC Omegainv 2127 "
+    "orunderscore 22BB owner 220B parallelshort 2225 perpcorrespond 2A5E pi1 03D6 planckover2pi 210F "
+    "planckover2pi1 210F precedenotdbleqv 2AB9 precedenotslnteql 2AB5 precedeornoteqvlnt 22E8 precedesequal 2AAF "
+    "precedesorcurly 227C precedesorequal 227E prime 2032 primereverse 2035 revasymptequal 22CD revsimilar 223D "
+    "Rfractur 211C rho1 03F1 rightanglene 231D rightanglenw 231C rightanglese 231F rightanglesw 231E ringinequal 2256 "
+    "satisfies 22A8 sharp 266F shiftleft 21B0 shiftright 21B1 similarequal 2243 slurabove 2322 slurbelow 2323 "
+    "smile 2323 sphericalangle 2222 square 25A1 squaredot 22A1 squareimage 228F squareminus 229F squaremultiply 22A0 "
+    "squareoriginal 2290 squareplus 229E squaresmallsolid 25AA squaresolid 25A0 squiggleleftright 21AD "
+    "squiggleright 21DD star 22C6 subsetdbl 22D0 subsetdblequal 2AC5 subsetnoteql 228A subsetornotdbleql 2ACB "
+    "subsetornoteql 228A subsetsqequal 2291 supersetdbl 22D1 supersetdblequal 2AC6 supersetnoteql 228B "
+    "supersetornotdbleql 2ACC supersetornoteql 228B supersetsqequal 2292 tildewide 02DC tildewider 02DC "
+    "tildewidest 02DC triangle 25B3 triangledownsld 25BC triangleinv 25BD triangleleft 25C1 triangleleftequal 22B4 "
+    "triangleleftsld 25C0 triangleright 25B7 trianglerightequal 22B5 trianglerightsld 25B6 trianglesolid 25B2 "
+    "turnstileleft 22A2 turnstileright 22A3 uniondbl 22D3 unionmulti 228E unionsq 2294 uprise 22CF upslope 29F8 "
+    "vector 20D7 wreathproduct 2240 ";
 
 std::u16string TextOfPart(std::string_view name, NamesOf names) {
   std::string_view listed;
@@ -240,7 +278,12 @@ std::u16string TextOfPart(std::string_view name, NamesOf names) {
   }
   std::string const sign = ' ' + std::string(name) + ' ';
   if (size_t const at = kSigns.find(sign); at != kSigns.npos) {
-    return ReadCharacters(kSigns.substr(at + sign.size(), 4), 4);
+    std::string_view const codes = kSigns.substr(at + sign.size());
+    return ReadCharacters(codes.substr(0, codes.find(' ')), 4);
+  }
+  for (std::string_view const size : {"text", "display", "Bigg", "bigg", "Big", "big"}) {  // "summationdisplay"
+    if (name.size() <= size.size() || name.substr(name.size() - size.size()) != size) continue;
+    return TextOfPart(name.substr(0, name.size() - size.size()), names);
   }
   if (name.size() >= 7 && name.substr(0, 3) == "uni") return ReadCharacters(name.substr(3), 4);
   if (name.size() >= 5 && name.size() <= 7 && name[0] == 'u') return ReadCharacters(name.substr(1), name.size() - 1);

@@ -33,6 +33,10 @@ TEST(Fonts, GlyphNamesMeanCharacters) {
       {"u12345678", ""},
       {"one.oldstyle_two", "1"},
       {"epsilon1", "ϵ"},
+      {"lessorequalslant", "⩽"},
+      {"notlessorslnteql", "⩽̸"},
+      {"summationdisplay", "∑"},
+      {"parenleftBigg", "("},
   };
   for (Row const& row : rows) EXPECT_EQ(Utf8(TextOfGlyphName(row.name)), row.text) << row.name;
   EXPECT_EQ(Utf8(TextOfGlyphName("a9", NamesOf::ZapfDingbats)), "✠");

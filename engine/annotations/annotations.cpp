@@ -1,5 +1,7 @@
 #include "engine/annotations/annotations.h"
 
+#include <algorithm>
+
 #include "engine/api/codes_annotations.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -48,8 +50,11 @@ void ListAnnotation(QorObj page, int32_t index, QorObj annotation) {
 }
 
 bool IsListed(QorObj page, QorObj annotation) {
-  return Contains(GetEntry(page, Names::Annots), annotation) ||
-         Contains(GetEntry(GetEntry(annotation, Names::P), Names::Annots), annotation);
+  auto const lists = [annotation](QorObj one) { return Contains(GetEntry(one, Names::Annots), annotation); };
+  QorObj const own = GetEntry(annotation, Names::P);
+  if (IsDictionary(own)) return lists(page) || lists(own);
+  std::vector<QorObj> const pages = Document::Of(page).Part<Pages>().All();  // it need not say on which it is
+  return std::any_of(pages.begin(), pages.end(), lists);
 }
 
 void RemoveAnnotation(QorObj page, int32_t index) {

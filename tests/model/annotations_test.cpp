@@ -137,6 +137,7 @@ TEST_F(Annotations, StayOnOtherPagesThatListThem) {
     }
     return text;
   };
+  EXPECT_NE(ErrorOf([&] { document.GetPage(0).AddAnnotation(0, *document.GetPage(3).GetAnnotation(0)); }), "none");
   EXPECT_EQ(kinds(), "LP|PL|S|S|");
   document.GetPage(0).RemoveAnnotation(0);
   document.GetPage(2).FlattenOptionalContent();

@@ -206,7 +206,7 @@ void FieldLook::AddComb(std::u16string const& text, int cells) {
 }
 
 void FieldLook::AddText() {
-  std::u16string text = ReadText(Entry(Names::V));
+  std::u16string text = ReadText(ValueOf(widget_));
   if (Is(kPassword)) text.assign(text.size(), u'*');
   if (text.empty()) return;
   if (Is(kMultiline)) return AddParagraphs(text);
@@ -245,7 +245,7 @@ void FieldLook::AddList() {
   if (!(setting_.size > 0)) setting_.size = 12;
   constexpr int32_t kMostChosen = 10000;
   std::vector<std::u16string> chosen;
-  QorObj const value = Entry(Names::V);
+  QorObj const value = ValueOf(widget_);
   if (!IsNull(value) && !IsArray(value)) chosen.push_back(ReadText(value));
   for (int32_t i = 0; i < std::min(CountItems(value), kMostChosen); i++) chosen.push_back(ReadText(GetItem(value, i)));
   std::vector<Choice> const choices = Choices();
@@ -328,7 +328,7 @@ QorObj FieldLook::Make() {
     } else if (type == Names::Tx) {
       AddText();
     } else if (Is(kCombo)) {
-      AddLine(TextOfChoice(ReadText(Entry(Names::V))), setting_.align);
+      AddLine(TextOfChoice(ReadText(ValueOf(widget_))), setting_.align);
     } else {
       AddList();
     }

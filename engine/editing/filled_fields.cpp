@@ -38,13 +38,18 @@ bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Su
 bool HasNewValue(QorObj field) {
   CopiedFields const& copied = Document::Of(field).Part<CopiedFields>();
   if (copied.IsAsItCame(field)) return false;
-  bool const hasLook = !IsNull(GetEntry(GetEntry(field, Names::AP), Names::N));
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    if (copied.HasNewEntry(field, Names::V)) return true;
-    if (HasEntry(field, Names::V)) return !hasLook && HasChanged(field);
+  QorObj const holder = HolderOfValue(field);
+  if (copied.HasNewEntry(holder, Names::V)) return true;
+  return IsNull(GetEntry(GetEntry(field, Names::AP), Names::N)) && !IsNull(holder) && HasChanged(holder);
+}
+
+// The field that a widget shows, which may be itself.
+QorObj FieldOf(QorObj widget) {
+  QorObj field = widget;
+  for (int level = 0; level < kMostLevels && !HasEntry(field, Names::T) && HasEntry(field, Names::Parent); level++) {
     field = GetEntry(field, Names::Parent);
   }
-  return false;
+  return field;
 }
 
 void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& procedure, int level = 0) {
@@ -136,10 +141,7 @@ void FilledFields::AddChosenValues(Additions& additions) {
   };
   for (QorObj const button : document_.Store().ChangedObjects()) {
     if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !isSwitched(button)) continue;
-    QorObj field = button;
-    for (int level = 0; level < kMostLevels && !HasEntry(field, Names::T) && HasEntry(field, Names::Parent); level++) {
-      field = GetEntry(field, Names::Parent);
-    }
+    QorObj const field = FieldOf(button);
     if (!IsDictionary(field) || copied.HasNewEntry(field, Names::V)) continue;
     Atom const value = GetName(GetEntry(field, Names::V));
     Atom chosen = Names::Off;
@@ -153,16 +155,36 @@ void FilledFields::AddChosenValues(Additions& additions) {
   }
 }
 
+// Files may say the old value more than once: at the widgets of the field, too, with fonts and colors, and as the
+// places of what is chosen. Programs differ in which they read.
+void FilledFields::DropOldValues(Additions& additions) {
+  CopiedFields const& copied = document_.Part<CopiedFields>();
+  for (QorObj const changed : document_.Store().ChangedObjects()) {
+    if (!IsDictionary(changed) || !copied.HasNewEntry(changed, Names::V) || !IsField(changed)) continue;
+    QorObj const field = FieldOf(changed);
+    if (!IsDictionary(field)) continue;
+    if (!copied.HasNewEntry(field, Names::V)) additions.Put(field, Names::V, GetEntry(changed, Names::V));
+    auto const drop = [&](QorObj one) {
+      if (one != field && HasEntry(one, Names::V)) additions.Put(one, Names::V, {});
+      for (Atom const key : {Names::I, MakeAtom("RV")}) {
+        if (HasEntry(one, key) && !copied.HasNewEntry(one, key)) additions.Put(one, key, {});
+      }
+    };
+    drop(field);
+    ForEachWidget(field, drop);
+  }
+}
+
 void FilledFields::Add(Additions& additions) {
   ObjectStore& store = document_.Store();
   Tolerance const tolerance(store, Damage::Accept);
   bool const hasForm = IsDictionary(GetEntry(store.Catalog(), Names::AcroForm));
   if (!hasForm && !HasChanged(store.Catalog(), Names::AcroForm)) return;  // one that was taken out may come back
   AddChosenValues(additions);
-  std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
+  DropOldValues(additions);
+  std::vector<QorObj> widgets;
   std::vector<std::pair<QorObj, Atom>> buttons;
   std::vector<std::pair<QorObj, QorObj>> values;
-  Atom const rich = MakeAtom("RV");
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
   for (QorObj const field : store.ChangedObjects()) {
@@ -180,7 +202,6 @@ void FilledFields::Add(Additions& additions) {
     }
     if (!HasText(field)) continue;
     if (!hasChanged && !HasEntry(field, Names::V)) continue;  // what it shows is another field's
-    if (hasChanged && HasEntry(field, rich) && !copied.HasNewEntry(field, rich)) richOnes.push_back(field);
     ForEachWidget(field, [&](QorObj widget) {
       if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
       widgets.push_back(widget);
@@ -189,7 +210,6 @@ void FilledFields::Add(Additions& additions) {
   GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
   for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
-  for (QorObj const field : richOnes) additions.Put(field, rich, {});
   if (isFilledIn) DropXfa(additions);
 }
 

@@ -28,6 +28,7 @@ class FilledFields : public DocumentPart {
   bool IsCallersOwn(QorObj look) const;
   void GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
   void AddChosenValues(Additions& additions);
+  void DropOldValues(Additions& additions);
   void DropXfa(Additions& additions);
 
   Document& document_;

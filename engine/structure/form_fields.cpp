@@ -172,6 +172,23 @@ QorObj InheritedEntry(QorObj field, Atom key) {
   return {};
 }
 
+QorObj HolderOfValue(QorObj field) {
+  CopiedFields const& copied = Document::Of(field).Part<CopiedFields>();
+  QorObj holder;
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    bool const isFirst = IsNull(holder) && HasEntry(field, Names::V);
+    if (isFirst || copied.HasNewEntry(field, Names::V)) holder = field;
+    if (!IsNull(holder) && HasEntry(field, Names::T)) break;
+    field = GetEntry(field, Names::Parent);
+  }
+  return holder;
+}
+
+QorObj ValueOf(QorObj field) {
+  QorObj const holder = HolderOfValue(field);
+  return IsNull(holder) ? holder : GetEntry(holder, Names::V);
+}
+
 bool HasStates(QorObj field) {
   auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff)));
   return GetName(InheritedEntry(field, Names::FT)) == Names::Btn && !(flags & kPushButton);
@@ -193,13 +210,7 @@ bool HasOldState(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   if (copied.IsFollower(button)) return true;
   if (copied.HasNewEntry(button, Names::AS)) return false;
-  QorObj field = button;
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    if (copied.HasNewEntry(field, Names::V)) return true;
-    if (HasEntry(field, Names::V)) return false;
-    field = GetEntry(field, Names::Parent);
-  }
-  return false;
+  return copied.HasNewEntry(HolderOfValue(button), Names::V);
 }
 
 // Callers may have given a text or a number for the name.
@@ -243,7 +254,7 @@ Atom StateOf(QorObj button) {
   if (IsOutdone(button)) return Names::Off;
   Atom const state = GetName(GetEntry(button, Names::AS));
   if (state != Atom::Empty && !HasOldState(button)) return state;
-  Atom const value = StateIn(button, InheritedEntry(button, Names::V));
+  Atom const value = StateIn(button, ValueOf(button));
   QorObj const looks = NormalLook(button);
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
   bool const isOn = IsDictionary(looks) ? HasEntry(looks, value) : !isRadio && value != Atom::Empty;
@@ -422,7 +433,7 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
     auto const [known, isFirst] = entries_.try_emplace(field.value);
     std::map<Atom, uint32_t>& entries = known->second;
     if (isFirst) {
-      for (Atom const key : {Names::AS, MakeAtom("RV")}) entries[key] = HashOf(GetEntry(field, key));
+      for (Atom const key : {Names::AS, Names::I, MakeAtom("RV")}) entries[key] = HashOf(GetEntry(field, key));
       uint32_t const own = HashOf(GetEntry(field, Names::V));
       entries[Names::V] = isOlder && own != none ? ~own : own;
     }
@@ -434,14 +445,14 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
 
 void CopiedFields::AcceptLook(QorObj widget) {
   QorObj const look = NormalLook(widget);
-  fields_[widget.value] = {look.value, HashOf(InheritedEntry(widget, Names::V))};
+  fields_[widget.value] = {look.value, HashOf(ValueOf(widget))};
   if (!IsNull(look)) looks_.insert(look.value);
 }
 
 bool CopiedFields::IsAsItCame(QorObj widget) const {
   auto const field = fields_.find(widget.value);
   return field != fields_.end() && field->second.look == NormalLook(widget).value &&
-         field->second.value == HashOf(InheritedEntry(widget, Names::V));
+         field->second.value == HashOf(ValueOf(widget));
 }
 
 bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {

@@ -25,6 +25,11 @@ bool AsksForLooks(Document& document);  // of viewers: those that fields have ma
 // What a field or widget has, or else the nearest field above it.
 QorObj InheritedEntry(QorObj field, Atom key);
 
+// What has the value of a field or widget; null for none. Some programs give it to both: then the one that callers have
+// set since counts.
+QorObj HolderOfValue(QorObj field);
+QorObj ValueOf(QorObj field);
+
 // Of a text field that has one for each character; else 0.
 int CountCells(QorObj field);
 

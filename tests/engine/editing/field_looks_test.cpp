@@ -259,6 +259,37 @@ TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   EXPECT_EQ("Yes", AtomText(StateOf(document.Object(5))));
 }
 
+// As merged documents say it: at the field, at its widgets, and by its place among the choices.
+TEST(FilledFields, HaveOneValueAlsoWhereTheFileSaysItTwice) {
+  ThrowErrors const throws;
+  Folder const folder;
+  std::string const value = "/V(old)/I[0]/RV(old)", widget = "<</Subtype/Widget/AP<</N 7 0 R>>/Parent 4 0 R/Rect";
+  for (int const holder : {4, 5, 6}) {  // that callers change
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[5 0 R 6 0 R]>>",
+                 "<</FT/Ch/Ff 131072/Opt[(old)(new)]/T(a)/Kids[5 0 R 6 0 R]" + value + ">>",
+                 widget + "[0 40 90 60]" + value + ">>", widget + "[0 0 90 20]>>", kDrawn}));
+    EXPECT_EQ("drawn drawn", WordsOf(Document::Of(document)));
+    PutEntry(document.Object(holder), Names::V, NewString({}, "new"));
+    if (holder == 4) {
+      EXPECT_EQ("new new", WordsOf(Document::Of(document)));
+    }
+    std::string const path = folder / "copy.pdf";
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    EXPECT_EQ("new new", WordsOf(Document::Of(copy))) << holder;
+    QorObj const field =
+        GetItem(GetEntry(GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm), Names::Fields), 0);
+    EXPECT_EQ("new", GetString(GetEntry(field, Names::V))) << holder;
+    QorObj const kids = GetEntry(field, Names::Kids);
+    for (QorObj const one : {field, GetItem(kids, 0), GetItem(kids, 1)}) {
+      EXPECT_EQ(one == field, HasEntry(one, Names::V));
+      EXPECT_FALSE(HasEntry(one, Names::I) || HasEntry(one, MakeAtom("RV")));
+    }
+  }
+}
+
 TEST(FilledFields, WithoutALookGetOneForTheValueThatTheyHad) {
   ThrowErrors const throws;
   Folder const folder;

@@ -315,7 +315,7 @@ QorObj Composer::BringThing(Element const& element, QorObj stream) {
   }
   if (IsNull(copy)) {
     copy = resources_.Bring(stream);
-    document_.Part<CarriedMarks>().NoteCopy(stream, copy);
+    NoteCopiedMarks(stream, copy);
     std::shared_ptr<CopiedObjects>& original = originals_[stream.value];
     if (!original) {
       original = std::make_shared<CopiedObjects>(stream);

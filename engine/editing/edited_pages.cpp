@@ -18,17 +18,31 @@ namespace {
 struct MarkedThings : Sink {
   unsigned Wishes() const override { return kImages | kHidden | kInner | kWhole; }
 
-  void BeginMarkedContent(MarkedContent const& marked) override { marks.insert(marked.Number()); }
+  explicit MarkedThings(PageTags& tags) : tags_(tags) {}
+
+  void BeginMarkedContent(MarkedContent const& marked) override {
+    if (formsWithOwnMarks_ == 0) marks.insert(marked.Number());
+  }
   void TakeImage(ShownImage const& image) override { objects.insert(image.stream.value); }
   bool BeginForm(PlacedForm const& form) override {
     objects.insert(form.stream.value);
+    formsWithOwnMarks_ += HasOwnMarks(form);
     return true;
   }
+  void EndForm(PlacedForm const& form) override { formsWithOwnMarks_ -= HasOwnMarks(form); }
   void SkipForm(PlacedForm const&, Nested nested) override { isWhole = isWhole && nested != Nested::TooDeep; }
 
-  std::unordered_set<int32_t> marks;
+  std::unordered_set<int32_t> marks;  // of the page
   std::unordered_set<uint64_t> objects;
   bool isWhole = true;
+
+ private:
+  bool HasOwnMarks(PlacedForm const& form) const {
+    return !form.isPostScript && HasEntry(form.stream, Names::StructParents) && !tags_.Of(form.stream).empty();
+  }
+
+  PageTags& tags_;
+  int formsWithOwnMarks_ = 0;  // that are open: the same numbers mean others there
 };
 
 LostContent LostOn(Document& document, QorObj page) {
@@ -36,7 +50,7 @@ LostContent LostOn(Document& document, QorObj page) {
   PageTags& tags = document.Part<PageTags>();
   std::vector<PageTags::Tag> const all = tags.Of(page);
   if (all.empty()) return lost;
-  MarkedThings there;
+  MarkedThings there(tags);
   Interpreter(document, there).RunPage(page);
   if (!there.isWhole) return lost;
   for (auto const& [element, mark] : all) {

@@ -771,6 +771,7 @@ QorObj CopyForm(QorObj form) {
     PutEntry(ownResources, Names::XObject, ownThings);
     PutEntry(outer, Names::Resources, ownResources);
   }
+  NoteCopiedMarks(form, result);
   return result;
 }
 

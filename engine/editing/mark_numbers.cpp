@@ -1,7 +1,9 @@
 #include "engine/editing/mark_numbers.h"
 
+#include "engine/base/names.h"
 #include "engine/content/inline_image.h"
 #include "engine/content/sink.h"
+#include "engine/structure/tag_reader.h"
 
 int32_t NumberOf(ContainerElement const& container) {
   return MarkedContent{container.tag, container.properties, container.InlineEntries(), true, {}}.Number();
@@ -23,6 +25,31 @@ std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<Carri
     marks.push_back({result.size(), {page.value, number.Integer()}});
   }
   return result += text.substr(copied);
+}
+
+namespace {
+
+void TakeOutNumbers(QorObj form, QorObj copy) {
+  constexpr size_t kMostText = size_t{1} << 24;
+  if (form == copy || !HasEntry(form, Names::StructParents) || HasEntry(copy, Names::StructParents)) return;
+  CarriedMarks& carried = Document::Of(copy).Part<CarriedMarks>();
+  std::optional<std::string> const old = carried.Has(copy) ? std::nullopt : ReadWhole(copy, kMostText);
+  if (!old) return;
+  std::vector<CarriedMarks::Mark> marks;
+  std::string const text = WithoutNumbers(*old, form, marks);
+  if (marks.empty()) return;
+  ReplaceWithFlate(copy, text);
+  carried.Note(copy, text, std::move(marks));
+}
+
+}  // namespace
+
+void NoteCopiedMarks(QorObj form, QorObj copy) {
+  Document::Of(copy).Part<CarriedMarks>().NoteCopy(form, copy);
+  Document* const source = Document::Find(form);
+  if (!source || !TagRoot(*source)) return;
+  TakeOutNumbers(form, copy);
+  ForEachForm(GetEntry(form, Names::Resources), GetEntry(copy, Names::Resources), TakeOutNumbers);
 }
 
 void MarkNumbers::AddOriginals(ElementList const& list) const {

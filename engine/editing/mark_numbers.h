@@ -17,6 +17,9 @@
 // The same for all content of a page at once: its text without numbers, and what they were.
 std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<CarriedMarks::Mark>& marks);
 
+// A form has been copied, with those in it: the tags go on telling of the originals.
+void NoteCopiedMarks(QorObj form, QorObj copy);
+
 int32_t NumberOf(ContainerElement const& container);  // -1: none
 
 class MarkNumbers {

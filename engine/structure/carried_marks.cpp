@@ -29,8 +29,16 @@ void CarriedMarks::ForgetGone() {
   many_ = std::max<size_t>(64, 2 * (texts_.size() + shown_.size() + looks_.size()));
 }
 
+CarriedMarks::Original CarriedMarks::FirstOf(Original const& mark) const {
+  auto const first = originals_.find(mark);
+  return first == originals_.end() ? mark : first->second;
+}
+
 void CarriedMarks::Put(QorObj owner, Text text) {
-  for (Mark const& mark : text.marks) from_[mark.original.first].insert(owner.value);
+  for (Mark& mark : text.marks) {
+    mark.original = FirstOf(mark.original);
+    from_[mark.original.first].insert(owner.value);
+  }
   texts_[owner.value] = std::move(text);
 }
 
@@ -46,10 +54,10 @@ void CarriedMarks::Note(QorObj owner, std::string_view text, std::vector<Mark> m
 
 void CarriedMarks::NoteCopy(QorObj form, QorObj copy) {
   Document* const source = Document::Find(form);
-  if (!source || source == &document_ || source->Part<CarriedMarks>().texts_.empty()) return;
+  if (!source || source->Part<CarriedMarks>().texts_.empty()) return;
   auto const& theirs = source->Part<CarriedMarks>().texts_;
   auto const note = [&](QorObj from, QorObj to) {
-    if (auto const found = theirs.find(from.value); found != theirs.end()) Put(to, found->second);
+    if (auto const found = theirs.find(from.value); from != to && found != theirs.end()) Put(to, found->second);
   };
   note(form, copy);
   ForEachForm(GetEntry(form, Names::Resources), GetEntry(copy, Names::Resources), note);
@@ -108,22 +116,28 @@ void CarriedMarks::Follow(QorObj owner, std::set<int32_t> const* numbers) {
   if ((texts_.empty() && shown_.empty()) || !TagRoot(document_)) return;
   if (TypeOf(owner) == ObjectType::Stream && FollowWhole(owner, {})) return;
   PageTags& tags = document_.Part<PageTags>();
-  std::set<uint64_t> streams;
-  for (PageTags::Tag const& tag : numbers ? std::vector<PageTags::Tag>() : tags.Of(owner)) {
-    if (tag.mark != PageTags::kElsewhere) continue;
+  std::vector<std::pair<QorObj, Original>> marks;  // with their elements
+  std::set<uint64_t> streams, elsewhere;
+  for (PageTags::Tag const& tag : tags.Of(owner)) {
+    if (tag.mark >= 0 && (!numbers || numbers->count(tag.mark))) {
+      marks.push_back({tag.element, {owner.value, tag.mark}});
+    }
+    if (numbers || tag.mark != PageTags::kElsewhere || !elsewhere.insert(tag.element.value).second) continue;
     ForEachInTag(tag.element, [&](QorObj child) {
-      for (Atom const key : {Names::Stm, Names::Obj}) {
-        if (QorObj const object = GetEntry(child, key); shown_.count(object.value)) streams.insert(object.value);
+      QorObj const form = GetEntry(child, Names::Stm);
+      for (QorObj const object : {form, GetEntry(child, Names::Obj)}) {
+        if (shown_.count(object.value)) streams.insert(object.value);
+      }
+      if (form && tags.PageOf(child, tag.element) == owner) {
+        marks.push_back({tag.element, {form.value, GetInteger(GetEntry(child, Names::MCID))}});
       }
     });
   }
-  for (uint64_t const stream : streams) FollowWhole({{stream}}, owner);
+  for (auto i = streams.begin(); i != streams.end();) i = FollowWhole({{*i}}, owner) ? std::next(i) : streams.erase(i);
   Elements elements;
-  for (PageTags::Tag const& tag : tags.Of(owner)) {
-    if (tag.mark < 0 || (numbers && !numbers->count(tag.mark))) continue;
-    Original const now = {owner.value, tag.mark};
-    auto const first = originals_.find(now);
-    elements[first == originals_.end() ? now : first->second].push_back({tag.element, now});
+  for (auto const& [element, now] : marks) {
+    bool const hasFollowed = streams.count(now.first);  // with its form
+    if (!hasFollowed) elements[FirstOf(now)].push_back({element, now});
   }
   if (elements.empty()) return;
   std::set<uint64_t> places;

@@ -25,7 +25,7 @@ class CarriedMarks : public DocumentPart {
 
   // A page or form has got this text. The marks are in its order.
   void Note(QorObj owner, std::string_view text, std::vector<Mark> marks);
-  void NoteCopy(QorObj form, QorObj copy);  // which has come from another document, with those in it
+  void NoteCopy(QorObj form, QorObj copy);  // with those in it
   void NoteForms(QorObj page);              // and pictures, that it shows now
 
   bool Has(QorObj owner) const { return texts_.count(owner.value) != 0; }
@@ -52,6 +52,7 @@ class CarriedMarks : public DocumentPart {
   using Elements = std::map<Original, std::vector<std::pair<QorObj, Original>>>;
 
   void ForgetGone();
+  Original FirstOf(Original const& mark) const;  // which may itself have got its number here
   void Put(QorObj owner, Text text);
   bool IsShown(QorObj owner, QorObj page) const;
   bool IsMark(QorObj child, QorObj element, Original const& mark) const;

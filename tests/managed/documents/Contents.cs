@@ -618,6 +618,23 @@ static class Contents {
               sheet.UpdateContent();
               document.DeletePages(0, 0);
             }), Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // forms with tags in a copied form
+              wrap(document);
+              document.Save(SaveFlags.Full, new MemoryStream());
+              var sheet = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+              sheet.Content.AddElement(new Form(document.Pages[0].Content).Clone());
+              sheet.UpdateContent();
+              document.DeletePages(0, 0);
+            }), Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // the page and a form on it use the same number
+              var content = document.Pages[0].Content;
+              var element = content.GetElement(1);
+              content.RemoveElement(1);
+              content.AddElement(new Form(new Content(element)));
+              document.Pages[0].UpdateContent();
+              document.Save(SaveFlags.Full, new MemoryStream());
+              wrap(document);
+            }), Expected = "1 2 3" },
       new { Change = new System.Action<Document>(document => {  // copies leave the tags where they are
               document.Pages[1].Content.AddElement(new Form(document.Pages[0].Content));
               document.Pages[1].UpdateContent();

@@ -79,8 +79,9 @@ class AnnotationsOfPage {
     if (!IsGoodDictionary(annotation)) return false;
     Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
-    // Print shops get what is for paper, also where no screen shows it, but neither buttons nor hints for filling in.
-    bool const isForPaper = flags & kPrint || (kind != Names::Widget && !(flags & kNoView));
+    // Print shops get what is for paper, also where no screen shows it, but no buttons, hints for filling in, or frames
+    // of links.
+    bool const isForPaper = flags & kPrint || (!IsOneOf(kind, {"Widget", "Link"}) && !(flags & kNoView));
     bool const isSeen = standard_.IsForArchives() ? !(flags & kNoView) : isForPaper;
     if (flags & kHidden || !isSeen || IsLeftOutAsUnknown(annotation)) return false;
     if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;

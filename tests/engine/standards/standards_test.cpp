@@ -66,6 +66,7 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
       {"/Subtype/Square/F 36/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Square"},  // only on paper
       {"/Subtype/Widget/FT/Btn/AP<</N 6 0 R>>", "", {Standard::X4}, "/Page", "/Form"},  // only on screens
       {"/Subtype/Widget/FT/Btn/F 4/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Widget"},
+      {"/Subtype/Link/AP<</N 6 0 R>>", "", {Standard::X4}, "/Page", "/Form"},
       {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/GTS_PDFX", "/Annots["},
       {"/Subtype/Link", "/AcroForm<</Fields[]/XFA(x)>>", kArchive, "/AcroForm", "/XFA"},
       // On a page that only a destination leads to.

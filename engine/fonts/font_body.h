@@ -61,6 +61,7 @@ struct Font::Body {
     GlyphNames byCode;            // of glyphs; empty where neither the file nor the kind of font says one
     bool isGiven = false;         // the file says which encoding it is, at least for some codes
     bool isKnown = false;         // or the kind of font does
+    std::bitset<256> areUnsure;   // codes that programs understand differently, as nothing says what they mean
     std::deque<std::string> own;  // those that the file spells itself
   };
   std::unique_ptr<CodeNames> names;

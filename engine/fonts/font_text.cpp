@@ -81,6 +81,7 @@ Font::Body::CodeNames Font::Body::ReadEncoding() {
     // What has no meaning there tells that another one was meant.
     GlyphNames const& other = EncodingOf(GlyphEncoding::WinAnsi);
     for (size_t i = 0; i < other.size(); i++) {
+      names.areUnsure[i] = i > 0x7F && names.byCode[i] != other[i];
       if (names.byCode[i].empty()) names.byCode[i] = other[i];
     }
   }
@@ -94,6 +95,7 @@ Font::Body::CodeNames Font::Body::ReadEncoding() {
       code = static_cast<uint32_t>(GetInteger(item));
     } else if (code < 256) {
       names.isGiven = true;
+      names.areUnsure[code] = false;
       names.byCode[code++] = names.own.emplace_back(AtomText(GetName(item)));
     }
   }
@@ -284,7 +286,10 @@ void Font::Body::ReadCodes() {
     if (!isNew && program && !CanShow(place->second) && CanShow(code)) place->second = code;
   };
   if (font.kind_ != FontKind::Composite) {
-    for (uint32_t i = 0; i < 256; i++) add({i, i, 1});
+    CodeNames const& names = GlyphNamesByCode();
+    for (uint32_t i = 0; i < 256; i++) {
+      if (!names.areUnsure[i]) add({i, i, 1});
+    }
   } else {
     bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();
     map->ForEachCode([&](FontCode code) {

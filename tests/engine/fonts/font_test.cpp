@@ -335,6 +335,11 @@ TEST(Fonts, NewTextGetsTheCodesOfItsFont) {
     EXPECT_EQ(Font::Of(document.Object(row.object))->Encode(row.text, &missing), row.codes) << row.object;
     EXPECT_EQ(missing, row.missing);
   }
+  // Viewers would show something else, or nothing.
+  TestDocument const silent(MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Arial>>"}));
+  size_t missing = 0;
+  EXPECT_FALSE(Font::Of(silent.Object(2))->Encode(u"Có", &missing));
+  EXPECT_EQ(missing, 1u);
 }
 
 }  // namespace

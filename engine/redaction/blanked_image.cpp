@@ -11,15 +11,13 @@
 
 namespace {
 
-// The area in the space of the samples, where each is a unit wide and high, the first one at 0, 0.
-std::vector<ConvexPart> InSamples(RedactedArea const& area, Matrix const& place, PictureShape const& shape) {
+std::vector<ConvexPart> InSamples(std::vector<Polygon> const& area, Matrix const& place, PictureShape const& shape) {
   std::vector<ConvexPart> parts;
-  std::optional<Matrix> const back = place.Inverse();
-  if (!back) return parts;
-  Matrix const toSamples = *back * Matrix{double(shape.width), 0, 0, -double(shape.height), 0, double(shape.height)};
-  for (ConvexPart const& part : area.Parts()) {
+  std::optional<Matrix> const toSamples = ToSamples(place, shape);
+  if (!toSamples) return parts;
+  for (Polygon const& part : area) {
     Polygon corners;
-    for (Point const corner : part.Corners()) corners.push_back(toSamples(corner));
+    for (Point const corner : part) corners.push_back((*toSamples)(corner));
     parts.emplace_back(corners);
   }
   return parts;
@@ -308,11 +306,11 @@ class LettersAround {
     }
   }
 
-  // The part with the rests of letters, up and down the rows.
-  Box WithRests() const {
-    return {Left() - RestOf(columns_, reach_ - 1, -1), Top() - RestOf(rows_, reach_ - 1, -1),
-            Right() + RestOf(columns_, reach_ + Right() - Left(), 1),
-            Bottom() + RestOf(rows_, reach_ + Bottom() - Top(), 1)};
+  // The part with so many times the rests of letters, up and down the rows.
+  Box WithRests(double times) const {
+    return {Left() - times * RestOf(columns_, reach_ - 1, -1), Top() - times * RestOf(rows_, reach_ - 1, -1),
+            Right() + times * RestOf(columns_, reach_ + Right() - Left(), 1),
+            Bottom() + times * RestOf(rows_, reach_ + Bottom() - Top(), 1)};
   }
 
  private:
@@ -337,47 +335,49 @@ class LettersAround {
   std::vector<bool> rows_, columns_;
 };
 
-// Recognised words lie a little beside the letters that they were read from. There is a reach for each part.
-void AddRestsOfLetters(std::vector<ConvexPart>& parts, RowReader& rows, Ink const& ink,
-                       std::vector<double> const& reaches) {
+// Recognised words lie a little beside the letters that they were read from. There is a height of letters for each
+// part.
+void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<double> const& heights, Image const& image,
+                       Matrix const& place, bool isOpacity, bool isBlackClear) {
+  FinerRows rows(image.Rows(), place);
+  PictureShape const& shape = rows.Shape();
+  std::optional<Matrix> const toSamples = ToSamples(place, shape),
+                              toPage = toSamples ? toSamples->Inverse() : toSamples;
+  if (!toPage) return;
+  constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
+  constexpr int kDark = 4, kPale = 32;
+  double const samples = shape.width / std::hypot(place.a, place.b);
+  std::vector<uint32_t> const blank = BlankOf(image, isOpacity);
+  Ink const ink(image, blank, isOpacity ? kPale : kDark);
+  std::vector<ConvexPart> const parts = InSamples(area, place, shape);
   std::vector<LettersAround> all;
   int64_t end = 0;
-  Box const picture{0, 0, double(rows.Shape().width), double(rows.Shape().height)};
-  for (size_t i = 0; i < reaches.size(); i++) {
+  Box const picture{0, 0, double(shape.width), double(shape.height)};
+  for (size_t i = 0; i < heights.size(); i++) {
     constexpr double kUpright = 0.9;  // of its box
-    ConvexPart const& part = parts[i];
-    if (reaches[i] < 1) continue;
-    Box const box = part.Bounds().Intersection(picture);
-    if (box.IsEmpty() || part.ShareOf(PolygonAround(box)) < kUpright) continue;
-    end = std::max(end, all.emplace_back(box, std::min(reaches[i], picture.right), rows.Shape()).End());
+    double const reach = heights[i] * (isBlackClear ? kGlow : kBeside) * samples;
+    if (reach < 1) continue;
+    Box const box = parts[i].Bounds().Intersection(picture);
+    if (box.IsEmpty() || parts[i].ShareOf(PolygonAround(box)) < kUpright) continue;
+    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), shape).End());
   }
-  std::vector<uint8_t> row(rows.Shape().RowBytes());
+  std::vector<uint8_t> row(shape.RowBytes());
   for (int64_t number = 0; number < end && rows.Next(row.data()); number++) {
     EndIfCancelled(static_cast<int64_t>(row.size()));
     for (LettersAround& letters : all) letters.Take(row.data(), number, ink);
   }
-  for (LettersAround const& letters : all) parts.emplace_back(PolygonAround(letters.WithRests()));
+  double const times = isOpacity ? 1.5 : 1;  // shadows fade away
+  for (LettersAround const& letters : all) area.push_back(PolygonAround(letters.WithRests(times), *toPage));
 }
 
 // ---- A picture, or the mask of one ----------------------------------------------------------------------------------
 
 class Blanking {
  public:
-  Blanking(Image const& image, Matrix const& place, MarkedText const& marked, bool isOpacity)
+  // `area` is what goes, on the page.
+  Blanking(Image const& image, Matrix const& place, std::vector<Polygon> const& area, bool isOpacity)
       : image_(image), place_(place), blank_(BlankOf(image, isOpacity)) {
-    std::unique_ptr<RowReader> const finer = FinerRowsOf();
-    parts_ = InSamples(marked.area, place, finer->Shape());
-    constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
-    constexpr int kDark = 4, kPale = 32;
-    double const samples = finer->Shape().width / std::hypot(place.a, place.b);
-    std::vector<double> reaches;
-    for (size_t i = 0; marked.heights && i < parts_.size(); i++) {
-      reaches.push_back((*marked.heights)[i] * (marked.isBlackClear ? kGlow : kBeside) * samples);
-    }
-    AddRestsOfLetters(parts_, *finer, Ink(image, blank_, isOpacity ? kPale : kDark), reaches);
-    for (ConvexPart const& part : InSamples(RedactedArea(marked.cropped, 1), place, finer->Shape())) {
-      parts_.push_back(part);
-    }
+    parts_ = InSamples(area, place, FinerRowsOf()->Shape());
     if (!image.space || !image.space->IsIndexed()) return;
     std::vector<bool> left(size_t{1} << image.shape.bits);
     blank_ = {0};
@@ -430,10 +430,40 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area) {
   return isFlat || isInside ? Touched::All : Touched::Some;
 }
 
+namespace {
+
+// What goes of a picture, and of its masks: on the page, and without regard to what any of them shows there.
+std::vector<Polygon> AreaIn(Image const& image, Matrix const& place, MarkedText const& marked, bool isOpacity) {
+  std::vector<Polygon> area;
+  for (ConvexPart const& part : marked.area.Parts()) area.push_back(part.Corners());
+  if (marked.heights) {
+    std::vector<double> heights = *marked.heights;
+    std::vector<std::optional<Polygon>> const shadows =
+        ShadowsOf(*marked.letters, image.softMask ? Image::OfMask(image.softMask) : image, place);
+    for (size_t i = 0; i < shadows.size(); i++) {
+      if (!shadows[i]) continue;
+      area.push_back(*shadows[i]);
+      heights.push_back(std::exchange(heights[i], 0));  // the rests of its letters are there
+    }
+    auto const addRests = [&](Image const& one, bool hasOpacity) {
+      AddRestsOfLetters(area, heights, one, place, hasOpacity, marked.isBlackClear);
+    };
+    addRests(image, isOpacity);
+    if (image.mask) addRests(Image::OfMask(image.mask), false);
+    if (image.softMask) addRests(Image::OfMask(image.softMask), true);
+  }
+  area.insert(area.end(), marked.cropped.begin(), marked.cropped.end());
+  return area;
+}
+
+}  // namespace
+
 QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, MarkedText const& marked) {
-  Blanking const picture(image, place, marked, marked.isBlackClear && image.space);
+  bool const isPictureOpacity = marked.isBlackClear && image.space;
+  std::vector<Polygon> const area = AreaIn(image, place, marked, isPictureOpacity);
+  Blanking const picture(image, place, area, isPictureOpacity);
   auto const hidesNothing = [&](QorObj mask, bool isOpacity) {
-    return !mask || !Blanking(Image::OfMask(mask), place, marked, isOpacity).ChangesAnything();
+    return !mask || !Blanking(Image::OfMask(mask), place, area, isOpacity).ChangesAnything();
   };
   bool const isBlank = TypeOf(image.dictionary) == ObjectType::Stream && !image.softMaskInData &&
                        !picture.ChangesAnything() && hidesNothing(image.mask, false) &&
@@ -443,7 +473,7 @@ QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, MarkedT
   for (Atom const key : {Names::SMask, Names::Mask}) {
     QorObj const mask = GetEntry(blanked, key);
     if (TypeOf(mask) != ObjectType::Stream) continue;
-    PutEntry(blanked, key, Blanking(Image::OfMask(mask), place, marked, key == Names::SMask).NewImage(store));
+    PutEntry(blanked, key, Blanking(Image::OfMask(mask), place, area, key == Names::SMask).NewImage(store));
   }
   return blanked;
 }

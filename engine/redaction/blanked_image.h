@@ -4,6 +4,7 @@
 #pragma once
 
 #include "engine/images/image.h"
+#include "engine/redaction/letter_shadows.h"
 #include "engine/redaction/redacted_area.h"
 
 // How much of a picture an area touches.
@@ -13,9 +14,10 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area);
 struct MarkedText {
   RedactedArea const& area;
   std::vector<Polygon> cropped = {};  // what nobody sees of the picture, and goes as well
-  // Letters of which the area covers the most go as a whole. Recognised words lie a little beside what the picture
-  // shows, and shadows beside the letters that cast them.
-  std::vector<double> const* heights = nullptr;  // in points, of the highest ones in each part of the area; none count
+  // Letters of which the area covers the most go as a whole, since recognised words lie a little beside what the
+  // picture shows, and so do the shadows of letters. Both have something for each part of the area, or none count.
+  std::vector<double> const* heights = nullptr;  // in points, of the highest letters
+  std::vector<SeenLetters> const* letters = nullptr;
   bool isBlackClear = false;  // the picture is a part of a mask that lets nothing through where it is black
 };
 

@@ -113,6 +113,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   MarkedPage const& page = (*pages_)[pageNumber_++];
   offPage_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
   letterHeights_.clear();
+  seenLetters_.reset();
   covers_.clear();
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
@@ -471,13 +472,16 @@ std::vector<Polygon> RedactionFilter::CroppedFrom(ShownImage const& shown) {
 // background, marked in the same place.
 QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  MarkedText const marked{*area_, CroppedFrom(shown), area_ == &Marked().area ? &letterHeights_ : nullptr,
-                          isBlackClear_};
+  bool const isOfPage = area_ == &Marked().area;
+  if (isOfPage && !seenLetters_) seenLetters_ = SeenLettersIn(document_, Marked().page, *area_);
+  MarkedText const marked{*area_, CroppedFrom(shown), isOfPage ? &letterHeights_ : nullptr,
+                          isOfPage ? &*seenLetters_ : nullptr, isBlackClear_};
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
   if (isBlackClear_) use += 'm';
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     size_t const number = part - area_->Parts().data();
     use += '\n' + (marked.heights ? std::to_string((*marked.heights)[number]) + ' ' : "");
+    if (marked.letters) use += std::to_string((*marked.letters)[number].corners.size()) + ' ';
     for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
   }
   for (Polygon const& part : marked.cropped) {

@@ -18,6 +18,7 @@
 #include "engine/annotations/redaction_mark.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/redaction/leftovers.h"
+#include "engine/redaction/letter_shadows.h"
 #include "engine/redaction/marked_letters.h"
 #include "engine/redaction/pattern_cutter.h"
 #include "engine/redaction/redacted_area.h"
@@ -145,6 +146,7 @@ class RedactionFilter : public OperatorFilter {
   // Of words that lose letters in that of the page.
   std::optional<RedactedArea> offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
   std::vector<double> letterHeights_;  // in each of its parts
+  std::optional<std::vector<SeenLetters>> seenLetters_;
   struct Cover {
     size_t begin;  // in the page's content: it hides text before that
     ConvexPart place;
@@ -152,7 +154,7 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Cover> covers_;
   std::optional<RedactedArea> ofPart_;  // with what nobody sees of a form or picture
   Box seen_;                            // of the page, where it shows that
-  int areas_ = 0, areaNumber_ = 0;      // of all that there were
+  int areas_ = 0, areaNumber_ = 0;          // of all that there were
   std::optional<PatternCutter> inArea_;
   PatternCutter* patterns_ = nullptr;  // in that area
 

@@ -260,6 +260,31 @@ TEST(Redaction, TakesTheGlowOfLetters) {
   }
 }
 
+// Office programs draw the shadow of text as a picture, a little beside it.
+TEST(Redaction, TakesTheShadowsOfWholeWords) {
+  std::string const text = "BT /H 10 Tf 10 60 Td (Sure) Tj 45 0 Td (Mild) Tj ET",
+                    fonts = "/Resources<</Font<</H 20 0 R>>/XObject<</Shadow 21 0 R>>>>";
+  std::string const font = "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>";
+  std::vector<uint8_t> const letters = Picture(TestDocument(Marked(text, {font}, kMark, "", fonts)));
+  std::string const shadow = Stream(std::string(letters.begin(), letters.end()),
+                                    "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray");
+  for (std::string const way : {"2 -2", "8 -9", "-3 6"}) {
+    SCOPED_TRACE(way);
+    TestDocument const document(
+        Marked("q 100 0 0 100 " + way + " cm /Shadow Do Q " + text, {font, shadow}, kMark, "", fonts));
+    std::vector<uint8_t> const before = Picture(document);
+    MarkWord(document, 0);
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const after = Picture(document);
+    int left = 0, changed = 0;
+    for (int i = 0; i < kRow * kRow; i++)
+      (i % kRow < kRow / 2 ? left : changed) += after[i] != (i % kRow < kRow / 2 ? 255 : before[i]);
+    EXPECT_EQ(left, 0);
+    EXPECT_EQ(changed, 0);
+  }
+}
+
 // Their places would tell how wide each letter was.
 TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
   struct {

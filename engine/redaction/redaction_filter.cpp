@@ -115,6 +115,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   letterHeights_.clear();
   seenLetters_.reset();
   covers_.clear();
+  lastClip_ = nullptr;
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
     offPage_ = TextsOffPage(words, VisibleBox(document_, page.page), page.area);
@@ -153,6 +154,34 @@ bool RedactionFilter::EnterPart(QorObj stream, GraphicState const& state) {
 Box RedactionFilter::SeenThrough(Clip const& clip) const {
   Box const seen = SeenBox(document_, Marked().page);
   return clip ? seen.Intersection(clip->box) : seen;
+}
+
+// With what lies beside the window through which a thing is seen, where the area has most of that.
+RedactedArea const& RedactionFilter::AreaBehind(Clip const& clip) {
+  constexpr double kEdge = 1, kFar = 5000;  // points: what lies at the edge is seen in part
+  RedactedArea const& ofPage = Marked().area;
+  if (!clip || area_ != &ofPage) return *area_;
+  if (clip != lastClip_) {
+    lastClip_ = clip;
+    behindClip_.reset();
+    Box const page = SeenBox(document_, Marked().page), window = SeenThrough(clip);
+    if (window.IsEmpty() || window == page) return ofPage;
+    Polygon const seen = PolygonAround(window), around = PolygonAround(window.Grown(kFar));
+    double lost = 0, most = 0;
+    std::vector<Polygon> parts;
+    for (ConvexPart const& part : ofPage.Parts()) parts.push_back(part.Corners());
+    for (ConvexPart const* const part : ofPage.PartsIn(window)) {
+      double const share = part->ShareOf(seen);
+      lost += share;
+      most = std::max(most, share);
+      ConvexPart(seen).AddOutside(PolygonAround(part->Bounds().Grown(2 * kEdge)), parts);
+    }
+    if (lost < 0.5) return ofPage;
+    bool const isAllLost = most > 0.999;
+    isAllLost ? parts.push_back(around) : ConvexPart(PolygonAround(window.Grown(kEdge))).AddOutside(around, parts);
+    behindClip_.emplace(parts, ofPage.Inch72());
+  }
+  return behindClip_ ? *behindClip_ : ofPage;
 }
 
 void RedactionFilter::LeavePart() {
@@ -389,9 +418,8 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*offPage_, font, code, glyph)) return true;
   bool const isCutOff = IsCutOff(text.state.clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
-  if (isCutOff && (letters_.AreIn(*cutOff_, font, code, glyph) || letters_.AreIn(Marked().cutOff, font, code, glyph))) {
-    return true;
-  }
+  auto const isIn = [&](RedactedArea const& area) { return letters_.AreIn(area, font, code, glyph); };
+  if (isCutOff && (isIn(*cutOff_) || isIn(Marked().cutOff) || isIn(AreaBehind(text.state.clip)))) return true;
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees
@@ -565,13 +593,14 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   GraphicState const& state = path.state;
   bool const fills = Fills(path.paint), strokes = Strokes(path.paint),
              isEvenOdd = Has(path.paint, PaintOp::EvenOddFill);
+  RedactedArea const& area = AreaBehind(state.clip);
   std::optional<Path> withoutLetters, fill;
   std::optional<CutLines> lines;
   if (area_ == &Marked().area)
     withoutLetters = WithoutLetters(path.path, state.matrix, *area_, *outlines_, *drawnWords_);
   Path const& shape = withoutLetters ? *withoutLetters : path.path;
-  if (fills) fill = CutFill(shape, state.matrix, isEvenOdd, *area_);
-  if (strokes) lines = CutStroke(shape, state.matrix, state.line, *area_);
+  if (fills) fill = CutFill(shape, state.matrix, isEvenOdd, area);
+  if (strokes) lines = CutStroke(shape, state.matrix, state.line, area);
   bool const isGone = withoutLetters && withoutLetters->IsEmpty();
   bool const isFilled = fills && !isGone && !(fill && fill->IsEmpty()),
              isStroked = strokes && !isGone &&
@@ -588,12 +617,12 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   std::string& text = contents_.back().path.paint.emplace();
   if (isFilled && isStroked && !(lines && state.line.dashes)) {
     // Painted by itself, a translucent line would let its fill shine through.
-    text = SpellAround(*area_, shape, state.matrix, StrokeBounds(shape, state.line, state.matrix), isEvenOdd,
+    text = SpellAround(area, shape, state.matrix, StrokeBounds(shape, state.line, state.matrix), isEvenOdd,
                        isEvenOdd ? "B*" : "B");
     if (!text.empty()) return;
   }
   if (isFilled) {
-    text = fill ? SpellRest(shape, *fill, isEvenOdd, state.matrix, *area_) : Spell(shape, isEvenOdd ? "f*" : "f");
+    text = fill ? SpellRest(shape, *fill, isEvenOdd, state.matrix, area) : Spell(shape, isEvenOdd ? "f*" : "f");
   }
   if (!isStroked) return;
   if (!lines) {

@@ -129,6 +129,7 @@ class RedactionFilter : public OperatorFilter {
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
   Box SeenThrough(Clip const& clip) const;                   // of the page
+  RedactedArea const& AreaBehind(Clip const& clip);
   void LeavePart();
   bool IsMarked(ShownText const& text, FontCode code, Matrix const& glyph);
   bool IsUnseen(ShownText const& text, Matrix const& glyph) const;
@@ -154,6 +155,8 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Cover> covers_;
   std::optional<RedactedArea> ofPart_;  // with what nobody sees of a form or picture
   Box seen_;                            // of the page, where it shows that
+  Clip lastClip_;
+  std::optional<RedactedArea> behindClip_;  // where that of the page has most of what is seen through it
   int areas_ = 0, areaNumber_ = 0;          // of all that there were
   std::optional<PatternCutter> inArea_;
   PatternCutter* patterns_ = nullptr;  // in that area

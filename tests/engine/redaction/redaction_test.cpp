@@ -1135,6 +1135,23 @@ TEST(Redaction, TakesWhatHasBeenCroppedFromMarkedPictures) {
   }
 }
 
+TEST(Redaction, TakesWhatHasBeenCroppedFromMarkedDrawings) {
+  std::string const drawing = " re W n 2 w 10 10 m 90 90 l S 60 60 9 9 re f BT /F 10 Tf 60 75 Td (SECRET) Tj ET Q";
+  struct {
+    char const* window;
+    bool isAllGone;
+  } const tests[] = {{"q 25 22 20 15", true}, {"q 25 22 40 15", true}, {"q 5 20 90 20", false}};  // most of it stays
+  for (auto const& [window, isAllGone] : tests) {
+    TestDocument const document(Marked(window + drawing));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::string const rest = ContentOf(document, 0);
+    for (char const* const beyond : {"90 90", "60 60", "SECRET"}) {
+      EXPECT_EQ(rest.find(beyond) == rest.npos, isAllGone) << rest;
+    }
+  }
+}
+
 // Recognised text lies a little beside what a scan shows.
 TEST(Redaction, TakesTheRestsOfLettersInScans) {
   struct {

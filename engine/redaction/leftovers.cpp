@@ -1,7 +1,10 @@
 #include "engine/redaction/leftovers.h"
 
+#include <utf8proc.h>
+
 #include <algorithm>
 
+#include "engine/api/utf.h"
 #include "engine/base/atom.h"
 #include "engine/base/names.h"
 #include "engine/content/resource_walk.h"
@@ -84,12 +87,21 @@ bool SaysMoreThanItShows(Font const& font, FontCode code) {
   return letters >= kWord && font.WidthOf(code) < kNarrowest * letters;
 }
 
+// The first character, if it is an icon: that is what such a letter shows itself.
+std::u16string_view IconOf(std::u16string_view text) {
+  char32_t const first = CharacterAt(text, 0);
+  bool const isIcon = utf8proc_category(static_cast<utf8proc_int32_t>(first)) == UTF8PROC_CATEGORY_SO;
+  return text.substr(0, !isIcon ? 0 : first < 0x10000 ? 1 : 2);
+}
+
 void ForgetTextsOfOthers(QorObj dictionary, std::vector<FontCode> const& codes) {
   Ref<Font> const font = Font::Of(dictionary);
   std::vector<CodeText> texts;
   bool areAll = true;
   for (FontCode const code : codes) {
-    SaysMoreThanItShows(*font, code) ? void(areAll = false) : texts.push_back({code, font->TextOf(code)});
+    bool const saysMore = SaysMoreThanItShows(*font, code);
+    areAll = areAll && !saysMore;
+    texts.push_back({code, saysMore ? IconOf(font->TextOf(code)) : font->TextOf(code)});
   }
   if (areAll) return;
   texts.erase(std::remove_if(texts.begin(), texts.end(), [](CodeText const& one) { return one.text.empty(); }),

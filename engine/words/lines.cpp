@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
+#include <tuple>
 
 #include "engine/words/marks.h"
 
@@ -397,6 +399,53 @@ bool RunsDown(Glyph const& above, Glyph const& below) {
   float const em = above.end - above.start, step = above.base - below.base;
   return std::abs(below.end - below.start - em) < 0.1F * em && std::abs(below.start - above.start) < 0.2F * em &&
          step > 0.8F * em && step < 1.5F * em;
+}
+
+void FitBetweenLines(PageGlyphs& page, Lines const& lines) {
+  constexpr float kClosest = 0.6F, kFarthest = 1.2F;   // ems from a line to the next one; what is closer is part of it
+  constexpr float kAbove = 0.8F, kBelow = 1 - kAbove;  // of that, what each has above and below its base
+  constexpr float kLeastAbove = 0.7F, kLeastBelow = kBelow;  // ems that letters need
+  std::vector<Line const*> order;                            // downwards
+  for (Line const& line : lines.lines) {
+    if (page.looks[page.glyphs[lines.glyphs[line.begin]].look].isInvisible) order.push_back(&line);
+  }
+  std::stable_sort(order.begin(), order.end(), [](Line const* a, Line const* b) {
+    return a->direction != b->direction ? a->direction < b->direction : a->base > b->base;
+  });
+  auto const distanceTo = [&](size_t place, int step) {  // the next line, up or down; 0: none is close
+    constexpr int kMost = 1000;
+    Line const& line = *order[place];
+    for (int i = 0; i < kMost; i++) {
+      place += step;  // wraps around
+      if (place >= order.size() || order[place]->direction != line.direction) return 0.0F;
+      Line const& other = *order[place];
+      float const distance = std::abs(other.base - line.base);
+      if (distance > kFarthest * line.size) return 0.0F;
+      bool const isBeside = other.right <= line.left || other.left >= line.right;
+      if (!isBeside && distance > kClosest * line.size) return distance;
+    }
+    return 0.0F;
+  };
+  std::map<std::tuple<uint32_t, float, float>, uint32_t> lower;  // looks by what they are else
+  for (size_t i = 0; i < order.size(); i++) {
+    float const above = distanceTo(i, -1), below = distanceTo(i, 1);
+    if (above == 0 && below == 0) continue;
+    auto const fit = [&](uint32_t number) {
+      GlyphLook look = page.looks[number];
+      if (above > 0) look.ascent = std::min(look.ascent, std::max(kAbove * above, kLeastAbove * look.size));
+      if (below > 0) look.descent = std::max(look.descent, -std::max(kBelow * below, kLeastBelow * look.size));
+      auto const [known, isNew] =
+          lower.try_emplace({number, look.ascent, look.descent}, static_cast<uint32_t>(page.looks.size()));
+      if (isNew) page.looks.push_back(std::move(look));
+      return known->second;
+    };
+    uint32_t last = UINT32_MAX, fitting = 0;
+    for (uint32_t k = order[i]->begin; k < order[i]->end; k++) {
+      uint32_t& number = page.glyphs[lines.glyphs[k]].look;
+      if (number != last) last = number, fitting = fit(number);
+      number = fitting;
+    }
+  }
 }
 
 Lines FindLines(PageGlyphs& page, WordOptions const& options) { return LineFinder(page, options).Find(); }

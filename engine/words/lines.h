@@ -25,5 +25,9 @@ struct Lines {
   std::vector<Line> lines;       // in the order of drawing
 };
 
+// Makes recognised text no higher than there is room between its lines: its fonts may be of any height, and redacting a
+// word would take what the next line shows.
+void FitBetweenLines(PageGlyphs& page, Lines const& lines);
+
 // Marks glyphs that are drawn twice by taking their text.
 Lines FindLines(PageGlyphs& page, WordOptions const& options);

@@ -714,6 +714,7 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options,
   found.options = options;
   found.page = CollectGlyphs(document, page, options, within);
   Lines lines = FindLines(found.page, options);
+  FitBetweenLines(found.page, lines);
   WordFinder(found, std::move(lines)).Find();
   CoverDoubles(found.page);
   return found;

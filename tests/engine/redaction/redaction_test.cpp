@@ -1593,6 +1593,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT /F 10 Tf /Z gs 10 26 Td [-3500(K)] TJ ET"},
       {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 100 0 0 100 0 0 cm /Scan Do",
        "BT /F 10 Tf 10 26 Td [-3500(K)] TJ ET 100 0 0 100 0 0 cm /NX1 Do"},
+      // The same in lines that lie closer than its font is high.
+      {kFirstWord, "BT /F 10 Tf 3 Tr 10 34 Td (SECRET) Tj 0 -8 Td (KEPT) Tj ET",
+       "BT /F 10 Tf 3 Tr 10 34 Td 0 -8 Td (KEPT) Tj ET"},
       // Text beside a picture of which a clip shows only a part.
       {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /Scan Do",
        "BT /F 10 Tf 10 26 Td [(SE)-2500(K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /NX1 Do"},

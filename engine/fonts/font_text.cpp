@@ -1,6 +1,7 @@
 // From codes to text and back.
 
 #include <algorithm>
+#include <charconv>
 #include <utility>
 
 #include "engine/base/atom.h"
@@ -157,22 +158,36 @@ std::u16string Font::Body::FindText(FontCode code) {
   return GuessText(code);
 }
 
-// TeX makes pictures of the letters of some fonts, with names such as "a30" for their codes. Those of ligatures, and of
-// some letters, mean something else everywhere else.
+// TeX makes pictures of the letters of some fonts, and names them by their codes: "a30", or "30" where a converter has
+// given them others. Those of ligatures, and of some letters, mean something else everywhere else.
 std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
-  constexpr uint32_t kFirst = 11, kLast = 31;
+  constexpr uint32_t kFirst = 11, kLast = 31, kNone = 256;
   constexpr std::u16string_view kOld[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl", u"ı", u"ȷ", u"",  u"",  u"", u"",
                                           u"",   u"",   u"",   u"ß",   u"æ",   u"œ", u"ø", u"Æ", u"Œ", u"Ø"};
   constexpr std::u16string_view kNew[] = {u"",  u"", u"‚", u"‹", u"›", u"“",  u"”",  u"„",  u"«",   u"»",  u"–",
                                           u"—", u"", u"",  u"ı", u"ȷ", u"ff", u"fi", u"fl", u"ffi", u"ffl"};
   static_assert(std::size(kOld) == kLast - kFirst + 1 && std::size(kNew) == std::size(kOld));
-  if (code.value < kFirst || code.value > kLast) return {};
-  if (GlyphNamesByCode().byCode[code.value] != "a" + std::to_string(code.value)) return {};
-  bool isOld = false;  // the new encoding has nothing there that anybody uses
-  for (uint32_t ligature = 11; ligature <= 15; ligature++) {
-    isOld = isOld || !IsNull(font.ProcedureOf({ligature, ligature, 1}));
+  GlyphNames const& names = GlyphNamesByCode().byCode;
+  auto const numberOf = [&](uint32_t place) {
+    std::string_view name = names[place];
+    bool const isOwnCode = StartsWith(name, "a");
+    if (isOwnCode) name.remove_prefix(1);
+    uint32_t number = kNone;
+    auto const [end, error] = std::from_chars(name.data(), name.data() + name.size(), number);
+    bool const isNumber = error == std::errc() && end == name.data() + name.size() && number < kNone;
+    return isNumber && (!isOwnCode || number == place) ? number : kNone;
+  };
+  uint32_t const place = code.value & 0xFF, letter = numberOf(place);
+  if (letter == kNone) return {};
+  for (uint32_t i = 0; i + 2 < kNone && names[place][0] != 'a'; i++) {
+    if (names[i] == "0" && names[i + 1] == "1" && names[i + 2] == "2") return {};  // somebody has counted them
   }
-  return std::u16string((isOld ? kOld : kNew)[code.value - kFirst]);
+  if (letter < kFirst || letter > kLast) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[letter]);
+  bool isOld = false;  // the new encoding has nothing there that anybody uses
+  for (uint32_t i = 0; i < kNone && !isOld; i++) {
+    isOld = numberOf(i) >= 11 && numberOf(i) <= 15 && !IsNull(font.ProcedureOf({i, i, 1}));
+  }
+  return std::u16string((isOld ? kOld : kNew)[letter - kFirst]);
 }
 
 // Whoever says nothing mostly means what everybody does.

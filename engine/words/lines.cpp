@@ -15,6 +15,7 @@ constexpr float kLargestGap = 0.9F;    // within a line that is drawn at one go
 constexpr float kLargestJoint = 0.6F;  // between parts that are not drawn one after the other
 constexpr float kSameBase = 0.15F;     // lines are as level as that
 constexpr float kSamePlace = 0.2F;     // of letters that are drawn twice to look bold or to have a shadow
+constexpr float kNextPlace = 0.1F;     // of such letters that are drawn one after the other
 constexpr float kVeryPlace = 0.03F;    // of letters that are drawn twice in the same place
 
 // Glyphs that were drawn one after the other on one line.
@@ -139,7 +140,8 @@ void LineFinder::CutIntoPieces() {
     Glyph& last = page_.glyphs[piece.end - 1];
     piece.end++;
     if (glyph.start < last.start && glyph.kind != CharacterKind::Combining) piece.isSorted = false;
-    if (!options_.preserveRedundantChars && IsSameLetter(last, glyph)) {
+    bool const isThere = std::abs(glyph.start - last.start) < kNextPlace * look.size;  // "ff" may be closer than others
+    if (!options_.preserveRedundantChars && isThere && IsSameLetter(last, glyph)) {
       Drop(last);
       page_.doubles.push_back({i - 1, i});
     } else {

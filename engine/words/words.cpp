@@ -71,7 +71,7 @@ class WordFinder {
   bool IsBrokenForRoom(Line const& line, Line const& next) const;
   bool GoesOn(ReadLine const& read, Line const* next);
   Word const& WordAt(size_t unit) const;
-  bool HasWholeWord(std::u16string_view word) const;
+  bool HasWholeWord(std::u16string_view page, std::u16string_view word) const;
   bool LearnFromWholeWords();
   void AddLines(std::vector<ReadLine> const& order);
   std::u16string FirstWordOf(Line const& line) const;
@@ -95,6 +95,7 @@ class WordFinder {
   struct Hyphen {
     uint32_t line, word, unit;  // the word's first unit, and the one behind the hyphen, which may be left out
     bool isLeftOut;
+    bool isInAddress;  // of a kind that may be broken like other words
   };
   std::vector<Hyphen> hyphens_;                 // at ends of lines, as they were taken
   std::unordered_map<uint32_t, bool> leftOut_;  // by their lines, as the same words stand elsewhere on the page
@@ -203,19 +204,28 @@ std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line, fl
   auto const gapBefore = [&](size_t i) {
     return GapBetween(line, places[i - 1], places[i]) / LookOf(At(lines_.glyphs[places[i]])).size;
   };
+  auto const isSign = [&](size_t i) {
+    std::u16string_view const text = At(lines_.glyphs[places[i]]).Text();
+    return !text.empty() && !IsLetter(text[0]) && !IsDigit(text[0]);
+  };
   std::vector<SpacedPart> parts;
-  for (size_t begin = 0, end = 1; end <= places.size(); end++) {
-    if (end < places.size() && gapBefore(end) > letterGap) continue;
-    bool const hasBefore = begin > 0, hasBehind = end < places.size();  // letters that are not spaced
-    size_t const first = begin + hasBefore, behind = end - hasBehind;
-    begin = end;
-    if (!(hasBefore || hasBehind) || behind < first + 4) continue;
-    size_t const last = behind - 1;
-    float const least = LeastGap(line, places[first], places[last] + 1, kFewest - hasBefore - hasBehind, letterGap);
+  for (size_t begin = 0, end; begin < places.size(); begin = end) {
+    end = begin + 1;
+    while (end < places.size() && gapBefore(end) > letterGap) end++;
+    // Where the words around it meet it, behind signs that stand close to its letters. Without signs, the first and the
+    // last letter are theirs.
+    size_t before = begin, next = end;
+    while (before > 0 && gapBefore(before) <= letterGap && isSign(before - 1)) before--;
+    while (next < places.size() && gapBefore(next) <= letterGap && isSign(next)) next++;
+    size_t first = begin, behind = end;
+    if (before > 0 && before == begin) before = ++first;
+    if (next < places.size() && next == end) next = --behind;
+    bool const hasBefore = before > 0, hasNext = next < places.size();
+    if (end - begin == places.size() || behind < first + 4) continue;
+    float const least = LeastGap(line, places[first], places[behind - 1] + 1, kFewest - hasBefore - hasNext, letterGap);
     auto const isBetweenWords = [&](size_t i) { return places[i] - places[i - 1] > 1 || gapBefore(i) > least; };
-    if (least == kWordGap || (hasBefore && !isBetweenWords(first)) || (hasBehind && !isBetweenWords(last + 1)))
-      continue;
-    parts.push_back({places[first], places[last] + 1, least});
+    if (least == kWordGap || (hasBefore && !isBetweenWords(before)) || (hasNext && !isBetweenWords(next))) continue;
+    parts.push_back({places[first], places[behind - 1] + 1, least});
   }
   return parts;
 }
@@ -406,6 +416,13 @@ bool IsAddress(std::u16string_view text) {
   return dot != text.npos && dot > 0 && dot + 1 < text.size() && IsLetter(text[dot - 1]) && IsLetter(text[dot + 1]);
 }
 
+// Such as McDonald, in which a capital stands behind the place where lines break it.
+bool BeginsScottishName(std::u16string_view text) {
+  size_t begin = text.size();
+  while (begin > 0 && IsLetter(text[begin - 1])) begin--;
+  return text.substr(begin) == u"Mc" || text.substr(begin) == u"Mac";
+}
+
 std::u16string WordFinder::FirstWordOf(Line const& line) const {
   std::u16string word;
   float end = HUGE_VALF;
@@ -502,11 +519,19 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (start.empty() || !(IsLetter(before) || IsDigit(before))) return false;
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
-  bool const mayBeBroken = IsLetter(before) && IsSmallLetter(after) && EndsWithinPart(text.substr(0, text.size() - 1));
-  bool isLeftOut = endsSoftly_ || (mayBeBroken && !IsAddress(text) && !IsAddress(FirstWordOf(*next)));
+  std::u16string_view const part = text.substr(0, text.size() - 1);
+  bool const mayBeBroken =
+      IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part)) && EndsWithinPart(part);
+  std::u16string const rest = mayBeBroken ? FirstWordOf(*next) : u"";
+  bool const isInAddress = mayBeBroken && (IsAddress(text) || IsAddress(rest));
+  bool isLeftOut = endsSoftly_ || (mayBeBroken && !isInAddress);
   if (auto const known = leftOut_.find(read.line); known != leftOut_.end()) isLeftOut = known->second;
   auto const unit = static_cast<uint32_t>(found_.text.size() - isLeftOut);
-  if (!endsSoftly_) hyphens_.push_back({read.line, found_.words.back().begin, unit, isLeftOut});
+  if (!endsSoftly_) {
+    bool const isPath = text.find(u'/') != text.npos || rest.find(u'/') != rest.npos;
+    bool const isLong = rest.size() > 1 && IsLetter(rest[1]);  // unlike "e.g."
+    hyphens_.push_back({read.line, found_.words.back().begin, unit, isLeftOut, isInAddress && !isPath && isLong});
+  }
   if (isLeftOut) {
     found_.text.pop_back();
     found_.hyphens.push_back({static_cast<uint32_t>(found_.text.size()), found_.places.back()});
@@ -607,11 +632,10 @@ Word const& WordFinder::WordAt(size_t unit) const {
   return *--std::upper_bound(found_.words.begin(), found_.words.end(), unit, isBefore);
 }
 
-// Whether the page has it in one line, by itself or between signs.
-bool WordFinder::HasWholeWord(std::u16string_view word) const {
-  std::u16string_view const all = found_.text;
-  auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]); };
-  for (size_t place = 0; (place = all.find(word, place)) != all.npos; place++) {
+// Whether the page, or a text like it, has a word in one line, by itself or between signs.
+bool WordFinder::HasWholeWord(std::u16string_view page, std::u16string_view word) const {
+  auto const isOfWord = [&](size_t unit) { return IsLetter(page[unit]) || IsDigit(page[unit]); };
+  for (size_t place = 0; (place = page.find(word, place)) != page.npos; place++) {
     size_t const end = place + word.size();
     Word const& around = WordAt(place);
     if (end > around.end) continue;
@@ -622,24 +646,35 @@ bool WordFinder::HasWholeWord(std::u16string_view word) const {
   return false;
 }
 
-// Nobody can tell by itself whether "wait-" and "free" are "wait-free", or "Mc-" and "Donald" are "McDonald".
+// Nobody can tell by itself whether "wait-" and "free" are "wait-free", or "Open-" and "Office" are "OpenOffice". Names
+// in mail addresses may stand elsewhere with capitals.
 bool WordFinder::LearnFromWholeWords() {
   constexpr size_t kShortest = 5, kMostWork = 50'000'000;  // real pages take a hundredth of it
+  if (hyphens_.empty() || hyphens_.size() * found_.text.size() > kMostWork) return false;
   std::u16string_view const all = found_.text;
-  if (hyphens_.size() * all.size() > kMostWork) return false;
+  std::u16string small(all);
+  for (char16_t& unit : small) unit = static_cast<char16_t>(utf8proc_tolower(unit));
+  constexpr std::ptrdiff_t kFewest = 3;
+  bool const breaksWords =
+      std::count_if(hyphens_.begin(), hyphens_.end(), [](Hyphen const& hyphen) { return hyphen.isLeftOut; }) >= kFewest;
   for (Hyphen const& hyphen : hyphens_) {
     auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || IsHyphen(all[unit]); };
     size_t begin = hyphen.unit, end = hyphen.unit;
     while (begin > hyphen.word && isOfWord(begin - 1)) begin--;
     while (end < all.size() && isOfWord(end)) end++;
     end = std::min<size_t>(end, std::max(WordAt(hyphen.word).end, hyphen.unit));
-    std::u16string const now(all.substr(begin, end - begin));
-    std::u16string other = now;
-    size_t const place = hyphen.unit - begin;
-    hyphen.isLeftOut ? other.insert(place, 1, u'-') : other.erase(place - 1, 1);
-    if (other.size() >= kShortest && HasWholeWord(other) && !HasWholeWord(now)) {
-      leftOut_[hyphen.line] = !hyphen.isLeftOut;
+    bool isKnown = false;
+    for (std::u16string_view const page : {all, std::u16string_view(small)}) {
+      std::u16string const now(page.substr(begin, end - begin));
+      std::u16string other = now;
+      size_t const place = hyphen.unit - begin;
+      hyphen.isLeftOut ? other.insert(place, 1, u'-') : other.erase(place - 1, 1);
+      bool const hasNow = HasWholeWord(page, now), hasOther = other.size() >= kShortest && HasWholeWord(page, other);
+      if (hasOther && !hasNow) leftOut_[hyphen.line] = !hyphen.isLeftOut;
+      isKnown = hasNow || hasOther;
+      if (isKnown) break;
     }
+    if (!isKnown && hyphen.isInAddress && breaksWords) leftOut_[hyphen.line] = true;
   }
   return !leftOut_.empty();
 }

@@ -15,6 +15,7 @@
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/looks.h"
 
 namespace {
 
@@ -55,11 +56,7 @@ Matrix Upright(QorObj annotation, int rotation) {
 QorObj ShownLook(Document& document, QorObj annotation) {
   QorObj const look = GetEntry(GetEntry(annotation, Names::AP), Names::N);
   if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget) return look;
-  // Without a box, nobody can tell where it goes.
-  auto const isForm = [](QorObj form) { return TypeOf(form) == ObjectType::Stream && HasEntry(form, Names::BBox); };
-  bool const isGiven =
-      isForm(look) || (IsDictionary(look) && !EnumerateEntries(look, [&](QorObj, QorObj one) { return !isForm(one); }));
-  bool const isSeen = isGiven && !document.Part<FilledFields>().HasOldLook(annotation);
+  bool const isSeen = HasNormalLook(annotation) && !document.Part<FilledFields>().HasOldLook(annotation);
   return isSeen ? look : MakeFieldLook(document, annotation);
 }
 

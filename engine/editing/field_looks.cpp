@@ -38,7 +38,7 @@ class FieldLook {
  public:
   FieldLook(Document& document, QorObj widget);
 
-  QorObj Make();
+  QorObj Make(std::optional<Atom> state);
   QorObj MakeText();  // of a note
 
  private:
@@ -276,7 +276,6 @@ void FieldLook::AddList() {
 
 // The sign of a box or button that is on.
 void FieldLook::AddMark() {
-  if (StateOf(widget_) == Names::Off) return;
   std::string_view const caption = GetString(GetEntry(look_, Names::CA));
   uint8_t const sign = caption.empty() ? (Is(kRadio) ? 'l' : '4') : caption[0];
   std::string_view const name = EncodingOf(GlyphEncoding::ZapfDingbats)[sign];
@@ -312,7 +311,7 @@ void FieldLook::MarkValue(size_t first) {
   elements.push_back(value);
 }
 
-QorObj FieldLook::Make() {
+QorObj FieldLook::Make(std::optional<Atom> state) {
   Atom const type = GetName(Entry(Names::FT));
   bool const isButton = type == Names::Btn;
   if ((type != Names::Tx && type != Names::Ch && !isButton) || !(whole_.right > 0) || !(whole_.top > 0)) return {};
@@ -320,7 +319,7 @@ QorObj FieldLook::Make() {
   size_t const frame = content_->elements.size();
   inner_ = whole_.Grown(-std::max(2 * border_, 2.0));
   if (isButton && !Is(kPushButton)) {
-    AddMark();
+    if (state.value_or(StateOf(widget_)) != Names::Off) AddMark();
   } else {
     font_ = FontCalled(appearance_.font, {Entry(Names::DR), GetEntry(form_, Names::DR)});
     if (isButton) {
@@ -353,8 +352,8 @@ QorObj MakeFreeTextLook(Document& document, QorObj annotation) {
   return FieldLook(document, annotation).MakeText();
 }
 
-QorObj MakeFieldLook(Document& document, QorObj widget) {
+QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state) {
   if (GetName(GetEntry(widget, Names::Subtype)) != Names::Widget) return {};
   ShowTemporarilyFor(document.Store().Handle());
-  return FieldLook(document, widget).Make();
+  return FieldLook(document, widget).Make(state);
 }

@@ -37,7 +37,7 @@ bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Su
 // is new, too.
 bool HasNewValue(QorObj field) {
   CopiedFields const& copied = Document::Of(field).Part<CopiedFields>();
-  if (copied.IsAsItCame(field)) return false;
+  if (std::optional<bool> const isShown = copied.ShowsValue(field)) return !*isShown;
   QorObj const holder = HolderOfValue(field);
   if (copied.HasNewEntry(holder, Names::V)) return true;
   return IsNull(GetEntry(GetEntry(field, Names::AP), Names::N)) && !IsNull(holder) && HasChanged(holder);
@@ -133,6 +133,20 @@ void FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
   if (!areAllMade && IsDictionary(form)) put(form, Names::NeedAppearances, NewBoolean({}, true));
 }
 
+// Most viewers show nothing of a box or button that has no looks, be it on or not.
+void FilledFields::GiveSigns(Additions& additions, QorObj button, Atom state) {
+  QorDoc const store = document_.Store().Handle();
+  QorObj const looks = NewDictionary(store), states = NewDictionary(store);
+  for (Atom const one : {state, Names::Off}) {
+    Attempt([&] {
+      if (QorObj const form = MakeFieldLook(document_, button, one)) PutEntry(states, one, BringInto(store, form));
+    });
+  }
+  if (!HasEntry(states, state)) return;
+  PutEntry(looks, Names::N, states);
+  additions.Put(button, Names::AP, looks);
+}
+
 // Programs that read forms go by the value, which is still the old one where callers have switched buttons alone.
 void FilledFields::AddChosenValues(Additions& additions) {
   CopiedFields const& copied = document_.Part<CopiedFields>();
@@ -183,14 +197,14 @@ void FilledFields::Add(Additions& additions) {
   AddChosenValues(additions);
   DropOldValues(additions);
   std::vector<QorObj> widgets;
-  std::vector<std::pair<QorObj, Atom>> buttons;
+  std::vector<std::pair<QorObj, Atom>> buttons, unseenOnes;
   std::vector<std::pair<QorObj, QorObj>> values;
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
   for (QorObj const field : store.ChangedObjects()) {
     if (!IsDictionary(field)) continue;
     bool const hasChanged = copied.HasNewEntry(field, Names::V);
-    isFilledIn |= hasChanged && IsField(field) && !copied.IsAsItCame(field);
+    isFilledIn |= hasChanged && IsField(field) && !copied.ShowsValue(field).value_or(false);
     if (QorObj const proper = hasChanged ? ProperValue(field) : QorObj(); !IsNull(proper)) {
       values.push_back({field, proper});
     }
@@ -198,16 +212,18 @@ void FilledFields::Add(Additions& additions) {
       ForEachWidget(field, [&](QorObj button) {
         Atom const state = StateOf(button);
         if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
+        if (state != Names::Off && !HasNormalLook(button)) unseenOnes.push_back({button, state});
       });
     }
     if (!HasText(field)) continue;
-    if (!hasChanged && !HasEntry(field, Names::V)) continue;  // what it shows is another field's
+    if (!hasChanged && !HasEntry(field, Names::V) && !HasEntry(field, Names::T)) continue;  // its field tells
     ForEachWidget(field, [&](QorObj widget) {
       if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
       widgets.push_back(widget);
     });
   }
   GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
+  for (auto const& [button, state] : unseenOnes) GiveSigns(additions, button, state);
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
   for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
   if (isFilledIn) DropXfa(additions);
@@ -239,4 +255,5 @@ void FilledFields::RenewLooks() {
     if (!isRead || !isSame) widgets.push_back(field);
   });
   GiveLooks(widgets, PutEntry);
+  for (QorObj const widget : widgets) document_.Part<CopiedFields>().AcceptLook(widget);
 }

@@ -27,6 +27,7 @@ class FilledFields : public DocumentPart {
   using Put = std::function<void(QorObj owner, Atom key, QorObj value)>;
   bool IsCallersOwn(QorObj look) const;
   void GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
+  void GiveSigns(Additions& additions, QorObj button, Atom state);
   void AddChosenValues(Additions& additions);
   void DropOldValues(Additions& additions);
   void DropXfa(Additions& additions);

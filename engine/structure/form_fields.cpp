@@ -449,10 +449,10 @@ void CopiedFields::AcceptLook(QorObj widget) {
   if (!IsNull(look)) looks_.insert(look.value);
 }
 
-bool CopiedFields::IsAsItCame(QorObj widget) const {
+std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
   auto const field = fields_.find(widget.value);
-  return field != fields_.end() && field->second.look == NormalLook(widget).value &&
-         field->second.value == HashOf(ValueOf(widget));
+  if (field == fields_.end() || field->second.look != NormalLook(widget).value) return std::nullopt;
+  return field->second.value == HashOf(ValueOf(widget));
 }
 
 bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {

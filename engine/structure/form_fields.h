@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -69,7 +70,8 @@ class CopiedFields : public DocumentPart {
   void Add(QorObj widget, Shows shows);
   void AcceptLook(QorObj widget);  // it shows what is now the value
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
-  bool IsAsItCame(QorObj widget) const;  // with its value and its look
+  // Whether the look is that of the field's value; null when nobody knows.
+  std::optional<bool> ShowsValue(QorObj widget) const;
   // Whether the field's value, state or rich text is another one than when it came, or the document was opened or
   // saved.
   bool HasNewEntry(QorObj field, Atom key) const;

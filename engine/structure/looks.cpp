@@ -2,6 +2,14 @@
 
 #include "engine/base/names.h"
 
+bool HasNormalLook(QorObj annotation) {
+  // Without a box, nobody can tell where it goes.
+  auto const isForm = [](QorObj form) { return TypeOf(form) == ObjectType::Stream && HasEntry(form, Names::BBox); };
+  QorObj const look = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  return isForm(look) ||
+         (IsDictionary(look) && !EnumerateEntries(look, [&](QorObj, QorObj one) { return !isForm(one); }));
+}
+
 void ForEachLook(QorObj annotation, std::function<void(Look const&)> const& procedure) {
   EnumerateEntries(GetEntry(annotation, Names::AP), [&](QorObj kind, QorObj look) {
     if (TypeOf(look) == ObjectType::Stream) procedure({GetName(kind), Atom::None, look});

@@ -13,6 +13,9 @@ struct Look {
   QorObj form;
 };
 
+// Whether it has a normal one that viewers can show: a form, or one for each state. Some programs leave these empty.
+bool HasNormalLook(QorObj annotation);
+
 void ForEachLook(QorObj annotation, std::function<void(Look const&)> const& procedure);
 
 // A copy of the annotation's "AP" with the forms that the procedure makes of those that are there. Null when it gives

@@ -5,6 +5,7 @@
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
+#include "engine/editing/filled_fields.h"
 #include "engine/editing/lettering.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/made_font.h"
@@ -257,6 +258,40 @@ TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   // Those with names of their own are fields of their own.
   for (int const number : {4, 5}) PutEntry(document.Object(number), Names::T, NewString({}, std::to_string(number)));
   EXPECT_EQ("Yes", AtomText(StateOf(document.Object(5))));
+}
+
+// After something that changes the whole document has given them looks.
+TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
+  ThrowErrors const throws;
+  TestDocument const document(Form(""));
+  Document& opened = Document::Of(document);
+  PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
+  opened.Part<FilledFields>().RenewLooks();
+  PutEntry(document.Object(4), Names::V, NewString({}, "alone"));
+  EXPECT_EQ("alone drawn drawn drawn", WordsOf(opened));
+  EXPECT_EQ("alone drawn drawn drawn", WordsInCopy(document));
+}
+
+// As LaTeX leaves boxes to viewers, of which most show nothing then.
+TEST(FilledFields, GetASignWhereTheyHaveNoLooks) {
+  ThrowErrors const throws;
+  Folder const folder;
+  for (Atom const key : {Names::V, Names::AS}) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 9 9]/FT/Btn/T(a)/MK<</BC[0]>>/AP<</N<</Yes<<>>>>>>>>",
+                 "<</Subtype/Widget/Rect[0 20 9 29]/FT/Btn/T(b)>>"}));
+    PutEntry(document.Object(4), key, NewName({}, MakeAtom("Yes")));
+    std::string const path = folder / "copy.pdf";
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    QorObj const boxes = GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots);
+    QorObj const looks = GetEntry(GetEntry(GetItem(boxes, 0), Names::AP), Names::N);
+    EXPECT_TRUE(HasEntry(looks, MakeAtom("Yes")) && HasEntry(looks, Names::Off));
+    EXPECT_EQ("Yes", AtomText(GetName(GetEntry(GetItem(boxes, 0), Names::AS))));
+    EXPECT_FALSE(HasEntry(GetItem(boxes, 1), Names::AP)) << "nobody has touched it";
+  }
 }
 
 // As merged documents say it: at the field, at its widgets, and by its place among the choices.

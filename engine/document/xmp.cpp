@@ -433,8 +433,7 @@ class XmpPacket::Tree {
         properties.push_back({std::string(uri), std::string(prefix), std::string(local)});
       }
     };
-    for (pugi::xml_node const description : Rdf().children()) {
-      if (!Is(description, kRdf, "Description")) continue;
+    for (pugi::xml_node const description : Descriptions()) {
       for (pugi::xml_attribute const attribute : description.attributes()) add(description, attribute.name());
       for (pugi::xml_node const child : description.children()) add(child, child.name());
     }
@@ -509,6 +508,18 @@ class XmpPacket::Tree {
     return Is(root, kRdf, "RDF") ? root : FindChild(root, kRdf, "RDF");
   }
 
+  // Programs that write invoices add an RDF element of their own behind that of the document.
+  std::vector<pugi::xml_node> Descriptions() const {
+    std::vector<pugi::xml_node> found;
+    for (pugi::xml_node rdf = Rdf(); rdf; rdf = rdf.next_sibling()) {
+      if (!Is(rdf, kRdf, "RDF")) continue;
+      for (pugi::xml_node const child : rdf.children()) {
+        if (Is(child, kRdf, "Description")) found.push_back(child);
+      }
+    }
+    return found;
+  }
+
   Place Next(Place const& place, Part const& part) const {
     if (part.IsItem()) {
       pugi::xml_node const array = ArrayIn(place);
@@ -517,8 +528,7 @@ class XmpPacket::Tree {
       return static_cast<size_t>(part.index) < items.size() ? Place{items[part.index], {}} : Place();
     }
     if (place) return place.attribute ? Place() : FindField(HolderIn(place.element), part);
-    for (pugi::xml_node const description : Rdf().children()) {
-      if (!Is(description, kRdf, "Description")) continue;
+    for (pugi::xml_node const description : Descriptions()) {
       if (Place const found = FindField(description, part)) return found;
     }
     return {};
@@ -526,14 +536,11 @@ class XmpPacket::Tree {
 
   // Where a new property goes: if possible, to others of its namespace.
   pugi::xml_node DescriptionFor(Part const& property) const {
-    pugi::xml_node first;
-    for (pugi::xml_node const description : Rdf().children()) {
-      if (!Is(description, kRdf, "Description")) continue;
-      if (!PrefixIn(description, property.namespaceUri).empty()) return description;
-      if (!first) first = description;
-    }
-    if (!first) Fail(EngineError::Damaged);
-    return first;
+    std::vector<pugi::xml_node> const all = Descriptions();
+    if (all.empty()) Fail(EngineError::Damaged);
+    auto const knows = [&](pugi::xml_node one) { return !PrefixIn(one, property.namespaceUri).empty(); };
+    auto const found = std::find_if(all.begin(), all.end(), knows);
+    return found == all.end() ? all[0] : *found;
   }
 
   // ---- Places in the text -------------------------------------------------------------------------------------------

@@ -37,6 +37,9 @@ constexpr char kPacket[] = R"(<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?>
    </rdf:Seq></xmpMM:History>
   </rdf:Description>
  </rdf:RDF>
+ <rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>
+  <rdf:Description rdf:about='' xmlns:fx='urn:invoice#'><fx:DocumentType>INVOICE</fx:DocumentType></rdf:Description>
+ </rdf:RDF>
 </x:xmpmeta>
 <?xpacket end='w'?>)";
 
@@ -60,6 +63,7 @@ TEST(Xmp, ReadsPropertiesInEveryForm) {
       {Mm("xmpMM:History[1]/stEvt:action"), "saved"},
       {Mm("xmpMM:History[1]/stEvt:when"), "2024-01-31"},
       {Mm("History"), ""},
+      {{"urn:invoice#", "fx", "DocumentType"}, "INVOICE"},
       {Mm("DerivedFrom/unknown:documentID"), ""},
   };
   for (auto const& [path, value] : cases) EXPECT_EQ(value, packet.Get(path)) << path.path;

@@ -6,9 +6,11 @@
 #include "engine/api/codes_annotations.h"
 #include "engine/api/flags.h"
 #include "engine/base/atom.h"
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/color/values.h"
+#include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/filled_fields.h"
@@ -27,6 +29,24 @@ std::u16string ReadValue(QorObj value) {
   return all;
 }
 
+// Some programs write forms for archives whose fields have a value and an empty look.
+bool HasEmptyLook(Document& document, QorObj field) {
+  struct Letters : Sink {
+    unsigned Wishes() const override { return kText; }
+    void TakeText(ShownText const& text) override {
+      text.ForEachPlace([this](FontCode code, Point, Point) { areSome = areSome || !Font::IsBlank(code); });
+    }
+    bool areSome = false;
+  } letters;
+  Atom const type = GetName(InheritedEntry(field, Names::FT));
+  if (type != Names::Tx && type != Names::Ch) return false;
+  QorObj const form = ShownForm(document, field);
+  if (IsNull(form)) return false;  // viewers make one
+  WorkScope const scope;
+  Interpreter(document, letters).RunForm(form, Interpreter::InitialState());
+  return !letters.areSome;
+}
+
 // With those above them.
 std::unordered_set<uint64_t> ShownFields(Document& document) {
   std::unordered_set<uint64_t> shown;
@@ -35,7 +55,7 @@ std::unordered_set<uint64_t> ShownFields(Document& document) {
     QorObj const annotations = GetEntry(pages.At(i), Names::Annots);
     for (int32_t k = 0; k < CountItems(annotations); k++) {
       QorObj field = GetItem(annotations, k);
-      if (IsHidden(field)) continue;
+      if (IsHidden(field) || HasEmptyLook(document, field)) continue;
       while (IsDictionary(field) && shown.insert(field.value).second) field = GetEntry(field, Names::Parent);
     }
   }

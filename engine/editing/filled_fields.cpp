@@ -128,7 +128,10 @@ void FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
     looks.push_back(form ? NewDictionary(store) : QorObj());
     if (form) PutEntry(looks.back(), Names::N, form);
   }
-  for (size_t i = 0; i < widgets.size(); i++) put(widgets[i], Names::AP, looks[i]);
+  for (size_t i = 0; i < widgets.size(); i++) {
+    put(widgets[i], Names::AP, looks[i]);
+    document_.Part<CopiedFields>().AcceptLook(widgets[i]);
+  }
   QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
   if (!areAllMade && IsDictionary(form)) put(form, Names::NeedAppearances, NewBoolean({}, true));
 }
@@ -222,10 +225,10 @@ void FilledFields::Add(Additions& additions) {
       widgets.push_back(widget);
     });
   }
+  for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
   GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
   for (auto const& [button, state] : unseenOnes) GiveSigns(additions, button, state);
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
-  for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
   if (isFilledIn) DropXfa(additions);
 }
 
@@ -255,5 +258,4 @@ void FilledFields::RenewLooks() {
     if (!isRead || !isSame) widgets.push_back(field);
   });
   GiveLooks(widgets, PutEntry);
-  for (QorObj const widget : widgets) document_.Part<CopiedFields>().AcceptLook(widget);
 }

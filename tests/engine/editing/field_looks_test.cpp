@@ -263,13 +263,19 @@ TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
 // After something that changes the whole document has given them looks.
 TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
   ThrowErrors const throws;
-  TestDocument const document(Form(""));
-  Document& opened = Document::Of(document);
-  PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
-  opened.Part<FilledFields>().RenewLooks();
-  PutEntry(document.Object(4), Names::V, NewString({}, "alone"));
-  EXPECT_EQ("alone drawn drawn drawn", WordsOf(opened));
-  EXPECT_EQ("alone drawn drawn drawn", WordsInCopy(document));
+  for (bool const isKept : {false, true}) {
+    TestDocument const document(Form(""));
+    Document& opened = Document::Of(document);
+    PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
+    if (isKept) {
+      Additions(opened).Keep();
+    } else {
+      opened.Part<FilledFields>().RenewLooks();
+    }
+    PutEntry(document.Object(4), Names::V, NewString({}, "alone"));
+    EXPECT_EQ("alone drawn drawn drawn", WordsOf(opened));
+    EXPECT_EQ("alone drawn drawn drawn", WordsInCopy(document));
+  }
 }
 
 // As LaTeX leaves boxes to viewers, of which most show nothing then.

@@ -170,17 +170,19 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   GlyphNames const& names = GlyphNamesByCode().byCode;
   auto const numberOf = [&](uint32_t place) {
     std::string_view name = names[place];
-    bool const isOwnCode = StartsWith(name, "a");
-    if (isOwnCode) name.remove_prefix(1);
+    if (name.size() == 1 && name[0] > 0 && name[0] < ' ') return uint32_t(name[0]);  // the letter itself
+    bool const isOwnCode = StartsWith(name, "a"), isHex = StartsWith(name, "#");     // the second one: spelled twice
+    if (isOwnCode || isHex) name.remove_prefix(1);
     uint32_t number = kNone;
-    auto const [end, error] = std::from_chars(name.data(), name.data() + name.size(), number);
+    auto const [end, error] = std::from_chars(name.data(), name.data() + name.size(), number, isHex ? 16 : 10);
     bool const isNumber = error == std::errc() && end == name.data() + name.size() && number < kNone;
     return isNumber && (!isOwnCode || number == place) ? number : kNone;
   };
   uint32_t const place = code.value & 0xFF, letter = numberOf(place);
   if (letter == kNone) return {};
   for (uint32_t i = 0; i + 2 < kNone && names[place][0] != 'a'; i++) {
-    if (names[i] == "0" && names[i + 1] == "1" && names[i + 2] == "2") return {};  // somebody has counted them
+    bool const areCounted = names[i] == "0" && names[i + 1] == "1" && names[i + 2] == "2";
+    if (areCounted && i != '0') return {};
   }
   if (letter < kFirst || letter > kLast) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[letter]);
   bool isOld = false;  // the new encoding has nothing there that anybody uses

@@ -124,6 +124,8 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type3/Encoding<</Differences[27/a27/a28/a29/a30 72/a72]>>", "", "H\x1E\x1C", "Hffifi"},
       {"/Subtype/Type3/Encoding<</Differences[12/a12 28/a28]>>/CharProcs<</a12 4 0 R>>", "", "\x0C\x1C", "fiø"},
       {"/Subtype/Type3/Encoding<</Differences[1/68/12/97]>>/CharProcs<</12 4 0 R>>", "", "\1\2\3", "Dfia"},
+      {"/Subtype/Type3/Encoding<</Differences[12/#0C/#230D 48/0/1/2]>>/CharProcs<</#0C 4 0 R>>", "", "2\x0C\x0D",
+       "2fifl"},
       {"/Subtype/Type3/Encoding<</Differences[65/0/1/2/3]>>", "", "ABC", "ABC"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 4 0 R", "", "A", "A"},

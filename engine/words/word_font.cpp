@@ -94,7 +94,14 @@ char32_t FirstOf(char32_t character) {
   return count == 1 ? static_cast<char32_t>(letters[0]) : character;
 }
 
+// Fonts may say a letter and its accent as two characters. People write one.
 void AppendCharacter(std::u16string& text, char32_t character) {
+  bool const isMark = !text.empty() && KindOf(character) == CharacterKind::Combining;
+  char32_t const whole = isMark ? Accented(text.back(), character) : 0;
+  if (whole && whole < 0x10000) {
+    text.back() = static_cast<char16_t>(whole);
+    return;
+  }
   if (character >= 0x10000) {
     text += static_cast<char16_t>(0xD7C0 + (character >> 10));
     character = 0xDC00 + (character & 0x3FF);

@@ -260,6 +260,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"ligatures", Show("/H 10 Tf (puXn Yle) Tj"), "puffin file"},
       {"Arabic letters in the shapes that fonts have",
        Show("/Span <</ActualText <FEFFFE83FEA3FEE4FEAA>>> BDC (abcd) Tj EMC"), "أحمد"},
+      {"a letter and its accent as two characters",
+       Show("(Jos) Tj /Span <</ActualText <FEFF00650301>>> BDC (e) Tj EMC"), "José"},
       {"letters that Unicode has twice", Show("/Span <</ActualText <FEFF03BA1F7903C803B7F9E4>>> BDC (abcde) Tj EMC"),
        "κόψη理"},
       {"Chinese letters as parts of others", Show("/Span <</ActualText <FEFF5C712F653002>>> BDC (abc) Tj EMC"),

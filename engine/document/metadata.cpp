@@ -118,6 +118,7 @@ struct SharedEntry {
     std::string text;
     for (std::string const& item : packet.GetItems(path)) {
       if (key != Names::Author) break;  // the others have one value
+      if (item == text) continue;
       text += (text.empty() ? "" : "; ") + item;
     }
     if (text.empty()) text = packet.Get(path);
@@ -521,7 +522,9 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
   XmpPacket packet;
   for (SharedEntry const& entry : kShared) {
     std::u16string value = GetInfo(document, entry.key);
-    if (value.empty()) value = entry.FromXmp(*old);
+    // Some programs say only the first of several authors here.
+    bool const isFirst = entry.key == Names::Author && Utf16ToUtf8(value) == old->Get(entry.path);
+    if (value.empty() || isFirst) value = entry.FromXmp(*old);
     value = entry.IsDate() ? Utf8ToUtf16(XmpDateToPdf(WholeDate(entry.ToXmp(value)))) : Cleaned(value);
     if (entry.key == Names::Trapped && !IsTrapped(value)) value.clear();
     RemoveEntry(document.Store().InfoDictionary(), entry.key);  // where it may be no text
@@ -540,6 +543,12 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
   };
   for (XmpPath const& path : kTexts) packet.Set(path, old->Get(path));
   for (XmpPath const& path : kLists) packet.SetItems(path, old->GetItems(path));
+  XmpPath const dates{kDublinCore, "dc", "date"}, isProtected{kRights, "xmpRights", "Marked"};
+  std::vector<std::string> days = old->GetItems(dates);
+  auto const isNone = [](std::string const& day) { return XmpDateToPdf(day).empty(); };
+  days.erase(std::remove_if(days.begin(), days.end(), isNone), days.end());
+  packet.SetItems(dates, days);
+  if (IsOfType(old->Get(isProtected), "Boolean")) packet.Set(isProtected, old->Get(isProtected));
   for (std::string_view const name : {"title", "description", "rights"}) {
     XmpPath const path{kDublinCore, "dc", name};
     if (packet.Get(path).empty() || packet.Get(path) != old->Get(path)) continue;

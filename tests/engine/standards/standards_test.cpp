@@ -295,7 +295,9 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
       "xmlns:pdfaSchema='http://www.aiim.org/pdfa/ns/schema#' "
       "xmlns:pdfaProperty='http://www.aiim.org/pdfa/ns/property#'><rdf:Description i:Kind='INVOICE' i:Pages='two' "
       "i:Count='2' o:Kind='own' xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' "
-      "pdfaid:amd='2005'><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Bill</rdf:li><rdf:li "
+      "pdfaid:amd='2005'><dc:date><rdf:Seq><rdf:li>2024</rdf:li><rdf:li>soon</rdf:li></rdf:Seq></dc:date><dc:creator>"
+      "<rdf:Seq><rdf:li>Ann</rdf:li><rdf:li>Bob</rdf:li></rdf:Seq></dc:creator><dc:title><rdf:Alt><rdf:li "
+      "xml:lang='x-default'>Bill</rdf:li><rdf:li "
       "xml:lang='de'>Rechnung</rdf:li></rdf:Alt></dc:title><o:List><rdf:Seq><rdf:li>1</rdf:li><rdf:li>2</rdf:li></"
       "rdf:Seq></o:List><pdfaExtension:schemas><rdf:Bag><rdf:li "
       "rdf:parseType='Resource'>"
@@ -309,13 +311,16 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
       described("part", "Integer") + described("amd", "Text") +
       "</rdf:Seq></pdfaSchema:property></rdf:li></rdf:Bag></pdfaExtension:schemas></rdf:Description></rdf:RDF>";
   std::string const stream = "<</Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream";
-  std::string const pdf = PdfWith("", "/Metadata 7 0 R", "", stream), text = Converted(pdf, {Standard::A3});
+  std::string pdf = PdfWith("", "/Metadata 7 0 R", "", stream);
+  pdf.insert(pdf.rfind("/Root"), "/Info<</Author(Ann)>>");
+  std::string const text = Converted(pdf, {Standard::A3});
   // But for what it says to follow.
   EXPECT_EQ(text.find("2005"), text.npos);
+  EXPECT_EQ(text.find("soon"), text.npos);
   EXPECT_EQ(Converted(pdf, {Standard::X4}).find("pdfaid"), std::string::npos);
-  for (char const* const kept :
-       {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<", ">two</i:Pages>", ">own<",
-        "<rdf:li>2</rdf:li>", ":valueType>seq Text<", "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
+  for (char const* const kept : {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<",
+                                 ">two</i:Pages>", ">own<", "<rdf:li>2</rdf:li>", ":valueType>seq Text<", ">2024<",
+                                 ">Ann; Bob<", "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
     EXPECT_NE(text.find(kept), text.npos) << kept;
   }
 }

@@ -52,6 +52,17 @@ QorObj FieldOf(QorObj widget) {
   return field;
 }
 
+// Font, colors, border or alignment, which callers may change without the value.
+bool HasNewStyle(QorObj widget) {
+  for (QorObj const one : {widget, FieldOf(widget)}) {
+    if (IsNew(one)) continue;  // such as a copy, whose look came along
+    for (Atom const key : {Names::DA, Names::MK, Names::Q}) {
+      if (HasChanged(one, key)) return true;
+    }
+  }
+  return false;
+}
+
 void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& procedure, int level = 0) {
   if (!IsDictionary(field) || level == kMostLevels) return;
   if (IsWidget(field)) procedure(field);
@@ -113,7 +124,11 @@ bool FilledFields::IsCallersOwn(QorObj look) const {
 bool FilledFields::HasOldLook(QorObj annotation) const {
   if (!IsWidget(annotation) || !HasText(annotation)) return false;
   if (AsksForLooks(document_)) return true;
-  return HasNewValue(annotation) && !IsCallersOwn(GetEntry(GetEntry(annotation, Names::AP), Names::N));
+  return NeedsLook(annotation);
+}
+
+bool FilledFields::NeedsLook(QorObj widget) const {
+  return (HasNewValue(widget) || HasNewStyle(widget)) && !IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N));
 }
 
 // With what they show when they are pressed.
@@ -200,6 +215,7 @@ void FilledFields::Add(Additions& additions) {
   AddChosenValues(additions);
   DropOldValues(additions);
   std::vector<QorObj> widgets;
+  std::unordered_set<uint64_t> seen;  // the same
   std::vector<std::pair<QorObj, Atom>> buttons, unseenOnes;
   std::vector<std::pair<QorObj, QorObj>> values;
   CopiedFields const& copied = document_.Part<CopiedFields>();
@@ -219,10 +235,8 @@ void FilledFields::Add(Additions& additions) {
       });
     }
     if (!HasText(field)) continue;
-    if (!hasChanged && !HasEntry(field, Names::V) && !HasEntry(field, Names::T)) continue;  // its field tells
     ForEachWidget(field, [&](QorObj widget) {
-      if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
-      widgets.push_back(widget);
+      if (NeedsLook(widget) && seen.insert(widget.value).second) widgets.push_back(widget);
     });
   }
   for (auto const& [field, value] : values) additions.Put(field, Names::V, value);

@@ -26,6 +26,7 @@ class FilledFields : public DocumentPart {
  private:
   using Put = std::function<void(QorObj owner, Atom key, QorObj value)>;
   bool IsCallersOwn(QorObj look) const;
+  bool NeedsLook(QorObj widget) const;  // since callers have changed its field
   void GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
   void GiveSigns(Additions& additions, QorObj button, Atom state);
   void AddChosenValues(Additions& additions);

@@ -158,6 +158,9 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   PutEntry(alone, MakeAtom("TU"), NewString({}, "what it is for"));
   expect("drawn drawn drawn drawn");
   EXPECT_EQ(look, GetEntry(alone, Names::AP));
+  PutEntry(store.FindByNumber(7), Names::Q, NewInteger({}, 1));  // it shall stand in the middle
+  expect("drawn drawn both drawn");
+  RemoveEntry(store.FindByNumber(7), Names::Q);
   PutEntry(both, Names::V, NewString({}, "new"));
   expect("drawn new new drawn");
   PutEntry(both, Names::V, NewInteger({}, 42));

@@ -167,7 +167,8 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
     }
   }
 
-  bool const isVertical = text.font->IsVertical();
+  WordFont& font = fonts_.Of(text.font, options_);
+  bool const isVertical = font.isVertical;
   Matrix const upright = text.font->UprightBefore(matrix) * matrix;
   Point const right{matrix.a, matrix.b}, up{upright.c, upright.d};
   Point const along = isVertical ? up * -1 : right, across = isVertical ? right : up;
@@ -178,7 +179,6 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   double size = side.x * across.x + side.y * across.y;
   if (size < 0) side = side * -1, size = -size;  // mirrored
 
-  WordFont& font = fonts_.Of(text.font, options_);
   GlyphLook look;
   look.font = text.font;
   look.fill = state.fill;
@@ -221,7 +221,8 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   if (page_.windows.empty() || page_.windows.back().box != window) {
     page_.windows.push_back({static_cast<uint32_t>(page_.glyphs.size()), window});
   }
-  bool const isVertical = text.font->IsVertical(), isCell = window.Width() > 1.5 * look.size;  // not around one letter
+  bool const isVertical = font.isVertical, staysThere = text.font->IsVertical() && !isVertical,
+             isCell = window.Width() > 1.5 * look.size;  // not around one letter
   auto const spacing = [&](double space) {
     return toLine.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}).x;
   };
@@ -232,7 +233,8 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   shown.ForEachPlace([&](FontCode code, Point origin, Point advance) {
     WordFont::Character const& character = font.CharacterOf(code);
     Point const place = toLine(isVertical ? origin + size(text.font->VerticalOf(code).origin) : origin);
-    double const next = place.x + toLine.Direction(advance).x;
+    Point const step = staysThere ? size(Point{text.font->WidthOf(code), 0}) : advance;
+    double const next = place.x + toLine.Direction(step).x;
     double const end = next - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
     auto const start = static_cast<float>(std::min(place.x, end)), right = static_cast<float>(std::max(place.x, end));
     auto const base = static_cast<float>(place.y);

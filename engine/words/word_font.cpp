@@ -94,10 +94,10 @@ char32_t FirstOf(char32_t character) {
   return count == 1 ? static_cast<char32_t>(letters[0]) : character;
 }
 
-// Fonts may say a letter and its accent as two characters. People write one.
+// Fonts may say a letter and its accent, or the parts of a Korean syllable, as several characters. People write one.
 void AppendCharacter(std::u16string& text, char32_t character) {
-  bool const isMark = !text.empty() && KindOf(character) == CharacterKind::Combining;
-  char32_t const whole = isMark ? Accented(text.back(), character) : 0;
+  bool const isPart = (character >= 0x1160 && character < 0x1200) || KindOf(character) == CharacterKind::Combining;
+  char32_t const whole = !text.empty() && isPart ? Accented(text.back(), character) : 0;
   if (whole && whole < 0x10000) {
     text.back() = static_cast<char16_t>(whole);
     return;
@@ -192,7 +192,8 @@ WordFont::Character const& WordFont::Find(FontCode code) {
 
 void WordFont::Measure() {
   Font::Measures const& measures = font_->GetMeasures();
-  if (font_->IsVertical()) {
+  isVertical = font_->IsVertical() && font_->VerticalOf({}).advance != 0;
+  if (isVertical) {
     ascent = 0.5;
     descent = -0.5;
     return;

@@ -54,6 +54,7 @@ class WordFont {
 
   // Measures at size 1: what text of this font takes for an em, and how far letters reach, such as "d" and "p".
   double em = 1, ascent = 0.7, descent = -0.2;
+  bool isVertical = false;   // letters of some vertical fonts have no advance: others place them side by side
   bool isShapeless = false;  // all letters are alike, as in recognised text, which is seen in a picture
 
  private:

@@ -33,7 +33,9 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
       {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R/K 13 0 R/T "
        "14 0 R/N<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype"
-       "/CIDFontType2/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/DW 0>>]>>>>>>" +
+       "/CIDFontType2/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/DW 0>>]>>/V<</Type"
+       "/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-V/DescendantFonts[<</Subtype/CIDFontType2/DW 600/DW2[0 0]>>]"
+       ">>>>>>" +
            entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
@@ -228,6 +230,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "-16 6 Td /Span <</ActualText <FEFF592A>>> BDC (c) Tj EMC 0 -6 Td /Span <</ActualText <FEFF90CE>>> BDC "
             "(d) Tj EMC"),
        "太郎\n山田"},
+      {"letters of a vertical font, drawn side by side", Show("/V 10 Tf <002D> Tj 6 0 Td <004C> Tj 6 0 Td <0050> Tj"),
+       "Jim"},
       {"mirrored twice", "1 0 0 -1 0 400 cm BT /F 1 Tf 10 0 0 -10 20 200 Tm (two words) Tj ET", "two words"},
       {"from right to left, drawn as seen", Show("/H 10 Tf (cb a 12) Tj"), "12 \xD7\x90 \xD7\x91\xD7\x92"},
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),
@@ -262,6 +266,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("/Span <</ActualText <FEFFFE83FEA3FEE4FEAA>>> BDC (abcd) Tj EMC"), "أحمد"},
       {"a letter and its accent as two characters",
        Show("(Jos) Tj /Span <</ActualText <FEFF00650301>>> BDC (e) Tj EMC"), "José"},
+      {"the parts of a Korean syllable", Show("/Span <</ActualText <FEFF1112116111AB>>> BDC (a) Tj EMC"), "한"},
       {"letters that Unicode has twice", Show("/Span <</ActualText <FEFF03BA1F7903C803B7F9E4>>> BDC (abcde) Tj EMC"),
        "κόψη理"},
       {"Chinese letters as parts of others", Show("/Span <</ActualText <FEFF5C712F653002>>> BDC (abc) Tj EMC"),

@@ -648,8 +648,9 @@ QorObj CutPlaces(QorDoc store, QorObj shading, Matrix const& matrix, RedactedAre
     range.insert(range.end(), some.begin(), some.end());
   }
   if (range.size() != size_t(function->Outputs())) Refuse("Removing a part of a malformed shading");
-  MeshBits samples;
-  std::vector<double> inputs(size_t(columns) * 2), values(size_t(columns) * range.size());
+  std::vector<double> inputs(size_t(columns) * 2), values(size_t(columns) * range.size()), sums(range.size());
+  std::vector<uint16_t> shown;  // samples that stay
+  std::vector<bool> isGone;     // by place
   for (int row = 0; row < rows; row++) {
     EndIfCancelled(int64_t{columns} * (seen.size() + 1));
     for (int column = 0; column < columns; column++) {
@@ -661,13 +662,23 @@ QorObj CutPlaces(QorDoc store, QorObj shading, Matrix const& matrix, RedactedAre
       double const x = inputs[2 * column], y = inputs[2 * column + 1];
       // Its neighbours show what lies between them.
       Polygon const around = PolygonAround({x - step.x, y - step.y, x + step.x, y + step.y}, toPage);
-      bool const isGone =
-          std::none_of(seen.begin(), seen.end(), [&](ConvexPart const& part) { return part.Touches(around); });
-      for (size_t k = 0; k < range.size(); k++) {
+      isGone.push_back(
+          std::none_of(seen.begin(), seen.end(), [&](ConvexPart const& part) { return part.Touches(around); }));
+      for (size_t k = 0; k < range.size() && !isGone.back(); k++) {
         double const value = values[column * range.size() + k],
                      share = (value - range[k].low) / (range[k].high - range[k].low);
-        samples.Put(isGone ? 0 : static_cast<uint32_t>(Limits().Clip(share) * ((1 << kBits) - 1) + 0.5), kBits);
+        shown.push_back(static_cast<uint16_t>(Limits().Clip(share) * ((1 << kBits) - 1) + 0.5));
+        sums[k] += shown.back();
       }
+    }
+  }
+  // Some readers mix the colors of places that lie far from each other: black would darken all of them.
+  MeshBits samples;
+  auto next = shown.begin();
+  for (bool const isMean : isGone) {
+    for (double const sum : sums) {
+      samples.Put(isMean ? static_cast<uint32_t>(sum * range.size() / std::max<size_t>(shown.size(), 1)) : *next++,
+                  kBits);
     }
   }
   std::string ranges;

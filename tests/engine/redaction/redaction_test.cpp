@@ -988,9 +988,13 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
   auto const step = [](char const* gray) {
     return "<</FunctionType 2/Domain[0 1]/N 1/C0[" + std::string(gray) + "]/C1[" + gray + "]>>";
   };
+  std::string row;  // of one color: black in the hidden part would reach beyond it in coarse readers
+  for (int i = 0; i < 400; i++) row += "\x35\xC2";
   struct {
     std::string function;
-    char const *gone, *kept, *way = "2/Coords[20 0 80 0]";
+    char const* gone;
+    std::string kept;
+    char const* way = "2/Coords[20 0 80 0]";
   } const kCases[] = {
       {"<</FunctionType 3/Domain[0 1]/Bounds[.2 .4 .5 .8]/Encode[0 1 0 1 0 1 0 1 0 1]/Functions[" + step(".16") +
            step(".17") + step(".18") + step(".21") + step(".22") + "]>>",
@@ -1004,8 +1008,8 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
       // In circles beside each other, and by place.
       {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "ZE", "KEPT",
        "3/Coords[20 30 10 80 30 10]"},
-      {Stream("{pop 35 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 100 0 100]/Range[0 1]"), "\x2B\x85",
-       "\x35\xC2\x35\xC2", "1/Domain[0 100 0 100]"},
+      {Stream("{pop 35 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 100 0 100]/Range[0 1]"), "\x2B\x85", row,
+       "1/Domain[0 100 0 100]"},
       // In functions within others, and in programs.
       {"<</FunctionType 3/Domain[0 1]/Bounds[]/Encode[1 0]/Functions[22 0 R]>>", "Z", "TPEK"},
       {Stream("{.3 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 1]/Range[0 1]"), ".17", "\x35\xC2\x35\xC2"},

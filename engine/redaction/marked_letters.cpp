@@ -45,7 +45,8 @@ Box const& MarkedLetters::InkOf(Font const& font, FontCode code) {
   return known->second;
 }
 
-bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& placed) {
+bool MarkedLetters::AreIn(RedactedArea const& area, RedactedArea const& lines, Font const& font, FontCode code,
+                          Matrix const& placed) {
   Font::Measures const& measures = font.GetMeasures();
   Matrix const upright = font.UprightBefore(placed), glyph = upright * placed;
   Box const& own = InkOf(font, code);
@@ -67,13 +68,14 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
   for (ConvexPart const* const part : parts) hidden += drawn.empty() ? 1 : part->ShareOf(drawn);
   return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* found) {
     ConvexPart const& part = *found;
+    ConvexPart const& line = lines.Parts()[found - area.Parts().data()];
     if (isLetter && !drawn.empty() && IsOfStamp(drawn, hidden, part)) return false;
     auto const touchesBody = [&](double bottom, double top) {
       constexpr double kOfLetter = 0.25, kOfPart = 0.35;
-      double const beyond = std::min((top - bottom) * kOfLetter, part.Along(glyph.Direction({0, 1})) * kOfPart);
+      double const beyond = std::min((top - bottom) * kOfLetter, line.Along(glyph.Direction({0, 1})) * kOfPart);
       bool const isAccent = width == 0 && !ink.IsEmpty();  // which may stand at a word's edge
       double const besides = isAccent ? -kEdge : width * 0.05;
-      return part.Touches(PolygonAround({besides, bottom + beyond, width - besides, top - beyond}, glyph));
+      return line.Touches(PolygonAround({besides, bottom + beyond, width - besides, top - beyond}, glyph));
     };
     if (touchesBody(0, ink.IsEmpty() ? high : low)) return true;
     if (ink.IsEmpty()) return false;
@@ -104,6 +106,40 @@ std::u16string TextIn(PageWords const& page, RedactedArea const& area) {
     if (!text.empty() && text.back() != u' ') text += u' ';
   }
   return text;
+}
+
+RedactedArea LinesIn(PageWords const& page, RedactedArea const& area) {
+  constexpr double kSame = 0.05;  // points
+  std::vector<Polygon> lines;
+  for (ConvexPart const& part : area.Parts()) lines.push_back(part.Corners());
+  for (Word const& word : page.words) {
+    for (Quad const& quad : page.QuadsOf(word)) {
+      Polygon const corners = CornersOf(quad);
+      Box const bounds = BoundsOf(corners);
+      for (ConvexPart const* const part : area.PartsIn(bounds)) {
+        auto const isCorner = [&](Point corner) {
+          return std::any_of(corners.begin(), corners.end(), [corner](Point other) {
+            return std::hypot(corner.x - other.x, corner.y - other.y) < kSame;
+          });
+        };
+        if (!std::all_of(part->Corners().begin(), part->Corners().end(), isCorner)) continue;
+        Point const up = quad.topLeft - quad.bottomLeft;
+        double const height = std::hypot(up.x, up.y);
+        double below = height;  // the lowest base line
+        for (uint32_t i = word.begin; i < word.end; i++) {
+          Glyph const& glyph = page.page.glyphs[page.places[i].glyph];
+          Direction const& direction = page.page.directions[page.page.looks[glyph.look].direction];
+          double const base = glyph.base - direction.Up(quad.bottomLeft);
+          if (base > 0) below = std::min(below, base);
+        }
+        if (!(below < height / 2)) continue;
+        Point const rise = up * (below / height);
+        lines[part - area.Parts().data()] = {quad.topLeft, quad.topRight, quad.bottomRight + rise,
+                                             quad.bottomLeft + rise};
+      }
+    }
+  }
+  return RedactedArea(lines, area.Inch72());
 }
 
 PageWords AllWordsOf(Document& document, QorObj page) {

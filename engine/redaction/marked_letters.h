@@ -20,7 +20,11 @@ class MarkedLetters {
   // The matrix as ShownText::ForEachCharacter gives it. Areas around words reach into the lines above and below, where
   // these lie close. So a letter may have up to a quarter of its height there, counted from its top or bottom, as long
   // as that is not much of the area's.
-  bool AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph);
+  bool AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph) {
+    return AreIn(area, area, font, code, glyph);
+  }
+  // `lines` has the same parts without what only letters of other lines reach, unless most of them is there.
+  bool AreIn(RedactedArea const& area, RedactedArea const& lines, Font const& font, FontCode code, Matrix const& glyph);
 
   bool IsVisible(Font const& font, FontCode code) { return !InkOf(font, code).IsEmpty(); }
 
@@ -49,6 +53,10 @@ auto IfReadable(Read&& read) -> std::optional<decltype(read())> {
 
 // The letters that a page has in an area, as people read them: whole words, whatever the order in which they are drawn.
 std::u16string TextIn(PageWords const& page, RedactedArea const& area);
+
+// The parts of an area. Those that are the places of words end at their base line: below it, tight lines have high
+// letters.
+RedactedArea LinesIn(PageWords const& page, RedactedArea const& area);
 
 // Where letters lie that nobody sees, since they are off the page, although the area has what is seen of their words,
 // or most of their lines, or of the page.

@@ -111,13 +111,14 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages, UnseenParts c
 void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
-  offPage_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
+  lines_ = offPage_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
   letterHeights_.clear();
   seenLetters_.reset();
   covers_.clear();
   lastClip_ = nullptr;
   if (!page.area.Parts().empty()) {
     PageWords const words = AllWordsOf(document_, page.page);
+    lines_ = LinesIn(words, page.area);
     offPage_ = TextsOffPage(words, VisibleBox(document_, page.page), page.area);
     cutOff_ = CutOffTexts(words, page.area);
     wordsAround_ = WordsAround(words, page.area);
@@ -416,7 +417,7 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
-  if (letters_.AreIn(ofPage, font, code, glyph) || letters_.AreIn(*offPage_, font, code, glyph)) return true;
+  if (letters_.AreIn(ofPage, *lines_, font, code, glyph) || letters_.AreIn(*offPage_, font, code, glyph)) return true;
   bool const isCutOff = IsCutOff(text.state.clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
   auto const isIn = [&](RedactedArea const& area) { return letters_.AreIn(area, font, code, glyph); };
   if (isCutOff && (isIn(*cutOff_) || isIn(Marked().cutOff) || isIn(AreaBehind(text.state.clip)))) return true;

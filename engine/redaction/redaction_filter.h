@@ -145,7 +145,7 @@ class RedactionFilter : public OperatorFilter {
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
   // Of words that lose letters in that of the page.
-  std::optional<RedactedArea> offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
+  std::optional<RedactedArea> lines_, offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
   std::vector<double> letterHeights_;  // in each of its parts
   std::optional<std::vector<SeenLetters>> seenLetters_;
   struct Cover {

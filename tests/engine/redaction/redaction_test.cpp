@@ -169,8 +169,8 @@ void MarkWord(TestDocument const& document, size_t word) {
   PutEntry(document.Object(5), Names::Rect, NewBox({}, Box::Between(quad.topLeft, quad.bottomRight)));
 }
 
-std::vector<std::string> RedactTight(Box const* area, size_t word) {
-  TestDocument const document(Marked(kTight, {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",
+std::vector<std::string> RedactTight(Box const* area, size_t word, char const* lines = kTight) {
+  TestDocument const document(Marked(lines, {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",
                                      "/Resources<</Font<</H 20 0 R>>>>"));
   ThrowErrors const throws;
   Document& opened = Document::Of(document);
@@ -193,6 +193,9 @@ TEST(Redaction, TakesWordsOutOfTightLines) {
     rest.erase(rest.begin() + i);
     EXPECT_EQ(RedactTight(nullptr, i), rest) << all[i];
   }
+  constexpr char kHeadline[] = "BT /H 24 Tf 10 60 Td (Mgq) Tj /H 12 Tf 0 -11 Td (held) Tj ET";
+  EXPECT_EQ(RedactTight(nullptr, 0, kHeadline), std::vector<std::string>{"held"});
+  EXPECT_EQ(RedactTight(nullptr, 1, kHeadline), std::vector<std::string>{"Mgq"});
   // Drawn by hand: a part of the middle line's height.
   constexpr Box kAreas[] = {{20, 48, 100, 49}, {20, 49, 100, 53}, {20, 44, 100, 48}};
   for (Box const& area : kAreas) {

@@ -38,7 +38,8 @@ struct Run {
 
   bool Wants(unsigned what) const { return wishes & what; }
 
-  Nested Form(QorObj stream, GraphicState const& state, Range range, int levels = Nesting::kForm);
+  Nested Form(QorObj stream, GraphicState const& state, Range range, int levels = Nesting::kForm,
+              bool isColored = true);
   Nested Inner(InnerContent const& inner);
 };
 
@@ -579,7 +580,7 @@ void Content::PlaceObject() {
     ShowImage(object, nullptr);
   } else {
     RunMask();  // which groups do not hand on to what is in them
-    run_.Form(object, state_, Here());
+    run_.Form(object, state_, Here(), Nesting::kForm, !ignoresColors_);
   }
 }
 
@@ -675,7 +676,7 @@ void ClipToBox(QorObj stream, GraphicState& state) {
   AddToClip(state, std::move(path), false);
 }
 
-Nested Run::Form(QorObj stream, GraphicState const& state, Range range, int levels) {
+Nested Run::Form(QorObj stream, GraphicState const& state, Range range, int levels, bool isColored) {
   Matrix const matrix = ReadMatrix(GetEntry(stream, Names::Matrix));
   QorObj const group = GetEntry(stream, Names::Group);
   bool const isPostScript = GetName(GetEntry(stream, Names::Subtype)) == Names::PS;
@@ -696,7 +697,7 @@ Nested Run::Form(QorObj stream, GraphicState const& state, Range range, int leve
   std::shared_ptr<ContentSource const> const source = nesting.Read(stream);
   {
     Nesting::Level const level(nesting, stream, resources, levels);
-    Content(*this, *source, resources, inner, true).Execute();
+    Content(*this, *source, resources, inner, isColored).Execute();
   }
   sink.EndForm(form);
   return nested;

@@ -73,6 +73,10 @@ inline constexpr Slot<Table::PDFProcessor, 6,
 // Why the last of these conversions on this thread has answered 0: a sentence without its full stop, in UTF-8, owned by
 // the engine until the next one.
 inline constexpr Slot<Table::PDFProcessor, 5, char const*()> GetReason{};
+
+// Why a document that one of them has made follows its standard no more, and does not name it any longer, since it was
+// saved last: the same kind of sentence, empty when nothing has changed about that.
+inline constexpr Slot<Table::PDFProcessor, 7, char const*(CoreDoc doc)> GetNewFault{};
 inline constexpr Slot<Table::PDFProcessor, 4, void()> End{};
 
 }  // namespace PDFProcessor

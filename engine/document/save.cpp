@@ -95,6 +95,9 @@ void Save::Write() {
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
   document_.Part<Pages>();  // which puts a damaged tree in order
   document_.Settle(Purpose::Saving, flags_);
+  if (StandardCheck::beforeSaving(document_) && Has(flags_, SaveFlags::Compressed)) {
+    Refuse("Compression of objects in a copy that follows a standard without it");
+  }
   additions_.emplace(document_);
   ChooseLayout();
   EditVersion();

@@ -211,6 +211,22 @@ class AnnotationsOfPage {
 
 }  // namespace
 
+std::string FaultOfAnnotation(QorObj annotation, Standard standard) {
+  if (!IsGoodDictionary(annotation)) return {};  // nobody takes it for one
+  Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
+  if (!IsKindAllowed(kind, standard)) return "of a forbidden kind";
+  if (kind == Names::Popup || !standard.IsForArchives()) return {};
+  int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
+  if (!(flags & kPrint) || flags & (kInvisible | kHidden | kNoView)) return "that is not always shown";
+  if (standard.IsOld()) {
+    QorObj const opacity = GetEntry(annotation, Names::CA);
+    return IsNull(opacity) || GetDouble(opacity) == 1 ? "" : "that is transparent";
+  }
+  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  bool const needsLook = kind != Names::Link && box && !box->IsEmpty();
+  return needsLook && IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N)) ? "without an appearance" : "";
+}
+
 void ConformAnnotations(Document& document, Standard standard) {
   Pages& pages = document.Part<Pages>();
   PageStamps stamps(document);

@@ -58,7 +58,7 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
 
 // The information and the XMP packet, which names the standard if the document follows it.
 void ConformMetadata(Document& document, Standard standard);
-void RemoveLabel(Document& document, Standard standard);
+void RemoveLabel(Document& document);
 
 // The object, and the direct ones that lie in it: dictionaries, streams and arrays.
 void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure);
@@ -78,6 +78,8 @@ bool IsOutputProfile(IccProfile const& profile, Standard standard);
 Profile ChosenProfile(Standard standard, ConversionOptions const& options);  // null: none; raises BadArgument
 
 std::vector<QorObj> FontsOf(Document& document);
+
+std::string FaultOfAnnotation(QorObj annotation, Standard standard);  // empty for a good one
 
 // What still breaks the rules; empty when nothing does.
 std::vector<std::string> FindFaults(Document& document, Standard standard);

@@ -117,7 +117,13 @@ class Inspection : private Sink {
         std::optional<Box> const box = ReadBox(pages.Attribute(page, key));
         if (box ? !IsSheet(*box) : key == Names::MediaBox) Add(name + " is too small or too large");
       }
-      if (standard_.IsOld() && HasTransparency(document_, page, true)) Add(name + " has transparency");
+      bool const isGroup = GetName(GetEntry(GetEntry(page, Names::Group), Names::S)) == Names::Transparency;
+      if (standard_.IsOld() && (isGroup || HasTransparency(document_, page, true))) Add(name + " has transparency");
+      EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+        std::string const fault = FaultOfAnnotation(annotation, standard_);
+        if (!fault.empty()) Add(name + " has an annotation " + fault);
+        return true;
+      });
     }
   }
 

@@ -72,8 +72,13 @@ void ConformMetadata(Document& document, Standard standard) {
   if (standard.kind == Standard::X3) PutText(info, KeyIn(info, "GTS_PDFXVersion"), u"PDF/X-3:2003");
 }
 
-void RemoveLabel(Document& document, Standard) {
-  RenewPacket(document, [](XmpPacket&) {});
+void RemoveLabel(Document& document) {
+  QorObj const catalog = document.Store().Catalog();
+  if (std::string const text = ReadPacket(catalog); !text.empty()) {
+    XmpPacket packet(text);
+    for (XmpPath const& path : {kPart, kConformance, kPrintVersion}) packet.Set(path, "");
+    WritePacket(catalog, packet.Text());
+  }
   QorObj const info = document.Store().InfoDictionary();
   RemoveEntry(info, KeyIn(info, "GTS_PDFXVersion"));
 }

@@ -6,6 +6,7 @@
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 #include "engine/document/document_copy.h"
+#include "engine/document/save.h"
 #include "engine/standards/conforming.h"
 
 namespace {
@@ -14,11 +15,63 @@ struct Refusal : ThreadPart {
   std::string reason;  // of the last one
 };
 
+// Of a clone, for as long as it lives.
+struct FollowedStandard : DocumentPart {
+  explicit FollowedStandard(Document&) {}
+
+  std::optional<Standard> standard;  // nothing: it follows none, or none any more
+  uint64_t changes = 0;              // of the document, when it was checked
+  std::string newFault;              // which the last save has found
+};
+
+// Answers why the document cannot comply; empty when it can.
+template <class Step>
+std::string ReasonAgainst(Step step) {
+  try {
+    step();
+  } catch (CannotComply const& refusal) {
+    return refusal.reason;
+  } catch (CoreError const& error) {
+    // What is odd in the file.
+    bool const isRefusal = error.Code() == EngineError::Damaged || error.Code() == EngineError::BadObject ||
+                           error.Code() == EngineError::BadArgument;
+    if (!isRefusal) throw;
+    return error.Detail().empty() ? error.what() : error.Detail();
+  }
+  return {};
+}
+
+void Check(Document& document, Standard standard) {
+  std::vector<std::string> const faults = FindFaults(document, standard);
+  if (!faults.empty()) throw CannotComply{faults[0]};
+}
+
+// What callers have changed in a clone may have broken the rules.
+bool CheckBeforeSaving(Document& document) {
+  FollowedStandard& followed = document.Part<FollowedStandard>();
+  followed.newFault.clear();
+  if (!followed.standard) return false;
+  if (document.ChangeCount() != followed.changes) {
+    followed.newFault = ReasonAgainst([&] {
+      if (document.EncryptionToSave()) throw CannotComply{"It is encrypted"};
+      Check(*DocumentCopy(document), *followed.standard);  // as it will be read, whatever callers hold of it
+    });
+    if (!followed.newFault.empty()) {
+      RemoveLabel(document);
+      followed.standard.reset();
+      return false;
+    }
+    followed.changes = document.ChangeCount();
+  }
+  return followed.standard->IsOld();
+}
+
 }  // namespace
 
 std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, ConversionOptions const& options) {
   ChosenProfile(standard, options);  // before anything else, since it is the caller who must hear of it
-  try {
+  std::optional<CoreDoc> clone;
+  std::string const reason = ReasonAgainst([&] {
     DocumentCopy copy(document);
     ConformResources(*copy);
     ConformStructure(*copy, standard, options);
@@ -34,20 +87,16 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     ConformFonts(*copy, standard, options);
     ConformColors(*copy, standard, options);
     ConformMetadata(*copy, standard);
-    std::vector<std::string> const faults = FindFaults(*copy, standard);
-    if (!faults.empty() && options.isChecked) throw CannotComply{faults[0]};
-    if (!faults.empty()) RemoveLabel(*copy, standard);
-    return copy.GiveOut();
-  } catch (CannotComply const& refusal) {
-    Part<Refusal>().reason = refusal.reason;
-  } catch (CoreError const& error) {
-    // What is odd in the file.
-    bool const isRefusal = error.Code() == EngineError::Damaged || error.Code() == EngineError::BadObject ||
-                           error.Code() == EngineError::BadArgument;
-    if (!isRefusal) throw;
-    Part<Refusal>().reason = error.Detail().empty() ? error.what() : error.Detail();
-  }
-  return std::nullopt;
+    std::string const fault = ReasonAgainst([&] { Check(*copy, standard); });
+    if (!fault.empty() && options.isChecked) throw CannotComply{fault};
+    if (!fault.empty()) RemoveLabel(*copy);
+    FollowedStandard& followed = copy->Part<FollowedStandard>();
+    if (fault.empty()) followed.standard = standard;
+    followed.changes = copy->ChangeCount();
+    clone = copy.GiveOut();
+  });
+  if (!clone) Part<Refusal>().reason = reason;
+  return clone;
 }
 
 SaveFlags SaveFlagsOf(Standard standard) {
@@ -114,6 +163,11 @@ void FillStandardSlots() {
   Fill(PDFProcessor::End, [] {});
   Fill(PDFProcessor::Copy, [](CoreDoc source) { return DocumentCopy(Document::Of(source)).GiveOut(); });
   Fill(PDFProcessor::GetReason, [] { return Part<Refusal>().reason.c_str(); });
+  StandardCheck::beforeSaving = CheckBeforeSaving;
+  Fill(PDFProcessor::GetNewFault, [](CoreDoc doc) {
+    Document* const document = Document::Find(doc);  // which a procedure of the save may have closed
+    return document ? document->Part<FollowedStandard>().newFault.c_str() : "";
+  });
   Fill(PDFProcessor::ConvertToPdfA,
        [](CoreDoc source, CoreDoc* target, PdfAType kind, CorePdfARecord const* record, CoreSaveRecord* save) {
          if (!record || record->size < sizeof *record) Fail(EngineError::BadArgument);

@@ -345,3 +345,6 @@ class CDocument : public HasImplementation<CDocumentImpl> {
 
 // Null when the thread has not opened that document.
 std::unique_ptr<CDocument> FindDocument(CoreDoc document);
+
+// After a save, which may have found that a copy for archives or print shops follows its standard no more (services).
+void LogLostStandard(CoreDoc document);

@@ -73,6 +73,7 @@ void CDocument::Write(SaveFlags flags, CoreSaveRecord record, ErrorTitle const& 
     if (newFile) document->SetOwnFile(std::move(*newFile));
     ZURIdidWrite::FinishSave(core);
   }
+  LogLostStandard(core);
   if (Has(flags, SaveFlags::CloseAfterSave)) document->Dispose();
 }
 

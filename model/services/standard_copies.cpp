@@ -55,6 +55,12 @@ std::string NameInLog(CDocument const& document) {
 
 }  // namespace
 
+void LogLostStandard(CoreDoc document) {
+  std::string const fault = PDFProcessor::GetNewFault(document);
+  if (fault.empty()) return;
+  LogException(NameInLog(*FindDocument(document)) + " follows its standard no more, and does not name it: " + fault);
+}
+
 // `convert` is given the source, the target and the record that says how to save it.
 template <class Convert>
 std::unique_ptr<CDocument> CDocument::Clone(SaveFlags CDocument::*flags, Convert&& convert) const {

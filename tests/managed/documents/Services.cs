@@ -105,6 +105,35 @@ trailer <</Root 1 0 R>>");
     }
   }
 
+  static void ArchivesNameTheirStandardAsLongAsTheyFollowIt() {
+    Func<float, Action<Document>> stamp = opacity => copy => copy.Watermark(
+        new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { Opacity = opacity, Scale = 1 });
+    var cases = new[] {
+      new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },
+      new { Type = PdfAType.A1b, Change = stamp(0.5f), Follows = false },
+      new { Type = PdfAType.A2b, Change = stamp(0.5f), Follows = true },
+      new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => new SquareAnnotation(copy.Pages[0], new Rect(9, 9, 99, 99))),
+            Follows = false },
+      new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => copy.Secure(Permissions.Print, "owner", "")),
+            Follows = false },
+    };
+    using (var document = new Document()) {
+      document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      foreach (var one in cases) {
+        using (var copy = document.CloneAsPDFADocument(one.Type, new PDFAConvertParams())) {
+          var flags = copy.RetrieveCloneAsPDFADocumentSaveFlags();
+          copy.Save(flags, In("archive.pdf"));
+          one.Change(copy);
+          copy.Save(flags, In("archive.pdf"));
+          Equal(one.Follows, OutputOf("pdfinfo -meta " + In("archive.pdf")).Contains("pdfaid:part"));
+          if (one.Type != PdfAType.A1b || !one.Follows) continue;
+          var error = ErrorOf(() => copy.Save(SaveFlags.Full | SaveFlags.Compressed, In("archive.pdf")));
+          Equal(true, error.Contains("a standard without it"));
+        }
+      }
+    }
+  }
+
   static bool HasInk(byte[] picture) { return picture.Skip(100).Any(sample => sample < 128); }
 
   // Printing asks for it only when it is told to.
@@ -158,6 +187,7 @@ trailer <</Root 1 0 R>>");
     ConvertFlattenOptimizePrintAndArchive(Path.Combine(corpus, "../data/xps-packages/square.xps"));
     Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
     OneMalformedObjectStopsNothing();
+    ArchivesNameTheirStandardAsLongAsTheyFollowIt();
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();
     Directory.Delete(folder, true);

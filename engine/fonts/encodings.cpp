@@ -261,7 +261,7 @@ constexpr std::string_view kSigns =
     "squareoriginal 2290 squareplus 229E squaresmallsolid 25AA squaresolid 25A0 squiggleleftright 21AD "
     "squiggleright 21DD star 22C6 subsetdbl 22D0 subsetdblequal 2AC5 subsetnoteql 228A subsetornotdbleql 2ACB "
     "subsetornoteql 228A subsetsqequal 2291 supersetdbl 22D1 supersetdblequal 2AC6 supersetnoteql 228B "
-    "supersetornotdbleql 2ACC supersetornoteql 228B supersetsqequal 2292 tildewide 02DC tildewider 02DC "
+    "supersetornotdbleql 2ACC supersetornoteql 228B supersetsqequal 2292 suppress 0335 tildewide 02DC tildewider 02DC "
     "tildewidest 02DC triangle 25B3 triangledownsld 25BC triangleinv 25BD triangleleft 25C1 triangleleftequal 22B4 "
     "triangleleftsld 25C0 triangleright 25B7 trianglerightequal 22B5 trianglerightsld 25B6 trianglesolid 25B2 "
     "turnstileleft 22A2 turnstileright 22A3 uniondbl 22D3 unionmulti 228E unionsq 2294 uprise 22CF upslope 29F8 "

@@ -89,6 +89,7 @@ class GlyphCollector : public Sink {
   // False for text that cannot be seen, such as flat one.
   bool Prepare(ShownText const& shown);
   uint16_t DirectionFor(Point along, Point up);
+  void DropWordsOffPage(size_t first);
   void SpreadOverBlanks(size_t first);
   void SpreadTo(float end, float factor, size_t first, size_t last);
   // The matrix leads from the glyph's space to its line.
@@ -229,6 +230,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   double const characterSpacing = spacing(text.characterSpacing), wordSpacing = spacing(text.wordSpacing);
   Matrix const size{text.size * text.scale, 0, 0, text.size, 0, 0};
   size_t const first = page_.glyphs.size();
+  bool hasOutside = false;
 
   shown.ForEachPlace([&](FontCode code, Point origin, Point advance) {
     WordFont::Character const& character = font.CharacterOf(code);
@@ -238,8 +240,9 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     double const end = next - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
     auto const start = static_cast<float>(std::min(place.x, end)), right = static_cast<float>(std::max(place.x, end));
     auto const base = static_cast<float>(place.y);
-    bool const isOutside = !(right >= visible.left && start <= visible.right && base >= lowest && base <= highest);
-    if (isOutside) return;
+    if (!(base >= lowest && base <= highest)) return;
+    bool const isOutside = !(right >= visible.left && start <= visible.right);
+    hasOutside = hasOutside || isOutside;
     Glyph& glyph = page_.glyphs.emplace_back();  // filled in its place, which takes half the time
     glyph.start = start;
     glyph.end = right;
@@ -256,11 +259,39 @@ void GlyphCollector::TakeText(ShownText const& shown) {
       glyph.isCutBefore = isCell && start < window.left - little;
       glyph.isCutBehind = isCell && right > window.right + little;
     }
+    glyph.isCutOff = glyph.isCutOff || isOutside;
     page_.Note(glyph.kind);
     if (!options_.preciseQuad) return;
     page_.inks.push_back(InkOf(*text.font, code, size * Matrix::Move(origin.x, origin.y) * toLine, glyph));
   });
+  if (hasOutside) DropWordsOffPage(first);
   if (font.isShapeless) SpreadOverBlanks(first);
+}
+
+// Words that begin or end beside the page stay whole, as do long values of fields at its edge.
+void GlyphCollector::DropWordsOffPage(size_t first) {
+  constexpr float kGap = 0.13F;  // ems
+  std::vector<Glyph>& glyphs = page_.glyphs;
+  Visible const& visible = visible_[page_.looks[look_].direction];
+  auto const isOfWord = [&](size_t i) {  // that the glyph before belongs to
+    Glyph const &last = glyphs[i - 1], &next = glyphs[i];
+    return last.kind != CharacterKind::Blank && next.kind != CharacterKind::Blank &&
+           std::max(next.start - last.end, last.start - next.end) < kGap * page_.looks[look_].size;
+  };
+  size_t kept = first;
+  for (size_t begin = first, end; begin < glyphs.size(); begin = end) {
+    end = begin + 1;
+    while (end < glyphs.size() && isOfWord(end)) end++;
+    bool const isSeen = std::any_of(glyphs.begin() + begin, glyphs.begin() + end, [&](Glyph const& glyph) {
+      return glyph.end >= visible.left && glyph.start <= visible.right;
+    });
+    for (size_t i = begin; i < end && isSeen; i++, kept++) {
+      glyphs[kept] = glyphs[i];
+      if (options_.preciseQuad) page_.inks[kept] = page_.inks[i];
+    }
+  }
+  glyphs.resize(kept);
+  if (options_.preciseQuad) page_.inks.resize(kept);
 }
 
 // A widespread program for recognising text gives each word, with a blank behind it, the width that the word has in the

@@ -27,9 +27,10 @@ Accent const* FindAccent(char32_t character) {
 }  // namespace
 
 char32_t Accented(char32_t letter, char32_t mark) {
-  constexpr char32_t kDotlessI = 0x131, kDotlessJ = 0x237;
+  constexpr char32_t kDotlessI = 0x131, kDotlessJ = 0x237, kStroke = 0x335;
   if (letter == kDotlessI) letter = 'i';
   if (letter == kDotlessJ) letter = 'j';
+  if (mark == kStroke && (letter == 'L' || letter == 'l')) return letter == 'L' ? U'Ł' : U'ł';
   Accent const* const accent = FindAccent(mark);
   utf8proc_int32_t characters[3] = {static_cast<utf8proc_int32_t>(letter),
                                     static_cast<utf8proc_int32_t>(accent ? accent->mark : mark)};

@@ -175,6 +175,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a raised sign", Show("(m) Tj /F 6 Tf 4 Ts (2) Tj"), "m2"},
       {"a raised sign before a word", Show("/F 6 Tf 4 Ts (1) Tj 0 Ts /F 10 Tf (Note) Tj 60 0 Td (it) Tj"), "1Note it"},
       {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
+      {"a stroke drawn before its letter",
+       Show("(Pawe) Tj /Span <</ActualText <FEFF0335>>> BDC (-) Tj EMC 24 0 Td (l) Tj"), "Paweł"},
       {"a hyphen at the end of a line", Show("(a remark-) Tj 0 -12 Td (able word) Tj"), "a remarkable word"},
       {"values of two fields that became content", Show("/Tx BMC (4711-) Tj EMC 0 -12 Td /Tx BMC (0815) Tj EMC"),
        "4711-\n0815"},
@@ -288,6 +290,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("/Span <</ActualText ( for Annabel: 5)>> BDC [(for) -300 (Anna-)] TJ 0 -12 Td (bel) Tj EMC"),
        "for Annabel: 5"},
       {"nothing in the place of glyphs", Show("/Span <</ActualText ()>> BDC (x) Tj EMC 60 0 Td (seen) Tj"), "seen"},
+      {"a word that begins beside the page", "BT /F 10 Tf -50 200 Td (not Cropman but) Tj 430 0 Td (Johnson off) Tj ET",
+       "Cropman but Johnson"},
       {"nothing off the page", Show("(on) Tj 500 0 Td (off) Tj"), "on"},
       {"no text", "0 0 5 5 re f", ""},
   };

@@ -74,9 +74,11 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   Ref<Font> const font = Font::Of(dictionary);
   if (std::all_of(codes.begin(), codes.end(), [&](FontCode code) { return IsRight(*font, code); })) return;
 
-  // All that is shown is made anew, in thousandths: some readers know no other glyph space.
+  // All that is shown is made anew, in thousandths: some readers know no other glyph space. Letters that stand on their
+  // heads in it, as old TeX programs draw them, go on doing so: it tells readers where their tops are.
   QorDoc const store = GetStore(dictionary);
-  Matrix const matrix = font->GlyphMatrix() * Matrix::Scale(1000, 1000);
+  bool const isMirrored = font->GlyphMatrix().d < 0;
+  Matrix const matrix = font->GlyphMatrix() * Matrix::Scale(1000, isMirrored ? -1000 : 1000);
   QorObj const procedures = NewDictionary(store, Indirect::Yes), differences = NewArray({});
   std::vector<FontCode> all = codes;
   std::optional<FontCode> const measure = MeasureOf(*font);
@@ -107,7 +109,7 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   PutEntry(encoding, Names::Differences, differences);
   PutEntry(dictionary, Names::Encoding, encoding);
   PutEntry(dictionary, Names::CharProcs, procedures);
-  PutEntry(dictionary, Names::FontMatrix, NewFromText("[.001 0 0 .001 0 0]"));
+  PutEntry(dictionary, Names::FontMatrix, NewFromText(isMirrored ? "[.001 0 0 -.001 0 0]" : "[.001 0 0 .001 0 0]"));
   PutEntry(dictionary, Names::FontBBox,
            NewBox({}, {Rounded(box.left), Rounded(box.bottom), Rounded(box.right), Rounded(box.top)}));
   PutEntry(dictionary, Names::FirstChar, NewInteger({}, 0));

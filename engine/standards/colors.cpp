@@ -10,6 +10,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/recoloring.h"
+#include "engine/objects/arrays.h"
 #include "engine/standards/conforming.h"
 
 namespace {
@@ -159,6 +160,12 @@ void DropAnnotationColors(Document& document) {
 void Define(Document& document, Atom device, Atom key, Profile const& profile) {
   QorDoc const store = document.Store().Handle();
   Ref<ColorSpace> const space = SpaceOfProfile(store, profile);
+  // Soft masks that give no backdrop have the first color of their group's space. Without a profile, that is black ink.
+  ForEachSaved(document, [&](QorObj mask) {
+    QorObj const group = GetEntry(GetEntry(mask, Names::G), Names::Group);
+    bool const isBlack = device == Names::DeviceCMYK && GetName(GetEntry(group, Names::CS)) == device;
+    if (isBlack && !HasEntry(mask, Names::BC)) PutEntry(mask, Names::BC, NewNumbers({}, {0, 0, 0, 1}));
+  });
   ForEachSaved(document, [&](QorObj container) {
     QorObj const group = GetEntry(container, Names::Group);
     if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space->Object());

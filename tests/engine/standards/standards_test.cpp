@@ -206,6 +206,8 @@ TEST(Standards, MendWhatMeansTheSame) {
        "/CalGray"},
       {"", "/DefaultRGB[/CalRGB<<>>]", {Standard::X1a}, "/GTS_PDFX", "/CalRGB"},
       {"1 0 0 rg", "/PieceInfo[/Separation/Spot/DeviceCMYK" + tint, kArchive, "/ICCBased", "/Spot/DeviceCMYK"},
+      {"1 0 0 0 k 0 0 9 9 re f", "/PieceInfo<</S/Luminosity/G<</Group<</CS/DeviceCMYK>>>>>>", kArchive, "/BC[0 0 0 1]",
+       "/CS/DeviceCMYK"},
       {"BT /F 9 Tf [" + manyTexts + "] TJ ET", "", {Standard::A1}, "] TJ [", "nothing"},
       {"", layer + "/Name(A)>>/Configs[<</Name<FEFF0041>>>]>>", kArchive, "(Layers 1)", "nothing"},
       {"", "/ViewerPreferences<</ViewArea/TrimBox>>", {Standard::X4}, "/GTS_PDFX", "/ViewArea"},

@@ -221,7 +221,7 @@ std::vector<WordFinder::SpacedPart> WordFinder::SpacedParts(Line const& line, fl
     if (before > 0 && before == begin) before = ++first;
     if (next < places.size() && next == end) next = --behind;
     bool const hasBefore = before > 0, hasNext = next < places.size();
-    if (end - begin == places.size() || behind < first + 4) continue;
+    if (end - begin == places.size() || behind < first + 3) continue;
     float const least = LeastGap(line, places[first], places[behind - 1] + 1, kFewest - hasBefore - hasNext, letterGap);
     auto const isBetweenWords = [&](size_t i) { return places[i] - places[i - 1] > 1 || gapBefore(i) > least; };
     if (least == kWordGap || (hasBefore && !isBetweenWords(before)) || (hasNext && !isBetweenWords(next))) continue;

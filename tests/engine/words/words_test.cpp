@@ -116,6 +116,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "met Otto and a b c d too"},
       {"the same between signs", Show("[(to \\(M) -200 (r) -200 (s) -700 (O) -200 (t) -200 (t) -200 (o\\), too)] TJ"),
        "to (Mrs Otto), too"},
+      {"a short name", Show("[(met ) -200 (L) -200 (e) -200 (e) -800 (too)] TJ"), "met Lee too"},
       {"a number spaced by position among words", Show("[(pay ) -200 (1) -200 (2) -200 (3) -200 (4) -200 ( to me)] TJ"),
        "pay 1234 to me"},
       {"numbers in narrow columns", Show("[(their sum) -900 (1) -700 (2) -700 (3) -700 (4) -700 (5)] TJ"),

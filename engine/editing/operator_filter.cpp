@@ -7,6 +7,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/objects/object.h"
 #include "engine/objects/whole_objects.h"
+#include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
 #include "engine/structure/tag_references.h"
 #include "engine/syntax/characters.h"
@@ -77,6 +78,9 @@ void OperatorFilter::Apply() {
   TagReferences tags(document_, pages_);
   for (auto const& [form, to] : movedTags_) tags.Move({{form}}, to);
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
+  for (Change const& change : changes_) {  // until somebody fills the fields in
+    if (change.key == Names::AP) document_.Part<CopiedFields>().AcceptLook(change.owner);
+  }
   tags.Apply();
   if (work_) work_->undo.isDone = true;
   LiveContent& live = document_.Part<LiveContent>();

@@ -6,6 +6,7 @@
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/filled_fields.h"
+#include "engine/editing/layer_flattening.h"
 #include "engine/editing/lettering.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/made_font.h"
@@ -279,6 +280,26 @@ TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
     EXPECT_EQ("alone drawn drawn drawn", WordsOf(opened));
     EXPECT_EQ("alone drawn drawn drawn", WordsInCopy(document));
   }
+}
+
+// Changes of all content make new looks, too, which are no caller's own.
+TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
+  ThrowErrors const throws;
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/OCProperties<</OCGs[6 0 R]/D<<>>>>>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 5 0 R>>>>",
+               "<</Subtype/Form/BBox[0 0 90 20]/Resources<</Properties<</L 6 0 R>>>>/Length 26>>stream\n"
+               "/OC/L BDC 0 0 9 9 re f EMC\nendstream",
+               "<</Type/OCG/Name(a)>>"}));
+  Document& opened = Document::Of(document);
+  auto const look = [&] { return GetEntry(GetEntry(document.Object(4), Names::AP), Names::N); };
+  QorObj const old = look();
+  FlattenLayers(opened, opened.Part<Pages>().All(), {});
+  EXPECT_NE(old, look());
+  PutEntry(document.Object(4), Names::V, NewString({}, "new"));
+  EXPECT_EQ("new", WordsOf(opened));
+  EXPECT_EQ("new", WordsInCopy(document));
 }
 
 // As LaTeX leaves boxes to viewers, of which most show nothing then.

@@ -166,8 +166,9 @@ RedactedArea const& RedactionFilter::AreaBehind(Clip const& clip) {
     lastClip_ = clip;
     behindClip_.reset();
     Box const page = SeenBox(document_, Marked().page), window = SeenThrough(clip);
-    if (window.IsEmpty() || window == page) return ofPage;
+    if (window.IsEmpty()) return ofPage;
     Polygon const seen = PolygonAround(window), around = PolygonAround(window.Grown(kFar));
+    if (ConvexPart(seen).ShareOf(PolygonAround(page)) > 0.9) return ofPage;  // it crops nothing
     double lost = 0, most = 0;
     std::vector<Polygon> parts;
     for (ConvexPart const& part : ofPage.Parts()) parts.push_back(part.Corners());
@@ -175,7 +176,6 @@ RedactedArea const& RedactionFilter::AreaBehind(Clip const& clip) {
       double const share = part->ShareOf(seen);
       lost += share;
       most = std::max(most, share);
-      ConvexPart(seen).AddOutside(PolygonAround(part->Bounds().Grown(2 * kEdge)), parts);
     }
     if (lost < 0.5) return ofPage;
     bool const isAllLost = most > 0.999;

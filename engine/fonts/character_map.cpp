@@ -416,6 +416,23 @@ std::vector<uint32_t> CharacterMap::CodesOfText(char16_t character) const {
   return codes;
 }
 
+CharacterMap::SharedTexts CharacterMap::FindSharedTexts(size_t least) const {
+  constexpr size_t kMost = 10000;
+  SharedTexts found;
+  for (Range const& range : texts_) {
+    for (uint32_t i = 0; range.value >= kString && i <= range.last - range.first; i++) {
+      if (strings_[range.value - kString + i].size() >= least) found.telling.push_back(range.first + i);
+    }
+  }
+  if (found.telling.empty()) return found;
+  for (Range const& range : silent_) {
+    for (uint32_t i = 0; i <= range.last - range.first && found.silent.size() < kMost; i++) {
+      found.silent.push_back(range.first + i);
+    }
+  }
+  return found;
+}
+
 std::u16string CharacterMap::TextOf(uint32_t code) const {
   for (CharacterMap const* map = this; map; map = map->base_.get()) {
     Range const* const range = Find(map->texts_, code);

@@ -45,6 +45,11 @@ class CharacterMap {
   // Whether it says that the code has no text, and gives others that of several: some writers do so with letters that
   // join.
   bool IsSilent(uint32_t code) const { return !strings_.empty() && Find(silent_, code); }
+  // Those codes, and the others with texts of so many units; nothing if there are none of the latter.
+  struct SharedTexts {
+    std::vector<uint32_t> silent, telling;
+  };
+  SharedTexts FindSharedTexts(size_t least) const;
 
  private:
   struct Space {

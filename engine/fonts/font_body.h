@@ -76,12 +76,14 @@ struct Font::Body {
     bool isToUnicodeIdentity = false;   // it is a name that says no more than that codes are characters
     CharacterMap::Shared ofCollection;  // from CIDs
     bool codesAreUtf16 = false;
-    CodeTable<std::u16string_view> byCode;  // without data: nobody has asked
-    std::deque<std::u16string> texts;       // that they refer to
+    CodeTable<std::u16string_view> byCode;                   // without data: nobody has asked
+    std::deque<std::u16string> texts;                        // that they refer to
+    std::unordered_map<uint32_t, std::u16string> ofProgram;  // by code, where the map mixes up letters of a line
   };
   std::unique_ptr<Text> text;
 
   void ReadText();
+  void SortOutLines();
   std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
   std::u16string FindText(FontCode code);
   std::u16string GuessText(FontCode code);

@@ -1,5 +1,7 @@
 // From codes to text and back.
 
+#include <utf8proc.h>
+
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -137,6 +139,47 @@ void Font::Body::ReadText() {
     if (!collection.empty()) read->ofCollection = CharacterMap::Named(collection + "-UCS2");
   }
   text = std::move(read);
+  Attempt([&] { SortOutLines(); });
+}
+
+// Arabic letters as texts have them, whatever they are joined to.
+std::u16string PlainForm(std::u16string const& letter) {
+  bool const isJoined = letter.size() == 1 && letter[0] >= 0xFB50 && letter[0] <= 0xFEFC;
+  if (!isJoined) return letter;
+  utf8proc_int32_t plain[18];
+  constexpr auto kPlain = static_cast<utf8proc_option_t>(UTF8PROC_DECOMPOSE | UTF8PROC_COMPAT);
+  utf8proc_ssize_t const count = utf8proc_decompose_char(letter[0], plain, 18, kPlain, nullptr);
+  return {plain, plain + std::clamp<utf8proc_ssize_t>(count, 0, 18)};
+}
+
+// Some programs give one letter the text of a whole line in which scripts meet, and the others none. The font program
+// may tell all of them.
+void Font::Body::SortOutLines() {
+  constexpr size_t kLine = 4;
+  if (!text->toUnicode) return;
+  auto const [silent, telling] = text->toUnicode->FindSharedTexts(kLine);
+  if (telling.empty() || !EmbeddedProgram()) return;
+  auto const ownText = [&](uint32_t value) {
+    std::string const bytes{static_cast<char>(value >> 8), static_cast<char>(value)};
+    std::string_view string = std::string_view(bytes).substr(font.kind_ == FontKind::Composite ? 0 : 1);
+    return FindTextOfGlyph(font.Next(string), NamesOf::AllFonts);
+  };
+  std::unordered_map<uint32_t, std::u16string> own;
+  std::u16string letters;
+  for (std::vector<uint32_t> const* const codes : {&silent, &telling}) {
+    for (uint32_t const code : *codes) letters += PlainForm(own[code] = ownText(code));
+  }
+  bool isOwnInLine = false;
+  bool const areTold = std::all_of(telling.begin(), telling.end(), [&](uint32_t code) {
+    std::u16string const line = text->toUnicode->TextOf(code), plain = PlainForm(own[code]);
+    isOwnInLine = isOwnInLine || (!plain.empty() && line.find(plain) != line.npos);
+    if (plain.empty()) return false;
+    bool const isOfOtherFonts = line.find(u' ') != line.npos && line.rfind(plain) == line.size() - plain.size();
+    return isOfOtherFonts || std::all_of(line.begin(), line.end(), [&](char16_t unit) {
+             return letters.find(unit) != letters.npos || !text->toUnicode->CodesOfText(unit).empty();
+           });
+  });
+  if (areTold && isOwnInLine) text->ofProgram = std::move(own);
 }
 
 std::string Font::Body::Collection() {
@@ -225,6 +268,7 @@ bool Font::Body::HasUsualOrder() {
 }
 
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
+  if (auto const known = text->ofProgram.find(code.value); known != text->ofProgram.end()) return known->second;
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
   if (std::u16string letters = LettersCutTo(said, code); !letters.empty()) return letters;
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;

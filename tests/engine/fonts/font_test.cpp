@@ -237,6 +237,22 @@ TEST(Fonts, GlyphNumbersOfSilentProgramsMeanWhatTheirShapesSay) {
   EXPECT_EQ(Utf8(Font::Of(document.Object(3))->TextOf({36, 36, 2})), "");
 }
 
+// A program for web pages lets "Q" say all of "AB 1Q".
+TEST(Fonts, LettersThatSayAWholeLineMeanWhatTheProgramSays) {
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog>>",
+               "<</Subtype/Type0/Encoding/Identity-H/ToUnicode 3 0 R/DescendantFonts[<</Subtype/CIDFontType2"
+               "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor<</FontFile2 4 0 R>>"
+               ">>]>>",
+               Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 6 beginbfchar <0034> "
+                      "<00410042002000310051> <0024> <> <0025> <> <0003> <0020> <0014> <> <0026> <0043> endbfchar"),
+               Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"))}));
+  Ref<Font> const font = Font::Of(document.Object(2));
+  std::string text;
+  for (uint32_t const code : {0x24, 0x25, 0x03, 0x14, 0x34, 0x26}) text += Utf8(font->TextOf({code, code, 2}));
+  EXPECT_EQ(text, "AB 1QC");
+}
+
 TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Nowhere-Bold/FirstChar 65/Widths[300 900]>>",

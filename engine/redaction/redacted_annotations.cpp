@@ -220,16 +220,19 @@ bool IsTextField(Document& document, QorObj annotation) {
 
 bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookFinder& looks, Document& document) {
   Matrix const place = PlaceOfForm(document, page, annotation, {});
-  if (!IsTextField(document, annotation)) {
-    // These belong to the page as its content does, and say nothing of what lies below them.
-    Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
-    bool const isContent = subtype == MakeAtom("Watermark") || subtype == MakeAtom("PrinterMark");
-    return (!isContent && LiesIn(area, annotation, place)) ||
-           looks.ShowsAnything(page, annotation, LookFinder::Shapes::Counted);
+  Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
+  bool const isStamp = subtype == MakeAtom("Stamp") && HasEntry(annotation, Names::AP);  // mostly with blank edges
+  bool const isText = IsTextField(document, annotation);
+  if (looks.ShowsAnything(page, annotation, isText ? LookFinder::Shapes::Ignored : LookFinder::Shapes::Counted)) {
+    return true;
   }
-  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
-  return (box && area.ShareOf(PolygonAround(*box, place)) > 0.5) ||
-         looks.ShowsAnything(page, annotation, LookFinder::Shapes::Ignored);
+  if (isStamp || isText) {
+    std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+    return box && area.ShareOf(PolygonAround(*box, place)) > 0.5;
+  }
+  // These belong to the page as its content does, and say nothing of what lies below them.
+  bool const isContent = subtype == MakeAtom("Watermark") || subtype == MakeAtom("PrinterMark");
+  return !isContent && LiesIn(area, annotation, place);
 }
 
 // ---- What others keep of them ---------------------------------------------------------------------------------------

@@ -883,6 +883,8 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (OTHER) Tj ET", false},
       {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -40 6 Td (HIDDEN) Tj ET", true},  // marked by itself
       {"/Subtype/Stamp/Rect[60 20 90 40]", "-60 -20 99 99 re f", false},
+      {"/Subtype/Stamp/Rect[45 20 75 40]", "15 5 10 10 re f", false},  // a tick beside it
+      {"/Subtype/Stamp/Rect[45 20 75 40]", "2 5 10 10 re f", true},
       {"/Subtype/FreeText/Rect[30 0 60 20]/F 16", text.c_str(), true},  // it stays upright
       {"/Subtype/Watermark/Rect[0 0 100 100]", "0 0 1 1 re f", false},
       {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", frame.c_str(), true},

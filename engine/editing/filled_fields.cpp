@@ -210,8 +210,6 @@ void FilledFields::DropOldValues(Additions& additions) {
 void FilledFields::Add(Additions& additions) {
   ObjectStore& store = document_.Store();
   Tolerance const tolerance(store, Damage::Accept);
-  bool const hasForm = IsDictionary(GetEntry(store.Catalog(), Names::AcroForm));
-  if (!hasForm && !HasChanged(store.Catalog(), Names::AcroForm)) return;  // one that was taken out may come back
   AddChosenValues(additions);
   DropOldValues(additions);
   std::vector<QorObj> widgets;

@@ -29,7 +29,7 @@ OperatorFilter::~OperatorFilter() = default;
 void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
   document_.Settle(Purpose::Reading);
-  Additions(document_).Keep();  // which are rewritten, too
+  if (!WidgetsOn(document_, pages).empty()) Additions(document_).Keep();  // which are rewritten, too
   if (!work_) work_ = std::make_unique<Work>(Work{{document_.Store()}});
   for (QorObj const page : pages) RewritePage(page);
 }

@@ -307,7 +307,7 @@ std::unordered_set<uint64_t> const& AllFields(Document& document) {
   return list.fields;
 }
 
-void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
+std::vector<QorObj> WidgetsOn(Document& document, std::vector<QorObj> const& pages) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   std::vector<QorObj> widgets;
   for (QorObj const page : pages) {
@@ -320,7 +320,11 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
       }
     }
   }
-  RemoveWidgets(document, widgets);
+  return widgets;
+}
+
+void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
+  RemoveWidgets(document, WidgetsOn(document, pages));
 }
 
 void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {

@@ -48,6 +48,8 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
 // Their handles. Valid until the document changes.
 std::unordered_set<uint64_t> const& AllFields(Document& document);
 
+std::vector<QorObj> WidgetsOn(Document& document, std::vector<QorObj> const& pages);
+
 // Takes these widgets, or all that pages have, out of the form, with the fields that have no others. The widgets
 // themselves stay what they are.
 void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets);

@@ -1,6 +1,7 @@
 #include "engine/structure/insertion.h"
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -499,12 +500,18 @@ std::vector<QorObj> PagesOf(SourcePages const& source) {
   return pages;
 }
 
+// Null for pages without fields, since looking for what was filled in takes longer with each change of the document.
+std::unique_ptr<Additions> AdditionsFor(SourcePages const& source) {
+  if (WidgetsOn(source.document, PagesOf(source)).empty()) return nullptr;
+  return std::make_unique<Additions>(source.document);
+}
+
 }  // namespace
 
 void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
                  Progress& progress) {
   Settle(source, target);
-  Additions const additions(source.document);
+  std::unique_ptr<Additions> const additions = AdditionsFor(source);
   Undo undo{target.Store()};
   Copying copying(source.document, target);
   std::vector<QorObj> copies;
@@ -552,7 +559,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   Settle(source, target);
   target.Part<Pages>().PutInOrder();
-  Additions const additions(source.document);
+  std::unique_ptr<Additions> const additions = AdditionsFor(source);
   std::vector<QorObj> const pages = PagesOf({target, start, source.count});
   for (QorObj const page : pages) {
     if (!IsDictionary(page)) Fail(EngineError::BadPage);

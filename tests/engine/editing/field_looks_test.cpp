@@ -179,6 +179,12 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   PutEntry(both, Names::V, NewString({}, "late"));
   RemoveEntry(store.Catalog(), Names::AcroForm);
   expect("drawn late late drawn");
+  // Some files have none.
+  std::string file = Form("");
+  file.replace(file.find("AcroForm"), 8, "Formless");
+  TestDocument const formless(file);
+  PutEntry(formless.Object(4), Names::V, NewString({}, "filled"));
+  EXPECT_EQ("filled drawn drawn drawn", WordsInCopy(formless));
 }
 
 // Of two radio buttons and a check box, of which callers set the value, the state by which viewers go, or both.

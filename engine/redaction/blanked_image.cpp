@@ -438,19 +438,23 @@ std::vector<Polygon> AreaIn(Image const& image, Matrix const& place, MarkedText 
   for (ConvexPart const& part : marked.area.Parts()) area.push_back(part.Corners());
   if (marked.heights) {
     std::vector<double> heights = *marked.heights;
-    std::vector<std::optional<Polygon>> const shadows =
-        ShadowsOf(*marked.letters, image.softMask ? Image::OfMask(image.softMask) : image, place);
+    Image const shape = image.softMask ? Image::OfMask(image.softMask) : image;
+    std::vector<std::optional<Polygon>> const shadows = ShadowsOf(*marked.letters, shape, place);
     for (size_t i = 0; i < shadows.size(); i++) {
-      if (!shadows[i]) continue;
+      if (!shadows[i] || shadows[i]->empty()) continue;
       area.push_back(*shadows[i]);
       heights.push_back(std::exchange(heights[i], 0));  // the rests of its letters are there
     }
     auto const addRests = [&](Image const& one, bool hasOpacity) {
       AddRestsOfLetters(area, heights, one, place, hasOpacity, marked.isBlackClear);
     };
-    addRests(image, isOpacity);
+    if (image.softMask) addRests(image, isOpacity);
     if (image.mask) addRests(Image::OfMask(image.mask), false);
-    if (image.softMask) addRests(Image::OfMask(image.softMask), true);
+    bool const hasOpacity = image.softMask || isOpacity;
+    for (size_t i = 0; i < shadows.size(); i++) {
+      if (hasOpacity && shadows[i] && shadows[i]->empty()) heights[i] = 0;  // the shadow of a box
+    }
+    addRests(shape, hasOpacity);
   }
   area.insert(area.end(), marked.cropped.begin(), marked.cropped.end());
   return area;

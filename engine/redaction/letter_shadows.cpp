@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "engine/base/cancel.h"
@@ -96,6 +97,7 @@ class ShadowSearch {
 
  private:
   std::optional<Point> WayTo(std::vector<uint8_t> const& letterCells) const;  // in samples
+  bool IsSameAlongLetters() const;
   static constexpr int kCellsPerLetter = 12, kReach = 18;  // shadows lie up to one and a half heights away
   static constexpr size_t kMostCells = 1 << 20;
   struct Cell {
@@ -172,11 +174,35 @@ std::optional<Point> ShadowSearch::WayTo(std::vector<uint8_t> const& letterCells
   return way;
 }
 
+// Blurred letters, too, fade away at the ends of a word.
+bool ShadowSearch::IsSameAlongLetters() const {
+  constexpr double kSame = 0.25;  // of the highest value
+  Matrix const& glyph = letters_.first[0].glyph;
+  Point const line = toSamples_.Direction({glyph.a, glyph.b});
+  bool const isAcross = std::abs(line.x) > std::abs(line.y);
+  int const length = isAcross ? box_.Width() : box_.Height(), height = isAcross ? box_.Height() : box_.Width();
+  if (length < height) return false;  // single letters may be as even as a box
+  double highest = 0, change = 0;
+  for (int up = 0; up < height; up++) {
+    Limits values{std::numeric_limits<double>::max(), 0};
+    for (int along = 0; along < length; along++) {
+      int const x = kReach + (isAcross ? along : up), y = kReach + (isAcross ? up : along);
+      Cell const& cell = seenCells_[size_t(y) * seen_.Width() + x];
+      double const value = cell.count ? cell.sum / cell.count : 0;
+      values = {std::min(values.low, value), std::max(values.high, value)};
+    }
+    highest = std::max(highest, values.high);
+    change = std::max(change, values.high - values.low);
+  }
+  return change < kSame * highest;
+}
+
 std::optional<Polygon> ShadowSearch::Find() const {
   if (seenCells_.empty()) return {};
   std::optional<Matrix> const toPage = toSamples_.Inverse();
   std::optional<Point> way = WayTo(letterCells_);
   if (!way) way = WayTo(Softened(letterCells_, box_.Width()));
+  if (!way && IsSameAlongLetters()) return Polygon();
   if (!way || !toPage) return {};
   Matrix const& glyph = letters_.first[0].glyph;
   double const size = std::hypot(glyph.a, glyph.b);
@@ -218,11 +244,13 @@ std::vector<std::optional<Polygon>> ShadowsOf(std::vector<SeenLetters> const& le
   }
   std::vector<uint8_t> samples(shape.RowBytes());
   std::vector<uint16_t> row(shape.width);
+  bool const isInverted = image.decode[0].low > image.decode[0].high;
   for (int64_t number = 0; number < end && rows->Next(samples.data()); number++) {
     EndIfCancelled(static_cast<int64_t>(samples.size()));
     for (uint32_t x = 0; x < shape.width; x++) {
       uint8_t const* const sample = &samples[size_t{x} * shape.components];
-      row[x] = static_cast<uint16_t>(std::accumulate(sample, sample + shape.components, 0));
+      int const sum = std::accumulate(sample, sample + shape.components, 0);
+      row[x] = static_cast<uint16_t>(isInverted ? 255 * shape.components - sum : sum);
     }
     for (auto& [part, search] : searches) search.Take(row, number);
   }

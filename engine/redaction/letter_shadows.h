@@ -30,6 +30,7 @@ struct SeenLetters {
 
 std::vector<SeenLetters> SeenLettersIn(Document& document, QorObj page, RedactedArea const& area);
 
-// Where the picture shows the letters of each part, on the page. Nothing where it shows others, or none.
+// Where the picture shows the letters of each part, on the page. An empty place where it shows none, since it is the
+// same all along them, as the shadow of a box is. Nothing where it cannot be told.
 std::vector<std::optional<Polygon>> ShadowsOf(std::vector<SeenLetters> const& letters, Image const& image,
                                               Matrix const& place);

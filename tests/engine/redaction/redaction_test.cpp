@@ -128,6 +128,8 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "q 20 20 5 9 re W n 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET Q 0 0 9 9 re f",
       "1 0 0 1 9 9 cm 0 0 9 9 re f q 1 0 0 1 11 17 cm BT /F 10 Tf (S) Tj ET 1 0 0 1 5 0 cm BT (E) Tj ET "
       "1 0 0 1 5 30 cm BT (KEPT) Tj ET Q 20 0 9 9 re f",
+      // The shadow of a box around the word.
+      "q /Shadow gs 0 0 100 100 re f Q BT /F 10 Tf 20 26 Td (SECRET) Tj ET",
   };
   std::string const hatching = Stream("0 0 16 16 re f 1 g 0 0 m 9 0 l 16 7 l 16 16 l f",
                                       "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 16 16]/XStep 16/YStep 16");
@@ -136,11 +138,15 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
     TestDocument const document(
         Marked(content,
                {hatching, "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 1 0]/Extend[true true]/Function 22 0 R>>",
-                Stream(std::string(64, 'x'), "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[64]/BitsPerSample 8")}));
+                Stream(std::string(64, 'x'), "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[64]/BitsPerSample 8"),
+                "<</SMask<</S/Luminosity/G 24 0 R>>>>",
+                Stream("34 0 0 24 18 18 cm BI/W 17/H 12/BPC 1/CS/G ID " + std::string(36, '\xFF') + " EI",
+                       "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>")}));
     ThrowErrors const throws;
     PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Hatch"), document.Object(20));
     PutEntry(GetEntry(document.Object(8), Names::Shading), Name("Narrow"), document.Object(21));
     PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Half"), NewFromText("<</CA .5/ca .5>>"));
+    PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Shadow"), document.Object(23));
     std::vector<uint8_t> const before = Picture(document);
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const after = Picture(document);

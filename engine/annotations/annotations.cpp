@@ -21,9 +21,22 @@ bool IsAnnotation(QorObj object) {
   return IsDictionary(object) && (IsNull(type) || GetName(type) == Names::Annot);
 }
 
-void Unlist(QorObj list, QorObj annotation) {
-  int32_t const index = FindItem(list, annotation);
-  if (index >= 0) RemoveItem(list, index);
+bool IsPopup(QorObj object) {
+  return IsAnnotation(object) && IsIndirect(object) && GetName(GetEntry(object, Names::Subtype)) == Names::Popup;
+}
+
+// Takes the popup of an annotation off the list. Either may be the only one that names the other.
+std::vector<QorObj> UnlistPopups(QorObj list, QorObj annotation) {
+  std::vector<QorObj> popups;
+  if (QorObj const named = GetEntry(annotation, Names::Popup); IsPopup(named)) popups.push_back(named);
+  for (int32_t i = CountItems(list); i-- > 0;) {
+    QorObj const one = GetItem(list, i);
+    bool const isKnown = std::find(popups.begin(), popups.end(), one) != popups.end();
+    if (!isKnown && (GetEntry(one, Names::Parent) != annotation || !IsPopup(one))) continue;
+    RemoveItem(list, i);
+    if (!isKnown) popups.push_back(one);
+  }
+  return popups;
 }
 
 }  // namespace
@@ -64,12 +77,8 @@ void RemoveAnnotation(QorObj page, int32_t index) {
   QorObj const other = document.Part<SharedAnnotations>().OtherPage(annotation, {page});
   RemoveItem(list, index);
   if (!IsAnnotation(annotation) || Contains(list, annotation)) return;
-  QorObj const popup = GetEntry(annotation, Names::Popup);
-  std::vector<QorObj> gone{annotation};
-  if (IsAnnotation(popup) && IsIndirect(popup) && GetName(GetEntry(popup, Names::Subtype)) == Names::Popup) {
-    Unlist(list, popup);
-    gone.push_back(popup);
-  }
+  std::vector<QorObj> gone = UnlistPopups(list, annotation);
+  gone.push_back(annotation);
   if (other) return PutEntry(annotation, Names::P, other);
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
   CarriedMarks& marks = document.Part<CarriedMarks>();

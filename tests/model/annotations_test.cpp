@@ -107,6 +107,13 @@ TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {
   page.RemoveAnnotation(0);
   EXPECT_EQ(page.GetNumAnnotations(), 0);
 
+  // A popup may be the only one that says whose it is.
+  page = Open({"<</Subtype/Text>>", "<</Subtype/Popup/Parent 7 0 R>>", "<</Subtype/Text>>",
+               "<</Subtype/Popup/Parent 5 0 R>>", "<</Subtype/Text/Parent 5 0 R>>"});
+  page.RemoveAnnotation(0);
+  EXPECT_EQ(page.GetNumAnnotations(), 3);
+  EXPECT_EQ(page.GetAnnotation(0)->GetSubtype(), u"Popup");
+
   // Nothing else goes, whatever a damaged file says.
   page = Open({"<</Subtype/Text/Popup 3 0 R>>", "<</Subtype/Text/Popup 7 0 R>>", "<</Subtype/Square>>"});
   for (int i = 0; i < 2; i++) page.RemoveAnnotation(0);

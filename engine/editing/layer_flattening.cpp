@@ -193,12 +193,21 @@ void RemoveAnnotations(Document& document, std::vector<QorObj> const& pages, std
   SharedAnnotations& shared = document.Part<SharedAnnotations>();
   std::unordered_set<uint64_t> hidden;
   std::vector<QorObj> gone, widgets;
+  auto const take = [&](QorObj one) {
+    if (!IsDictionary(one) || !hidden.insert(one.value).second || shared.OtherPage(one, pages)) return;
+    gone.push_back(one);
+    if (GetName(GetEntry(one, Names::Subtype)) == Names::Widget) widgets.push_back(one);
+  };
   for (QorObj const annotation : annotations) {
-    for (QorObj const one : {annotation, GetEntry(annotation, Names::Popup)}) {
-      if (!IsDictionary(one) || !hidden.insert(one.value).second || shared.OtherPage(one, pages)) continue;
-      gone.push_back(one);
-      if (GetName(GetEntry(one, Names::Subtype)) == Names::Widget) widgets.push_back(one);
-    }
+    take(annotation);
+    take(GetEntry(annotation, Names::Popup));
+  }
+  for (QorObj const page : pages) {  // popups may be the only ones that say whose they are
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj one) {
+      bool const isPopup = GetName(GetEntry(one, Names::Subtype)) == Names::Popup;
+      if (isPopup && hidden.count(GetEntry(one, Names::Parent).value)) take(one);
+      return true;
+    });
   }
   RemoveWidgets(document, widgets);
   for (QorObj const page : pages) {

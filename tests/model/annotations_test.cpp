@@ -129,8 +129,9 @@ TEST_F(Annotations, StayOnOtherPagesThatListThem) {
       page + "[7 0 R 8 0 R]>> endobj\n4 0 obj " + page + "[8 0 R 7 0 R]>> endobj\n5 0 obj " + page +
       "10 0 R>> endobj\n6 0 obj " + page +
       "10 0 R>> endobj\n7 0 obj <</Subtype/Link/Popup 8 0 R/P 3 0 R>> endobj\n"
-      "8 0 obj <</Subtype/Popup>> endobj\n9 0 obj <</Type/OCG/Name(a)>> endobj\n10 0 obj [11 0 R] endobj\n"
-      "11 0 obj <</Subtype/Square/OC 9 0 R>> endobj\ntrailer <</Root 1 0 R>>");
+      "8 0 obj <</Subtype/Popup>> endobj\n9 0 obj <</Type/OCG/Name(a)>> endobj\n10 0 obj [11 0 R 12 0 R] endobj\n"
+      "11 0 obj <</Subtype/Square/OC 9 0 R>> endobj\n12 0 obj <</Subtype/Popup/Parent 11 0 R>> endobj\ntrailer <</Root "
+      "1 0 R>>");
   CDocument const document(&file);
   auto const kinds = [&] {
     std::string text;
@@ -145,10 +146,10 @@ TEST_F(Annotations, StayOnOtherPagesThatListThem) {
     return text;
   };
   EXPECT_NE(ErrorOf([&] { document.GetPage(0).AddAnnotation(0, *document.GetPage(3).GetAnnotation(0)); }), "none");
-  EXPECT_EQ(kinds(), "LP|PL|S|S|");
+  EXPECT_EQ(kinds(), "LP|PL|SP|SP|");
   document.GetPage(0).RemoveAnnotation(0);
   document.GetPage(2).FlattenOptionalContent();
-  EXPECT_EQ(kinds(), "|PL||S|");
+  EXPECT_EQ(kinds(), "|PL||SP|");
   document.GetPage(1).RemoveAnnotation(1);
   document.GetPage(3).FlattenOptionalContent();
   EXPECT_EQ(kinds(), "||||");

@@ -133,12 +133,14 @@ class Recoding : public Sink {
   }
 
   void Apply() {
-    for (auto const& [page, contents] : pages_) {
-      PutEntry(page, Names::Contents, contents);
-      document_.Part<LiveContent>().ReadPageAgain(page);
-    }
+    for (auto const& [page, contents] : pages_) PutEntry(page, Names::Contents, contents);
     pages_.clear();
     for (auto const& [stream, text] : streams_) ReplaceWithFlate(stream, text);
+  }
+
+  // Once the content names the new fonts, and as long as there are the old ones, which tell where the old text is.
+  void PassOnCallers() {
+    for (uint64_t const owner : owners_) document_.Part<LiveContent>().TakeNewContent({{owner}});
   }
 
  private:
@@ -153,6 +155,7 @@ class Recoding : public Sink {
     for (auto const& [page, contents] : pages_) Destroy(contents);
     pages_.clear();
     streams_.clear();
+    owners_.clear();
     unclear_.clear();
     heirs_.clear();
     fontsAround_.clear();
@@ -197,6 +200,7 @@ class Recoding : public Sink {
     uint64_t const font = op.state.text.font->Dictionary().value;
     auto const found = fonts_.find(font);
     if (found == fonts_.end()) return;
+    owners_.insert(source_->owner.value);
     // Elsewhere, the same name may stand for another font. Glyphs of these fonts have been copied already.
     bool const isUnsure = !HasEntry(source_->owner, Names::Resources) || glyphs_.count(source_->owner.value);
     if (!isPage_ && isUnsure) unclear_.insert(font);
@@ -241,6 +245,7 @@ class Recoding : public Sink {
   size_t done_ = 0;
   std::vector<std::pair<QorObj, QorObj>> pages_;         // with their new content
   std::vector<std::pair<QorObj, std::string>> streams_;  // the same
+  std::unordered_set<uint64_t> owners_;                  // of content with text in the fonts, which may be empty
 
   std::unordered_set<uint64_t> unclear_;  // fonts
   std::unordered_set<uint64_t> heirs_;    // forms that show text in a font around them
@@ -288,7 +293,8 @@ std::unordered_map<uint64_t, QorObj> GiveNewCodes(Document& document, std::vecto
     }
     for (QorObj const user : UsersOf(dictionary)) Exchange(user, dictionary, copy);
     done.emplace(dictionary.value, copy);
-    Destroy(dictionary);  // callers who hold the font would go on writing its old codes
   }
+  recoding.PassOnCallers();
+  for (auto const& [old, now] : done) Destroy({{old}});  // callers who hold the font would go on writing its old codes
   return done;
 }

@@ -1352,10 +1352,11 @@ std::string Numbered(Numbering numbering, FontPlace place) {
   std::string const fonts = "/Resources<</Font<</K " + (place == FontPlace::InResources ? more[0] : "20 0 R") + ">>";
   more.push_back(Stream("BT /K 6 Tf 20 55 Td [" + spell("ROAST") + "] TJ 0 -9 Td " + spell(others) + " Tj ET",
                         "/Subtype/Form/BBox[0 0 99 99]" + fonts + ">>"));
-  return Marked(
-      "BT /K 6 Tf 3 Tw 20 26 Td " + spell("SECRET") + " Tj 0 44 Td " + spell("TREE LANCES") + " Tj ET /Own Do", more,
-      kMark, place == FontPlace::InFields ? "/AcroForm<</Fields[]/DA(/K 9 Tf)/DR<</Font<</K 20 0 R>>>>>>" : "",
-      fonts + "/XObject<</Own " + std::to_string(19 + more.size()) + " 0 R>>>>");
+  return Marked("BT /K 6 Tf 3 Tw 20 26 Td " + spell("SECRET") + " Tj ET BT 20 70 Td " + spell("TREE LANCES") +
+                    " Tj ET BT <> Tj ET /Own Do",
+                more, kMark,
+                place == FontPlace::InFields ? "/AcroForm<</Fields[]/DA(/K 9 Tf)/DR<</Font<</K 20 0 R>>>>>>" : "",
+                fonts + "/XObject<</Own " + std::to_string(19 + more.size()) + " 0 R>>>>");
 }
 
 // The letters that the first page shows, by font and text, with their codes and glyphs, or the numbers in the names of
@@ -1394,6 +1395,20 @@ bool IsAlphabetical(CoreDoc doc) {
   return true;
 }
 
+// What callers hold who have looked for all text of a page and its forms.
+std::vector<CoreElement> HeldTexts(CoreContent content) {
+  std::vector<CoreElement> texts;
+  for (int32_t i = 0; i < ZURIdidRead::GetElementCount(content); i++) {
+    CoreElement const element = ZURIdidRead::GetElement(content, i);
+    ZURIdidRead::AddReference(element);
+    if (ZURIdidRead::GetElementType(element) == ElementType::Text) texts.push_back(element);
+    if (ZURIdidRead::GetElementType(element) != ElementType::Form) continue;
+    std::vector<CoreElement> const inner = HeldTexts(ZURIdidWrite::GetFormContent(element));
+    texts.insert(texts.end(), inner.begin(), inner.end());
+  }
+  return texts;
+}
+
 // With the first word gone, "E" is still 2, "C" 3, "R" 4 and "T" 5, although all of them are shown elsewhere.
 TEST(Redaction, LeavesNoOrderOfFirstUse) {
   constexpr FontPlace kPlaces[] = {FontPlace::OfItsOwn, FontPlace::InResources, FontPlace::InFields};
@@ -1407,6 +1422,8 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     std::vector<uint8_t> const before = Picture(document);
     QorObj const page = Document::Of(document).Part<Pages>().At(0);
     Ref<Font> const held = Font::Of(GetEntry(GetEntry(GetEntry(page, Names::Resources), Names::Font), MakeAtom("K")));
+    CorePage const corePage = RARuziv::AcquirePage(document, 0);
+    std::vector<CoreElement> const texts = HeldTexts(PagePDEContent::AcquireContent(corePage, 0));
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_TRUE(IsAlphabetical(document));
     if (numbering == Numbering::GlyphsAlone && place == FontPlace::OfItsOwn) {
@@ -1432,6 +1449,18 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     EXPECT_EQ(text, u"TREE LANCES ROAST " + (isLong ? DecodeTextString(kMoreLetters) + u' ' : u""));
     // Other readers take a letter with the code 32 for a blank, also in fonts with longer codes.
     for (auto const& [letter, numbers] : NumbersOf(document)) EXPECT_TRUE(!isLong || numbers.first != 32);
+    // Callers who have kept text go on editing it, also where it shows nothing. That of fonts without a box is as high
+    // as their first letter, and another text once that is another one.
+    if (numbering == Numbering::Type3) continue;
+    for (CoreElement const element : texts) {
+      DoubleMatrix matrix;
+      ZURIdidRead::GetMatrixDouble(element, &matrix);
+      matrix.v += 1;
+      ZURIdidWrite::SetMatrixDouble(element, &matrix);
+    }
+    PagePDEContent::WriteContent(corePage, 0);
+    std::vector<uint8_t> const moved = Picture(document);
+    EXPECT_TRUE(std::equal(after.begin() + kPixels * kRow, after.end(), moved.begin()));
   }
 }
 

@@ -63,6 +63,8 @@ class WordFinder {
   bool IsBlank(char16_t unit) const;
   void AddBlank();
   void AddUnit(char16_t unit, PageWords::Share place);
+  void NotePlacesInRow();
+  bool AreApart(uint32_t last, uint32_t next) const;
   void EndWord();
   void PartAtLeaders();
   void NoteBlanksAtEnds();
@@ -100,6 +102,7 @@ class WordFinder {
   std::vector<Hyphen> hyphens_;                 // at ends of lines, as they were taken
   std::unordered_map<uint32_t, bool> leftOut_;  // by their lines, as the same words stand elsewhere on the page
   std::vector<uint32_t> row_;
+  std::vector<uint32_t> placesInRows_;  // of glyphs: how many words and blanks stand on their left in rows to be turned
   bool isInWord_ = false;
   bool endsSoftly_ = false;  // with a hyphen that only the end of a line shows
   bool endsLinesWithBlanks_ = false;
@@ -364,12 +367,33 @@ bool WordFinder::IsBlank(char16_t unit) const {
   return (unit >= 0x2000 && unit <= 0x200A) || unit == kMathematical || unit == kIdeographic;
 }
 
-void WordFinder::AddRow() {
+void WordFinder::NotePlacesInRow() {
+  placesInRows_.resize(page_.glyphs.size());
+  uint32_t place = 0;  // odd ones are blanks
   for (uint32_t const number : row_) {
+    bool const isBlank = number == kGap || At(number).kind == CharacterKind::Blank;
+    if (isBlank != (place % 2 > 0)) place++;
+    if (number != kGap) placesInRows_[number] = place;
+  }
+}
+
+// Whether other words stand between two glyphs of a row.
+bool WordFinder::AreApart(uint32_t last, uint32_t next) const {
+  if (placesInRows_.empty()) return false;
+  uint32_t const one = placesInRows_[last], other = placesInRows_[next];
+  return std::max(one, other) - std::min(one, other) > 1;
+}
+
+void WordFinder::AddRow() {
+  uint32_t last = kGap;
+  for (uint32_t const number : row_) {
+    bool const isApart = last != kGap && number != kGap && AreApart(last, number);
+    last = number;
     if (number == kGap) {
       AddBlank();
       continue;
     }
+    if (isApart) found_.jumps.push_back(static_cast<uint32_t>(found_.text.size()));
     LineTexts::Room const room = At(number).length > 1 ? texts_.RoomOf(number) : LineTexts::Room{number};
     Glyph const& glyph = At(number);
     auto const own = static_cast<uint16_t>(glyph.length - room.length);
@@ -534,7 +558,8 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   }
   if (isLeftOut) {
     found_.text.pop_back();
-    found_.hyphens.push_back({static_cast<uint32_t>(found_.text.size()), found_.places.back()});
+    bool const isBeyond = !found_.jumps.empty() && found_.jumps.back() == unit;
+    if (!isBeyond) found_.hyphens.push_back({unit, found_.places.back()});
     found_.places.pop_back();
   }
   found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
@@ -690,6 +715,7 @@ void WordFinder::Find() {
   found_.places.clear();
   found_.words.clear();
   found_.lineStarts.clear();
+  found_.jumps.clear();
   found_.hyphens.clear();
   isInWord_ = false;
   AddLines(order);
@@ -706,7 +732,10 @@ void WordFinder::AddLines(std::vector<ReadLine> const& order) {
     FindGaps(line);
     DropBlanksAtEnd();
     bool const mayBeTurned = page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering;
-    if (mayBeTurned && !page_.directions[line.direction].IsMirrored()) PutInLogicalOrder(row_, page_);
+    if (mayBeTurned && !page_.directions[line.direction].IsMirrored()) {
+      NotePlacesInRow();
+      PutInLogicalOrder(row_, page_);
+    }
     AddRow();
     Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;
     if (isInWord_ && next && next->begin < next->end && Bends(line, *next)) {
@@ -808,11 +837,15 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
   return attributes;
 }
 
+bool PageWords::IsSeen(uint32_t begin, uint32_t end) const {
+  auto const isCutOff = [this](Share const& share) { return page.glyphs[share.glyph].isCutOff; };
+  return !std::all_of(places.begin() + begin, places.begin() + end, isCutOff);
+}
+
 // Around units of one line, as far as they are seen, and the hyphen behind them.
 Quad PageWords::Around(uint32_t begin, uint32_t end, Share const* hyphen) const {
   float left = HUGE_VALF, right = -HUGE_VALF, top = -HUGE_VALF, bottom = HUGE_VALF;
-  auto const isCutOff = [this](Share const& share) { return page.glyphs[share.glyph].isCutOff; };
-  bool const isSeen = !std::all_of(places.begin() + begin, places.begin() + end, isCutOff);
+  bool const isSeen = IsSeen(begin, end);
   for (uint32_t i = begin; i < end + (hyphen != nullptr); i++) {
     Share const& share = i < end ? places[i] : *hyphen;
     Glyph const& glyph = page.glyphs[share.glyph];
@@ -850,6 +883,23 @@ Quad PageWords::QuadOf(Word const& word, uint32_t unit) const {
   return Around(word.begin + unit, word.begin + unit + 1);
 }
 
+// One for each part of a line's units, where other words stand between them. The widest comes first, since some callers
+// take no other: a bracket may be a part.
+void PageWords::AddQuads(uint32_t begin, uint32_t end, Share const* hyphen, std::vector<Quad>& quads) const {
+  bool const isSeen = IsSeen(begin, end);
+  size_t const first = quads.size();
+  for (auto jump = std::upper_bound(jumps.begin(), jumps.end(), begin); begin < end;) {
+    uint32_t const next = jump == jumps.end() || *jump >= end ? end : *jump++;
+    if (IsSeen(begin, next) == isSeen) quads.push_back(Around(begin, next, next == end ? hyphen : nullptr));
+    begin = next;
+  }
+  auto const widthOf = [](Quad const& quad) {
+    return std::hypot(quad.topRight.x - quad.topLeft.x, quad.topRight.y - quad.topLeft.y);
+  };
+  std::stable_sort(quads.begin() + first, quads.end(),
+                   [&](Quad const& one, Quad const& other) { return widthOf(one) > widthOf(other); });
+}
+
 std::vector<Quad> PageWords::QuadsOf(Word const& word) const {
   std::vector<Quad> quads;
   uint32_t begin = word.begin;
@@ -858,10 +908,10 @@ std::vector<Quad> PageWords::QuadsOf(Word const& word) const {
     auto const isBefore = [](Hyphen const& hyphen, uint32_t unit) { return hyphen.unit < unit; };
     auto const hyphen = std::lower_bound(hyphens.begin(), hyphens.end(), *start, isBefore);
     bool const hasHyphen = hyphen != hyphens.end() && hyphen->unit == *start;
-    quads.push_back(Around(begin, *start, hasHyphen ? &hyphen->place : nullptr));
+    AddQuads(begin, *start, hasHyphen ? &hyphen->place : nullptr, quads);
     begin = *start;
   }
-  quads.push_back(Around(begin, word.end));
+  AddQuads(begin, word.end, nullptr, quads);
   return quads;
 }
 

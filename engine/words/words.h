@@ -33,7 +33,8 @@ class PageWords {
 
   // Gives the area of each UTF-16 unit of its text.
   Quad QuadOf(Word const& word, uint32_t unit) const;
-  // One for each line on which it stands.
+  // One for each line on which it stands, or more where other words stand between its parts: in text from right to
+  // left, the bracket of "(John" in "(John Smith)" is on the far side of "Smith".
   std::vector<Quad> QuadsOf(Word const& word) const;
 
   // A place where its text begins to look otherwise, the first at 0.
@@ -51,6 +52,7 @@ class PageWords {
   };
   std::vector<Share> places;         // of each unit of the text
   std::vector<uint32_t> lineStarts;  // of words that go on in the next line: the first unit there
+  std::vector<uint32_t> jumps;       // where words go on beyond others of their line: the first unit there
   struct Hyphen {
     uint32_t unit;  // behind it
     Share place;
@@ -60,6 +62,8 @@ class PageWords {
 
  private:
   GlyphLook const& LookAt(uint32_t unit) const { return page.looks[page.glyphs[places[unit].glyph].look]; }
+  bool IsSeen(uint32_t begin, uint32_t end) const;
+  void AddQuads(uint32_t begin, uint32_t end, Share const* hyphen, std::vector<Quad>& quads) const;
   Quad Around(uint32_t begin, uint32_t end, Share const* hyphen = nullptr) const;
 };
 

@@ -92,7 +92,7 @@ class CWord : public HasImplementation<CWordListImpl> {
   void DisposeChildren() const { implementation_.Unchecked()->DisposeOf(word_); }
 
   WString GetText() const;
-  std::vector<CQuad> GetQuads() const;      // one for each line on which it stands
+  std::vector<CQuad> GetQuads() const;      // one for each line, or more where other words stand between its parts
   std::vector<CQuad> GetCharQuads() const;  // one for each UTF-16 unit of the text
   WordAttributes GetAttributes() const;
   bool GetIsLastWordInRegion() const { return KXExtras::IsLastWordInRegion(Get()); }

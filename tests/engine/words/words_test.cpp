@@ -443,23 +443,30 @@ TEST(Words, HaveQuadsAroundWhatIsSeenOfThem) {
   struct {
     char const* what;
     std::string content;
-    double left, right;
+    std::vector<std::pair<long, long>> sides;
   } const cases[] = {
-      {"all copies of a letter", Show("(ab) Tj 1 0 Td (ab) Tj 1 0 Td (ab) Tj"), 20, 34},
-      {"what its cell leaves of a centred word", "q 29 190 20 20 re W n " + Show("(abcde) Tj") + " Q", 29, 49},
+      {"all copies of a letter", Show("(ab) Tj 1 0 Td (ab) Tj 1 0 Td (ab) Tj"), {{20, 34}}},
+      {"what its cell leaves of a centred word", "q 29 190 20 20 re W n " + Show("(abcde) Tj") + " Q", {{29, 49}}},
       {"the same behind text that another one stands for",
        "q 29 190 20 20 re W n /Span<</ActualText()>>BDC " + Show("(abcde) Tj") + " EMC " + Show("(abcde) Tj") + " Q",
-       29, 49},
+       {{29, 49}}},
       {"one of several whose blanks are in another text alone",
-       "/Span<</ActualText(for Ann Lee: 5)>>BDC " + Show("[(for) -300 (Ann)] TJ 0 -12 Td (Lee) Tj") + " EMC", 20, 38},
+       "/Span<</ActualText(for Ann Lee: 5)>>BDC " + Show("[(for) -300 (Ann)] TJ 0 -12 Td (Lee) Tj") + " EMC",
+       {{20, 38}}},
+      {"the first name alone, and its bracket beyond the others, in text from right to left",
+       Show("/H 10 Tf (cb cb cb ) Tj /F 10 Tf (\\(Ann Lee\\)) Tj"),
+       {{80, 98}, {122, 128}}},
   };
-  for (auto const& [what, content, left, right] : cases) {
+  for (auto const& [what, content, sides] : cases) {
     TestDocument const document(PageOf(content));
     Document& opened = Document::Of(document);
     PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
     ASSERT_FALSE(found.words.empty()) << what;
-    Quad const quad = found.QuadsOf(found.words[0])[0];
-    EXPECT_EQ(std::pair(quad.bottomLeft.x, quad.topRight.x), std::pair(left, right)) << what;
+    std::vector<std::pair<long, long>> quads;
+    for (Quad const& quad : found.QuadsOf(found.words[0])) {
+      quads.emplace_back(std::lround(quad.bottomLeft.x), std::lround(quad.topRight.x));
+    }
+    EXPECT_EQ(quads, sides) << what;
   }
 }
 

@@ -315,8 +315,8 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
   std::optional<Matrix> const fromPage = matrix.Inverse();
   if (!fromPage)
     return Bounds(path, matrix).Intersection(area.Bounds()).IsEmpty() ? std::nullopt : std::optional(CutLines());
-  // The finest lines have no outline of their own.
-  double const finest = 0.25 * area.Inch72();
+  // The finest lines have no outline of their own, and are as wide as a pixel of a screen or of paper.
+  double const finest = 0.5 * area.Inch72();
   LineStyle style = line;
   if (double const scale = matrix.MeanScale(); scale > 0) style.width = std::max(style.width, finest / scale);
   Point const middle = MiddleOf(area.Bounds());

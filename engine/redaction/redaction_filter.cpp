@@ -417,10 +417,15 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
-  if (letters_.AreIn(ofPage, *lines_, font, code, glyph) || letters_.AreIn(*offPage_, font, code, glyph)) return true;
-  bool const isCutOff = IsCutOff(text.state.clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
+  Clip const& clip = text.state.clip;
+  bool const isCutOff = IsCutOff(clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
   auto const isIn = [&](RedactedArea const& area) { return letters_.AreIn(area, font, code, glyph); };
-  if (isCutOff && (isIn(*cutOff_) || isIn(Marked().cutOff) || isIn(AreaBehind(text.state.clip)))) return true;
+  if (letters_.AreIn(ofPage, *lines_, font, code, glyph)) {
+    // What a cell hides of a letter may lie under the mark of the next cell.
+    if (!clip || isCutOff || isIn(ofPage.Within(clip->box))) return true;
+  }
+  if (isIn(*offPage_)) return true;
+  if (isCutOff && (isIn(*cutOff_) || isIn(Marked().cutOff) || isIn(AreaBehind(clip)))) return true;
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees

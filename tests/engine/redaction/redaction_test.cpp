@@ -1618,6 +1618,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       // A word that its cell cuts off, and what the next cell shows over the rest of it.
       {kFirstWord, "q 10 20 22 20 re W n BT /F 10 Tf 12 26 Td (SECRETED) Tj ET Q BT /F 10 Tf 34 26 Td (KEPT) Tj ET",
        "BT /F 10 Tf 34 26 Td (KEPT) Tj ET"},
+      // The next word, where the cell before hides a part of its last letter.
+      {"[32.5 20 60 40]", "q 10 20 22 20 re W n BT /F 10 Tf 14 26 Td (KEPT) Tj ET Q BT /F 10 Tf 34 26 Td (SEC) Tj ET",
+       "q 10 20 22 20 re W n BT /F 10 Tf 14 26 Td (KEPT) Tj ET Q"},
       // Whole words that a cell hides, beside and above those that it shows.
       {"[20 20 42 40]",
        "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td (SEC) Tj 0 -19 Td [(RETED) -300 (SECRET)] TJ ET Q "

@@ -219,6 +219,7 @@ bool IsTextField(Document& document, QorObj annotation) {
 }
 
 bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookFinder& looks, Document& document) {
+  if (IsPartOfPage(annotation)) return false;
   Matrix const place = PlaceOfForm(document, page, annotation, {});
   Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
   bool const isStamp = subtype == MakeAtom("Stamp") && HasEntry(annotation, Names::AP);  // mostly with blank edges
@@ -230,9 +231,7 @@ bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookF
     std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
     return box && area.ShareOf(PolygonAround(*box, place)) > 0.5;
   }
-  // These belong to the page as its content does, and say nothing of what lies below them.
-  bool const isContent = subtype == MakeAtom("Watermark") || subtype == MakeAtom("PrinterMark");
-  return !isContent && LiesIn(area, annotation, place);
+  return LiesIn(area, annotation, place);
 }
 
 // ---- What others keep of them ---------------------------------------------------------------------------------------
@@ -268,6 +267,11 @@ void RemoveState(QorObj widget) {
 }
 
 }  // namespace
+
+bool IsPartOfPage(QorObj annotation) {
+  Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
+  return HasEntry(annotation, Names::AP) && (subtype == MakeAtom("Watermark") || subtype == MakeAtom("PrinterMark"));
+}
 
 std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea const& area,
                                   std::vector<QorObj> const& marks, RedactedWords const& redacted) {

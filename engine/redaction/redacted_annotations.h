@@ -8,6 +8,9 @@
 #include "engine/redaction/redacted_area.h"
 #include "engine/redaction/redacted_words.h"
 
+// Whether one is a part of the page as its content is, such as a watermark: it loses what lies in the area, and stays.
+bool IsPartOfPage(QorObj annotation);
+
 // Lists annotations of a page that lie in the area, or show anything there, wherever they say that they lie; with
 // replies to them and to these marks, but no marks for redaction. Text that they hide there, such as entries of a list
 // that are scrolled out of sight, counts where it has redacted words.

@@ -17,6 +17,7 @@
 #include "engine/redaction/content_remarks.h"
 #include "engine/redaction/document_parts.h"
 #include "engine/redaction/path_cutting.h"
+#include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_overlay.h"
 #include "engine/redaction/tag_descriptions.h"
 #include "engine/redaction/tag_names.h"
@@ -215,6 +216,16 @@ void RedactionFilter::EndContent() {
     for (Atom const key : {Names::PS, MakeAtom("Subtype2")}) DropEntry(key);
   }
   contents_.pop_back();
+}
+
+void RedactionFilter::TakeAnnotation(QorObj annotation) {
+  if (!IsPartOfPage(annotation)) return;  // which goes or stays as a whole
+  contents_ = {{Marked().page}};
+  OperatorFilter::TakeAnnotation(annotation);
+  for (char const* const key : {"Contents", "RC"}) {
+    if (contents_.back().hasLost && HasEntry(annotation, MakeAtom(key))) PutLater(annotation, MakeAtom(key), {});
+  }
+  contents_.clear();
 }
 
 std::string RedactionFilter::Finished(std::string text) { return hasLost_ ? WithoutRemarks(std::move(text)) : text; }

@@ -88,7 +88,7 @@ class RedactionFilter : public OperatorFilter {
   void BeginContent(ContentKind kind, GraphicState const& state) override;
   void EndContent() override;
   std::string Finished(std::string text) override;
-  void TakeAnnotation(QorObj) override {}
+  void TakeAnnotation(QorObj annotation) override;
   QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) override;
 
   bool BeginForm(PlacedForm const& form) override;

@@ -745,6 +745,14 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/Names<</EmbeddedFiles<</Names[(1)22 0 R]>>>>",
        "/Resources 20 0 R/Annots[5 0 R 23 0 R 24 0 R 25 0 R]",
        {"(SEEN 1)"}},
+      // Some programs write heads and feet of all pages as watermarks as large as these.
+      {"",
+       {"<</Type/Annot/Subtype/Watermark/Rect[0 0 100 100]/Contents(ZEBRA)/AP<</N 21 0 R>>>>",
+        Stream("BT /F 10 Tf 20 26 Td (ZEBRA) Tj 0 44 Td (SEEN) Tj ET",
+               "/Subtype/Form/BBox[0 0 100 100]/Resources<</Font<</F 9 0 R>>>>")},
+       "",
+       "/Annots[5 0 R 20 0 R]",
+       {"(SEEN)"}},
       // Files and recordings that annotations under the mark had.
       {"",
        {"<</Type/Annot/Subtype/FileAttachment/Rect[20 20 30 30]/FS 22 0 R>>",

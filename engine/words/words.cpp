@@ -65,6 +65,7 @@ class WordFinder {
   void AddUnit(char16_t unit, PageWords::Share place);
   void NotePlacesInRow();
   bool AreApart(uint32_t last, uint32_t next) const;
+  bool IsInitial(uint32_t last, uint32_t next) const;
   void EndWord();
   void PartAtLeaders();
   void NoteBlanksAtEnds();
@@ -384,10 +385,17 @@ bool WordFinder::AreApart(uint32_t last, uint32_t next) const {
   return std::max(one, other) - std::min(one, other) > 1;
 }
 
+// Whether the first one is as high as several lines, which go on beside it.
+bool WordFinder::IsInitial(uint32_t last, uint32_t next) const {
+  std::u16string_view const letter = At(last).Text(), rest = At(next).Text();
+  return !letter.empty() && !rest.empty() && IsLetter(letter[0]) && IsLetter(rest[0]) &&
+         LookOf(At(last)).size > 1.8F * LookOf(At(next)).size;
+}
+
 void WordFinder::AddRow() {
   uint32_t last = kGap;
   for (uint32_t const number : row_) {
-    bool const isApart = last != kGap && number != kGap && AreApart(last, number);
+    bool const isApart = last != kGap && number != kGap && (AreApart(last, number) || IsInitial(last, number));
     last = number;
     if (number == kGap) {
       AddBlank();

@@ -33,8 +33,9 @@ class PageWords {
 
   // Gives the area of each UTF-16 unit of its text.
   Quad QuadOf(Word const& word, uint32_t unit) const;
-  // One for each line on which it stands, or more where other words stand between its parts: in text from right to
-  // left, the bracket of "(John" in "(John Smith)" is on the far side of "Smith".
+  // One for each line on which it stands, or more where other words stand between its parts, or below them: in text
+  // from right to left, the bracket of "(John" in "(John Smith)" is on the far side of "Smith"; and an initial is
+  // higher than the rest.
   std::vector<Quad> QuadsOf(Word const& word) const;
 
   // A place where its text begins to look otherwise, the first at 0.

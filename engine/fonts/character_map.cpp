@@ -417,14 +417,18 @@ std::vector<uint32_t> CharacterMap::CodesOfText(char16_t character) const {
 }
 
 CharacterMap::SharedTexts CharacterMap::FindSharedTexts(size_t least) const {
-  constexpr size_t kMost = 10000;
+  constexpr size_t kMost = 10000, kMostSteps = 1 << 20;  // real ones have far less
+  size_t steps = 0;
   SharedTexts found;
-  for (Range const& range : texts_) {
-    for (uint32_t i = 0; range.value >= kString && i <= range.last - range.first; i++) {
-      if (strings_[range.value - kString + i].size() >= least) found.telling.push_back(range.first + i);
-    }
+  for (Range const& range : texts_) {  // each text has a range of its own
+    bool const isLong = range.value >= kString && strings_[range.value - kString].size() >= least;
+    if (isLong && found.telling.size() < kMost) found.telling.push_back(range.first);
   }
   if (found.telling.empty()) return found;
+  for (Range const& range : texts_) {
+    uint64_t const last = std::min(uint64_t{range.value} + (range.last - range.first), uint64_t{0xFFFF});
+    for (uint64_t unit = range.value; unit <= last && steps < kMostSteps; unit++, steps++) found.letters.set(unit);
+  }
   for (Range const& range : silent_) {
     for (uint32_t i = 0; i <= range.last - range.first && found.silent.size() < kMost; i++) {
       found.silent.push_back(range.first + i);

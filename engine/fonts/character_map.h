@@ -7,6 +7,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -48,6 +49,7 @@ class CharacterMap {
   // Those codes, and the others with texts of so many units; nothing if there are none of the latter.
   struct SharedTexts {
     std::vector<uint32_t> silent, telling;
+    std::bitset<0x10000> letters;  // that other codes mean alone
   };
   SharedTexts FindSharedTexts(size_t least) const;
 

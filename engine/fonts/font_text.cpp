@@ -157,27 +157,27 @@ std::u16string PlainForm(std::u16string const& letter) {
 void Font::Body::SortOutLines() {
   constexpr size_t kLine = 4;
   if (!text->toUnicode) return;
-  auto const [silent, telling] = text->toUnicode->FindSharedTexts(kLine);
-  if (telling.empty() || !EmbeddedProgram()) return;
+  CharacterMap::SharedTexts shared = text->toUnicode->FindSharedTexts(kLine);
+  if (shared.telling.empty() || !EmbeddedProgram()) return;
   auto const ownText = [&](uint32_t value) {
     std::string const bytes{static_cast<char>(value >> 8), static_cast<char>(value)};
     std::string_view string = std::string_view(bytes).substr(font.kind_ == FontKind::Composite ? 0 : 1);
     return FindTextOfGlyph(font.Next(string), NamesOf::AllFonts);
   };
   std::unordered_map<uint32_t, std::u16string> own;
-  std::u16string letters;
-  for (std::vector<uint32_t> const* const codes : {&silent, &telling}) {
-    for (uint32_t const code : *codes) letters += PlainForm(own[code] = ownText(code));
+  for (std::vector<uint32_t> const* const codes : {&shared.silent, &shared.telling}) {
+    for (uint32_t const code : *codes) {
+      for (char16_t const unit : PlainForm(own[code] = ownText(code))) shared.letters.set(unit);
+    }
   }
   bool isOwnInLine = false;
-  bool const areTold = std::all_of(telling.begin(), telling.end(), [&](uint32_t code) {
+  bool const areTold = std::all_of(shared.telling.begin(), shared.telling.end(), [&](uint32_t code) {
     std::u16string const line = text->toUnicode->TextOf(code), plain = PlainForm(own[code]);
-    isOwnInLine = isOwnInLine || (!plain.empty() && line.find(plain) != line.npos);
     if (plain.empty()) return false;
+    isOwnInLine = isOwnInLine || line.find(plain) != line.npos;
     bool const isOfOtherFonts = line.find(u' ') != line.npos && line.rfind(plain) == line.size() - plain.size();
-    return isOfOtherFonts || std::all_of(line.begin(), line.end(), [&](char16_t unit) {
-             return letters.find(unit) != letters.npos || !text->toUnicode->CodesOfText(unit).empty();
-           });
+    return isOfOtherFonts ||
+           std::all_of(line.begin(), line.end(), [&](char16_t unit) { return shared.letters.test(unit); });
   });
   if (areTold && isOwnInLine) text->ofProgram = std::move(own);
 }

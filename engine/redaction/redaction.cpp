@@ -100,10 +100,12 @@ void AddBesidePage(Box const& page, std::vector<RedactionMark::Quad>& quads) {
 
 // A search also finds words that their cell has no room for. In their place people see what the next cell has.
 void FindCutOffWords(PageWords const& words, MarksOnPage& page) {
+  auto const& glyphs = words.page.glyphs;
+  if (std::none_of(glyphs.begin(), glyphs.end(), [](Glyph const& glyph) { return glyph.isCutOff; })) return;
   std::multimap<double, RedactionMark::Quad> cutOff, others;  // by their left end
   for (Word const& word : words.words) {
     bool const isCutOff = std::all_of(words.places.begin() + word.begin, words.places.begin() + word.end,
-                                      [&](auto const& place) { return words.page.glyphs[place.glyph].isCutOff; });
+                                      [&](auto const& place) { return glyphs[place.glyph].isCutOff; });
     for (Quad const& quad : words.QuadsOf(word)) {
       (isCutOff ? cutOff : others)
           .insert({quad.bottomLeft.x, {quad.topLeft, quad.topRight, quad.bottomLeft, quad.bottomRight}});

@@ -171,9 +171,9 @@ RedactedArea const& RedactionFilter::AreaBehind(Clip const& clip) {
     Polygon const seen = PolygonAround(window), around = PolygonAround(window.Grown(kFar));
     if (ConvexPart(seen).ShareOf(PolygonAround(page)) > 0.9) return ofPage;  // it crops nothing
     double lost = 0, most = 0;
-    std::vector<Polygon> parts;
-    for (ConvexPart const& part : ofPage.Parts()) parts.push_back(part.Corners());
+    std::vector<Polygon> parts;  // others lie in what is around the window
     for (ConvexPart const* const part : ofPage.PartsIn(window)) {
+      parts.push_back(part->Corners());
       double const share = part->ShareOf(seen);
       lost += share;
       most = std::max(most, share);
@@ -433,7 +433,9 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   auto const isIn = [&](RedactedArea const& area) { return letters_.AreIn(area, font, code, glyph); };
   if (letters_.AreIn(ofPage, *lines_, font, code, glyph)) {
     // What a cell hides of a letter may lie under the mark of the next cell.
-    if (!clip || isCutOff || isIn(ofPage.Within(clip->box))) return true;
+    Box const letter = BoundsOf(PolygonAround({0, 0, font.WidthOf(code), font.GetMeasures().ascent / 2}, glyph));
+    bool const isCutInPart = clip && !isCutOff && letter.Intersection(clip->box) != letter;
+    if (!isCutInPart || isIn(ofPage.Within(clip->box))) return true;
   }
   if (isIn(*offPage_)) return true;
   if (isCutOff && (isIn(*cutOff_) || isIn(Marked().cutOff) || isIn(AreaBehind(clip)))) return true;

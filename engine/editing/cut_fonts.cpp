@@ -158,18 +158,16 @@ void Cutting::Describe(QorObj font, std::string const& tag, FontProgram const& c
   mark(descriptor, Names::FontName);
   bool const isComposite = holder != font,
              isType1 = !isComposite && cut.OutlineFormat() != FontProgram::Format::TrueType;
-  auto const isWanted = [&](Atom key, bool isOfItsKind) {
-    return HasEntry(descriptor, key) || (lists_ == GlyphLists::Added && isOfItsKind);
-  };
-  if (Atom const key = MakeAtom("CharSet"); isWanted(key, isType1)) {
-    std::string names;
-    for (uint32_t glyph = 1; glyph < cut.GlyphCount(); glyph++) names += '/' + cut.NameOfGlyph(glyph);
-    PutEntry(descriptor, key, NewString({}, names));
-  }
-  if (Atom const key = MakeAtom("CIDSet"); isWanted(key, isComposite)) {
+  for (Atom const key : {Names::CharSet, Names::CIDSet}) RemoveEntry(descriptor, key);
+  if (lists_ == GlyphLists::Dropped) return;
+  if (isType1) {
+    std::string all;
+    for (uint32_t glyph = 1; glyph < cut.GlyphCount(); glyph++) all += '/' + cut.NameOfGlyph(glyph);
+    PutEntry(descriptor, Names::CharSet, NewString({}, all));
+  } else if (isComposite) {
     std::string bits(*cids.rbegin() / 8 + 1, '\0');
     for (uint32_t const cid : cids) bits[cid / 8] = static_cast<char>(bits[cid / 8] | 0x80 >> cid % 8);
-    PutEntry(descriptor, key, NewFlateStream(GetStore(descriptor), bits));
+    PutEntry(descriptor, Names::CIDSet, NewFlateStream(GetStore(descriptor), bits));
   }
 }
 

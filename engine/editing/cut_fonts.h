@@ -2,7 +2,7 @@
 // whatever finds the glyphs by their codes.
 //
 //   RemoveText(document);
-//   CutFonts(document, GlyphLists::Kept, [](int32_t page) {});  // so that no letter of it is left in a font
+//   CutFonts(document, GlyphLists::Dropped, [](int32_t page) {});  // so that no letter of it is left in a font
 //
 // Fonts of form fields stay whole, since more may be typed.
 #pragma once
@@ -11,8 +11,9 @@
 
 #include "engine/document/document.h"
 
-// Lists of the glyphs left in a font. PDF/A-1 wants one for each that was cut, others only correct ones, if any.
-enum class GlyphLists : bool { Kept, Added };
+// Lists of the glyphs left in a font. PDF/A-1 wants one for each that was cut. Nobody else needs them, and later
+// standards count glyphs there that nothing shows.
+enum class GlyphLists : bool { Dropped, Added };
 
 // Answers whether all fonts could be looked at: where content is damaged, nobody knows what it shows, and nothing is
 // changed. Programs that cannot be cut for certain stay as they are.

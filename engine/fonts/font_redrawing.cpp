@@ -157,9 +157,10 @@ class Redrawing {
       if (!keepsGlyphs_) glyphs.back().code = cid;
       add(cid);
     }
-    if (keepsGlyphs_ && IsPlain()) {  // then glyphs that are parts of others have CIDs, too
-      uint32_t const count = FontProgram::Read(kept_.bytes)->GlyphCount();
-      for (uint32_t cid = 1; cid < count; cid++) add(cid);
+    if (keepsGlyphs_) {
+      // Glyphs that are parts of others have CIDs, too, unless a map tells them: then all that it has count.
+      uint32_t const end = IsPlain() ? FontProgram::Read(kept_.bytes)->GlyphCount() : codes_.rbegin()->first + 1;
+      for (uint32_t cid = 1; cid < end; cid++) add(cid);
     }
     QorObj const descendant = OwnDescendant(dictionary_), descriptor = Describe(std::move(glyphs), IsComposite::Yes);
     if (kind_ == Codes::New || !HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {

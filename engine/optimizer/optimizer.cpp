@@ -135,7 +135,7 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
   if (settings.Has(OptimizerOption::DropMetadata)) mayGrow |= DropMetadata(*copy);
   if (settings.Has(OptimizerOption::DropUnusedObjects)) DropUnusedResources(*copy);
   if (settings.Has(OptimizerOption::SubsetFonts)) {
-    CutFonts(*copy, isOldStandard ? GlyphLists::Added : GlyphLists::Kept, [&](int32_t) { progress(0.1); });
+    CutFonts(*copy, isOldStandard ? GlyphLists::Added : GlyphLists::Dropped, [&](int32_t) { progress(0.1); });
   }
   ShrinkPictures(*copy, settings, Part(progress, 0.1, 0.5));
   if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.5, 0.9));

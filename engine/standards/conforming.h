@@ -20,6 +20,7 @@ void ConformResources(Document& document);
 
 // Actions, scripts, forms of other kinds, attachments, layers; what the catalog, pages and fields say.
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
+void ConformAttachments(Document& document, Standard standard);  // also when callers add some to a finished copy
 
 // The names of what check boxes and radio buttons can be, where they are longer than names may be.
 void ConformStateNames(Document& document);

@@ -54,6 +54,7 @@ bool CheckBeforeSaving(Document& document) {
   if (document.ChangeCount() != followed.changes) {
     followed.newFault = ReasonAgainst([&] {
       if (document.EncryptionToSave()) throw CannotComply{"It is encrypted"};
+      ConformAttachments(document, *followed.standard);
       Check(*DocumentCopy(document), *followed.standard);  // as it will be read, whatever callers hold of it
     });
     if (!followed.newFault.empty()) {

@@ -4,6 +4,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/codecs/codec.h"
 #include "engine/content/resource_walk.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
@@ -118,11 +119,25 @@ void Remake(QorObj picture) {
 
 bool IsDamaged(QorObj stream) { return !CanUnpack(stream, kMostBytes) && GetStreamLength(stream) <= kMostBytes; }
 
+// Leaves the filter of a picture alone, without others that pack its data once more.
+void RepackPicture(QorObj stream) {
+  QorObj const filters = GetEntry(stream, Names::Filter), parameters = GetEntry(stream, Names::DecodeParms);
+  int32_t const last = CountItems(filters) - 1;
+  int32_t first = 0;
+  while (first < last && ImageFilterOf(AtomText(GetName(GetItem(filters, first)))) == ImageFilter::None) first++;
+  std::optional<std::string> const data = first && first == last ? ReadWhole(stream, kMostBytes) : std::nullopt;
+  if (!data) throw CannotComply{"An image is damaged, or packed twice"};
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::Filter, GetItem(filters, last));
+  PutEntry(entries, Names::DecodeParms, GetItem(parameters, last));
+  ViewReader reader(*data);
+  ReplaceStreamData(stream, reader, Encoding::AsGiven, entries);
+  Destroy(entries);
+}
+
 // All readers get then what ours makes of the data.
 void Repack(QorObj stream) {
-  if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) {
-    throw CannotComply{"An image is damaged, or packed twice"};
-  }
+  if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) return RepackPicture(stream);
   std::string data;
   bool const isKnown = Attempt([&] { data = ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes); });
   char first;

@@ -83,54 +83,6 @@ void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
   if (!Contains(associated, specification)) Append(associated, specification);
 }
 
-void ConformAttachments(Document& document, Standard standard) {
-  QorDoc const store = document.Store().Handle();
-  std::vector<QorObj> found, empty;
-  ForEachSaved(document, [&](QorObj dictionary) {
-    // So that the catalog can name the same one as whatever describes it, such as an annotation or a name tree.
-    EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
-      bool const isWithin = IsDictionary(value) && !IsIndirect(value) && HasEntry(value, Names::EF);
-      if (isWithin) Put(dictionary, key, Copy(value, store, Indirect::Yes));
-      return true;
-    });
-    Atom const related = KeyIn(dictionary, "AF");
-    QorObj const files = GetEntry(dictionary, related);
-    if (!IsArray(files)) return;
-    for (int32_t i = CountItems(files); i-- > 0;) {
-      if (!HasEntry(GetItem(files, i), Names::EF)) RemoveItem(files, i);  // it is not here
-    }
-    if (!CountItems(files)) RemoveEntry(dictionary, related);
-  });
-  ForEachSaved(document, [&](QorObj dictionary) {
-    QorObj const files = GetEntry(dictionary, Names::EF);
-    if (IsNull(files)) {
-      // What names itself a file would have to be one of the document's, even where a link leads out of it.
-      bool const isElsewhere = IsOneOf(GetName(GetEntry(dictionary, Names::Type)), {"Filespec", "F"});
-      if (standard.kind == Standard::A3 && isElsewhere) RemoveEntry(dictionary, Names::Type);
-      return;
-    }
-    bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
-                                          [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
-    (hasNone ? empty : found).push_back(dictionary);
-  });
-  for (QorObj const one : empty) {
-    RemoveEntry(one, Names::EF);
-    RemoveEntry(one, Names::Type);
-  }
-  QorObj const catalog = document.Store().Catalog();
-  if (found.empty()) {
-    QorObj const names = GetEntry(catalog, Names::Names);
-    if (IsDictionary(names)) RemoveEntry(names, Names::EmbeddedFiles);
-    return;
-  }
-  if (standard.kind != Standard::A3) {
-    std::u16string const name = GetText(found[0], HasEntry(found[0], Names::UF) ? Names::UF : Names::F);
-    throw CannotComply{"It has attachments, which only PDF/A-3 allows, such as \"" + Utf16ToUtf8(name, BadText::Keep) +
-                       '"'};
-  }
-  for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
-}
-
 // ---- Layers ---------------------------------------------------------------------------------------------------------
 
 // The groups that an order lists, at any depth.
@@ -295,6 +247,54 @@ void ConformAction(QorObj owner, Atom key, Standard standard) {
   QorObj const place = GetName(GetEntry(action, Names::S)) == Names::GoTo ? GetEntry(action, Names::D) : QorObj();
   if (key == Names::A && !IsNull(place)) PutEntry(owner, Names::Dest, place);
   RemoveEntry(owner, key);
+}
+
+void ConformAttachments(Document& document, Standard standard) {
+  QorDoc const store = document.Store().Handle();
+  std::vector<QorObj> found, empty;
+  ForEachSaved(document, [&](QorObj dictionary) {
+    // So that the catalog can name the same one as whatever describes it, such as an annotation or a name tree.
+    EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
+      bool const isWithin = IsDictionary(value) && !IsIndirect(value) && HasEntry(value, Names::EF);
+      if (isWithin) Put(dictionary, key, Copy(value, store, Indirect::Yes));
+      return true;
+    });
+    Atom const related = KeyIn(dictionary, "AF");
+    QorObj const files = GetEntry(dictionary, related);
+    if (!IsArray(files)) return;
+    for (int32_t i = CountItems(files); i-- > 0;) {
+      if (!HasEntry(GetItem(files, i), Names::EF)) RemoveItem(files, i);  // it is not here
+    }
+    if (!CountItems(files)) RemoveEntry(dictionary, related);
+  });
+  ForEachSaved(document, [&](QorObj dictionary) {
+    QorObj const files = GetEntry(dictionary, Names::EF);
+    if (IsNull(files)) {
+      // What names itself a file would have to be one of the document's, even where a link leads out of it.
+      bool const isElsewhere = IsOneOf(GetName(GetEntry(dictionary, Names::Type)), {"Filespec", "F"});
+      if (standard.kind == Standard::A3 && isElsewhere) RemoveEntry(dictionary, Names::Type);
+      return;
+    }
+    bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
+                                          [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
+    (hasNone ? empty : found).push_back(dictionary);
+  });
+  for (QorObj const one : empty) {
+    RemoveEntry(one, Names::EF);
+    RemoveEntry(one, Names::Type);
+  }
+  QorObj const catalog = document.Store().Catalog();
+  if (found.empty()) {
+    QorObj const names = GetEntry(catalog, Names::Names);
+    if (IsDictionary(names)) RemoveEntry(names, Names::EmbeddedFiles);
+    return;
+  }
+  if (standard.kind != Standard::A3) {
+    std::u16string const name = GetText(found[0], HasEntry(found[0], Names::UF) ? Names::UF : Names::F);
+    throw CannotComply{"It has attachments, which only PDF/A-3 allows, such as \"" + Utf16ToUtf8(name, BadText::Keep) +
+                       '"'};
+  }
+  for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
 }
 
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options) {

@@ -7,6 +7,7 @@
 #include "engine/codecs/codec.h"
 #include "engine/document/document.h"
 #include "engine/fonts/embedded_program.h"
+#include "engine/fonts/font_redrawing.h"
 #include "engine/objects/object.h"
 #include "engine/writing/spelling.h"
 #include "tests/engine/fonts/changed_font.h"
@@ -310,6 +311,20 @@ TEST(EmbeddedPrograms, ServeFontsThatShareADescendant) {
     EXPECT_TRUE(embedded->IsEmbedded());
     EXPECT_TRUE(embedded->OutlineOf(embedded->GlyphOf(embedded->Next(string)))) << object;
   }
+}
+
+// Judges of archives count whatever the map of a font tells.
+TEST(ReducedFonts, ListAllThatTheirMapTells) {
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog>>", "<</Type/Font/Subtype/Type0/BaseFont/L/Encoding/Identity-H/DescendantFonts[3 0 R]>>",
+       "<</Type/Font/Subtype/CIDFontType2/BaseFont/L/CIDToGIDMap/Identity/FontDescriptor 4 0 R"
+       "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>",
+       "<</Type/FontDescriptor/FontName/L/Flags 4/FontFile2 5 0 R>>",
+       Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"))}));
+  ReduceFont(document.Object(2), {{4, 4, 2}, {6, 6, 2}});
+  QorObj const descendant = GetItem(GetEntry(document.Object(2), Names::DescendantFonts), 0);
+  QorObj const descriptor = GetEntry(descendant, Names::FontDescriptor);
+  EXPECT_EQ("\xFE", ReadAll(*OpenStream(GetEntry(descriptor, Names::CIDSet), StreamMode::Decoded)));
 }
 
 }  // namespace

@@ -244,7 +244,7 @@ TEST(Optimizer, KeepsToOldStandards) {
         PageWith("/Resources<</Font<</F 5 0 R>>>>", "/Metadata 9 0 R", "BT /F 9 Tf <00240025> Tj ET");
     objects.push_back("<</Type/Font/Subtype/Type0/BaseFont/D/Encoding/Identity-H/DescendantFonts[6 0 R]>>");
     objects.push_back("<</Type/Font/Subtype/CIDFontType2/BaseFont/D/CIDToGIDMap/Identity/FontDescriptor 7 0 R>>");
-    objects.push_back("<</Type/FontDescriptor/FontName/D/Flags 4/FontFile2 8 0 R>>");
+    objects.push_back("<</Type/FontDescriptor/FontName/D/Flags 4/FontFile2 8 0 R/CIDSet 9 0 R>>");
     objects.push_back(Stream(std::string(SystemFont::Find("DejaVu Sans")->Program().Bytes())));
     objects.push_back(
         Stream("<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description r:about='' "

@@ -279,6 +279,11 @@ TEST(Standards, MendWhatMeansTheSame) {
                               ">>stream\n" + lab + "\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo[/ICCBased 7 0 R]", "", profile), kArchive).find("/Alternate[/Lab"),
             std::string::npos);
+  // A picture whose data are packed once more in a forbidden way.
+  std::string const twice =
+      "<</Filter[/AHx/LZW/DCT]/DecodeParms[null null<</ColorTransform 0>>]/Length 9>>stream\n"
+      "80106020>\nendstream";
+  EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", twice), kArchive).find("/DCTDecode"), std::string::npos);
   std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
             std::string::npos);

@@ -108,6 +108,7 @@ trailer <</Root 1 0 R>>");
   static void ArchivesNameTheirStandardAsLongAsTheyFollowIt() {
     Func<float, Action<Document>> stamp = opacity => copy => copy.Watermark(
         new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { Opacity = opacity, Scale = 1 });
+    Action<Document> attach = copy => new FileAttachment(copy, In("archive.pdf"));
     var cases = new[] {
       new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(0.5f), Follows = false },
@@ -116,6 +117,8 @@ trailer <</Root 1 0 R>>");
             Follows = false },
       new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => copy.Secure(Permissions.Print, "owner", "")),
             Follows = false },
+      new { Type = PdfAType.A2b, Change = attach, Follows = false },
+      new { Type = PdfAType.A3b, Change = attach, Follows = true },
     };
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
@@ -126,6 +129,7 @@ trailer <</Root 1 0 R>>");
           one.Change(copy);
           copy.Save(flags, In("archive.pdf"));
           Equal(one.Follows, OutputOf("pdfinfo -meta " + In("archive.pdf")).Contains("pdfaid:part"));
+          if (one.Type == PdfAType.A3b) Equal(true, copy.Root["AF"] is PDFArray);  // which the standard wants of it
           if (one.Type != PdfAType.A1b || !one.Follows) continue;
           var error = ErrorOf(() => copy.Save(SaveFlags.Full | SaveFlags.Compressed, In("archive.pdf")));
           Equal(true, error.Contains("a standard without it"));

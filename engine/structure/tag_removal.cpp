@@ -166,7 +166,10 @@ class TagRemoval {
       if (QorObj const id = GetEntry(element, Names::ID); !IsNull(id) && IsDictionary(ids_)) {
         if (NameTree ids(ids_); AreEqual(ids.Find(GetString(id)), element)) ids.Remove(GetString(id));
       }
-      if (IsIndirect(element)) Destroy(element);
+      for (QorObj const object :
+           {GetEntry(element, Names::K), element}) {  // an empty list, which may be an object, too
+        if (IsIndirect(object)) Destroy(object);
+      }
       element = parent;
     }
   }

@@ -184,6 +184,9 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))", Tags(whole));
   RARuziv::DeletePages(whole, 0, 0, nullptr, nullptr);
   EXPECT_EQ("", Tags(whole));
+  int emptyLists = 0;
+  for (QorObj const object : Document::Of(whole).Store().IndirectObjects()) emptyLists += TextOf(object) == "[]";
+  EXPECT_EQ(1, emptyLists) << "that of the tree; those of elements that have gone would slow down each save";
 
   // Nothing else goes, whatever a damaged file takes for tags and fields.
   TestDocument const damaged(MakePdf({

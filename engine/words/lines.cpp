@@ -65,6 +65,7 @@ class LineFinder {
   bool Belong(Piece& left, Piece& right);
   bool DropDoubles(Piece& piece, Piece const& over);
   bool Hides(Glyph const& glyph, Glyph const& below) const;
+  bool HidesBoth(Glyph const& glyph, Glyph const& below, Glyph const& next) const;
   bool LiesOver(Piece const& letters, Piece const& line) const;
   bool IsWithinWord(Piece const& piece, uint32_t glyph) const;
   bool HasLetterBetween(uint32_t before, uint32_t next) const;
@@ -210,6 +211,7 @@ bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
     if (next == line.begin) continue;
     Glyph const& below = page_.glyphs[next - 1];
     if (glyph.isCutOff != below.isCutOff || Hides(glyph, below)) return true;
+    if (next < line.end && HidesBoth(glyph, below, page_.glyphs[next])) return true;
   }
   return false;
 }
@@ -220,6 +222,14 @@ bool LineFinder::Hides(Glyph const& glyph, Glyph const& below) const {
   float const middle = (glyph.start + glyph.end) / 2, edge = (below.end - below.start) / 4;
   return middle > below.start + edge && middle < below.end - edge &&
          std::abs(glyph.base - below.base) <= kSameBase * LookOf(below).size && !IsSameLetter(below, glyph);
+}
+
+// Whether one letter lies over the end of one and the beginning of the next, where there is no room for it.
+bool LineFinder::HidesBoth(Glyph const& glyph, Glyph const& below, Glyph const& next) const {
+  if (glyph.kind != CharacterKind::Other || below.kind != CharacterKind::Other || next.kind != below.kind) return false;
+  float const room = next.start - below.end;
+  return room * 2 < glyph.end - glyph.start && std::abs(glyph.base - below.base) <= kSameBase * LookOf(below).size &&
+         !IsSameLetter(below, glyph) && !IsSameLetter(next, glyph);
 }
 
 // Whether a word goes on from the glyph before this one.

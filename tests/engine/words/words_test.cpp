@@ -170,6 +170,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "2023 The buyer pays until June 2024"},
       {"a shorter amount over a longer one", Show("(Sum:1000) Tj 0 0 Td (Sum:100) Tj"), "Sum:1000 Sum:100"},
       {"a digit over another", Show("(7) Tj 0 0 Td (5) Tj"), "7 5"},
+      {"a bullet over the end of a letter and the beginning of the next", Show("(often) Tj 15 0 Td (*) Tj"), "often *"},
       {"one text over another", Show("(under it) Tj 2 0 Td (another) Tj"), "under it another"},
       {"words in the order of their places", Show("60 0 Td (three) Tj -60 0 Td (one) Tj 24 0 Td (two) Tj"),
        "one two three"},

@@ -361,21 +361,29 @@ class Dasher {
   Box const visible_;
 };
 
-// Level and upright lines cover whole pixels from edge to edge.
-void Adjust(Polyline& line, double width) {
-  double const shift = static_cast<int>(std::lround(width)) % 2 ? 0.5 : 0;
-  auto const snap = [&](double place) { return std::floor(place - shift + 0.5) + shift; };
+// Level and upright lines cover whole pixels from edge to edge. On the edge of the window, one of them lies within it.
+void Adjust(Polyline& line, double width, LineFitting const& fitting) {
+  double const shift = static_cast<int>(std::lround(width)) % 2 ? 0.5 : 0, half = width / 2;
+  auto const snap = [&](double place, double low, double high) {
+    constexpr double kHair = 1.0 / 64;
+    double const snapped = std::floor(place - shift + 0.5) + shift;
+    if (place < low - kHair || place > high + kHair) return snapped;
+    if (fitting.isWindowSoft) return std::min(place - low, high - place) < half ? place : snapped;
+    return std::max(std::min(snapped, high + half - 1), low - half + 1);
+  };
   constexpr double kShort = 0.5;
   size_t const count = line.points.size();
   std::vector<Point> const points = line.points;
   for (double Point::*const along : {&Point::x, &Point::y}) {
     double Point::*const across = along == &Point::x ? &Point::y : &Point::x;
+    auto const [low, high] = along == &Point::x ? std::pair(fitting.window.bottom, fitting.window.top)
+                                                : std::pair(fitting.window.left, fitting.window.right);
     std::vector<bool> isMoved(count);
     for (size_t i = 0; i + 1 < count + line.isClosed; i++) {
       size_t const next = (i + 1) % count;
       Point const way = points[next] - points[i];
       if (std::abs(way.*across) >= 0.01 || std::abs(way.*along) <= kShort) continue;
-      line.points[i].*across = line.points[next].*across = snap(points[i].*across);
+      line.points[i].*across = line.points[next].*across = snap(points[i].*across, low, high);
       isMoved[i] = isMoved[next] = true;
     }
     // The shortest pieces go with what they are joined to: as steps to it, they would be as wide as the line.
@@ -438,7 +446,7 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
   }
   for (Polyline& part : collector.lines) {
     if (!part.hasLength) continue;
-    if (isAdjusted) Adjust(part, width < 1 ? 1 : width);
+    if (isAdjusted) Adjust(part, width < 1 ? 1 : width, fitting);
     dasher ? dasher->Cut(part, pen) : pen.Draw(part);
   }
 }

@@ -1,6 +1,8 @@
 // Paths of content as contours in pixels, flattened, and the outlines of lines.
 #pragma once
 
+#include <cmath>
+
 #include "engine/base/geometry.h"
 #include "engine/content/state.h"
 #include "engine/render/display_list.h"
@@ -37,6 +39,10 @@ struct LineFitting {
   double thinnest = 0.5;     // pixels; finer lines are drawn halfway to it, a width of 0 as one pixel
   bool isAdjusted = false;   // upright and level lines are as wide as whole pixels, and cover them
   bool isOfLetters = false;  // around them, where a finer line makes them a little bolder, and stays as it is
+  // In pixels. Frames are often clipped to their own shape: adjusted lines on an edge stay within it, or, where a soft
+  // edge cuts them, as they are.
+  Box window{-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};
+  bool isWindowSoft = false;
 };
 
 // What a line covers. `visible` is in pixels: dashes that lie elsewhere are left out.

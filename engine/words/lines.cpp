@@ -65,7 +65,7 @@ class LineFinder {
   bool Belong(Piece& left, Piece& right);
   bool DropDoubles(Piece& piece, Piece const& over);
   bool Hides(Glyph const& glyph, Glyph const& below) const;
-  bool HidesBoth(Glyph const& glyph, Glyph const& below, Glyph const& next) const;
+  bool HasNoRoom(Glyph const& glyph, Piece const& line, uint32_t next) const;
   bool LiesOver(Piece const& letters, Piece const& line) const;
   bool IsWithinWord(Piece const& piece, uint32_t glyph) const;
   bool HasLetterBetween(uint32_t before, uint32_t next) const;
@@ -210,8 +210,7 @@ bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
     uint32_t const next = FirstFrom(line, (glyph.start + glyph.end) / 2);
     if (next == line.begin) continue;
     Glyph const& below = page_.glyphs[next - 1];
-    if (glyph.isCutOff != below.isCutOff || Hides(glyph, below)) return true;
-    if (next < line.end && HidesBoth(glyph, below, page_.glyphs[next])) return true;
+    if (glyph.isCutOff != below.isCutOff || Hides(glyph, below) || HasNoRoom(glyph, line, next)) return true;
   }
   return false;
 }
@@ -224,12 +223,19 @@ bool LineFinder::Hides(Glyph const& glyph, Glyph const& below) const {
          std::abs(glyph.base - below.base) <= kSameBase * LookOf(below).size && !IsSameLetter(below, glyph);
 }
 
-// Whether one letter lies over the end of one and the beginning of the next, where there is no room for it.
-bool LineFinder::HidesBoth(Glyph const& glyph, Glyph const& below, Glyph const& next) const {
-  if (glyph.kind != CharacterKind::Other || below.kind != CharacterKind::Other || next.kind != below.kind) return false;
-  float const room = next.start - below.end;
-  return room * 2 < glyph.end - glyph.start && std::abs(glyph.base - below.base) <= kSameBase * LookOf(below).size &&
-         !IsSameLetter(below, glyph) && !IsSameLetter(next, glyph);
+// Whether letters of a line take more than half the room of another one, which repeats none of them. `next` is the
+// first behind its middle.
+bool LineFinder::HasNoRoom(Glyph const& glyph, Piece const& line, uint32_t next) const {
+  if (glyph.kind != CharacterKind::Other) return false;
+  float taken = 0;
+  for (uint32_t i = next - std::min(next - line.begin, 2U); i < std::min(next + 1, line.end); i++) {
+    Glyph const& below = page_.glyphs[i];
+    if (IsSameLetter(below, glyph)) return false;
+    bool const isLevel = std::abs(glyph.base - below.base) <= kSameBase * LookOf(below).size;
+    if (below.kind != CharacterKind::Other || !isLevel) continue;
+    taken += std::max(0.0F, std::min(glyph.end, below.end) - std::max(glyph.start, below.start));
+  }
+  return taken * 2 > glyph.end - glyph.start;
 }
 
 // Whether a word goes on from the glyph before this one.

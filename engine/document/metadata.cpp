@@ -529,7 +529,11 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
     if (entry.key == Names::Trapped && !IsTrapped(value)) value.clear();
     RemoveEntry(document.Store().InfoDictionary(), entry.key);  // where it may be no text
     PutInfo(document, entry.key, value);
-    if (entry.key != Names::Trapped) SetShared(packet, entry, value);  // which is younger than some readers
+    if (entry.key == Names::Author && entry.FromXmp(*old) == value) {
+      packet.SetItems(entry.path, old->GetItems(entry.path));  // each by himself
+    } else if (entry.key != Names::Trapped) {                  // which is younger than some readers
+      SetShared(packet, entry, value);
+    }
   }
   static constexpr char kMedia[] = "http://ns.adobe.com/xap/1.0/mm/", kRights[] = "http://ns.adobe.com/xap/1.0/rights/";
   static constexpr XmpPath kTexts[] = {

@@ -49,6 +49,11 @@ std::string NewIdentity() {
 void ConformMetadata(Document& document, Standard standard) {
   if (!standard.IsForArchives()) CompleteInfo(document);
   RenewPacket(document, [&](XmpPacket& packet) {
+    // Only newer archives may name authors apart, who are one text in the information dictionary.
+    std::u16string const authors = GetText(document.Store().InfoDictionary(), Names::Author);
+    if ((standard.IsOld() || !standard.IsForArchives()) && !authors.empty()) {
+      packet.SetItems({"http://purl.org/dc/elements/1.1/", "dc", "creator"}, {Utf16ToUtf8(authors)});
+    }
     if (standard.IsForArchives()) {
       packet.Set(kPart, std::to_string(standard.kind - Standard::A1 + 1));
       packet.Set(kConformance, standard.needsCharacters ? "U" : "B");

@@ -325,9 +325,10 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
   EXPECT_EQ(text.find("2005"), text.npos);
   EXPECT_EQ(text.find("soon"), text.npos);
   EXPECT_EQ(Converted(pdf, {Standard::X4}).find("pdfaid"), std::string::npos);
+  EXPECT_NE(Converted(pdf, {Standard::A1}).find(">Ann; Bob<"), std::string::npos);
   for (char const* const kept : {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<",
                                  ">two</i:Pages>", ">own<", "<rdf:li>2</rdf:li>", ":valueType>seq Text<", ">2024<",
-                                 ">Ann; Bob<", "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
+                                 ">Ann<", ">Bob<", "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
     EXPECT_NE(text.find(kept), text.npos) << kept;
   }
 }

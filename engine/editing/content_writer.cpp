@@ -102,6 +102,7 @@ class Composer {
     return TypeOf(origin.Owner()) != ObjectType::Stream;
   }
   Settings MustSay(Element const& element, Frame frame);
+  QorObj DictionaryOf(Effects const& effects);
   void ChangeState(GraphicState const& wanted, Matrix matrix);
   void WriteMatrix(Matrix const& matrix);
   void WriteColor(Color const& color, bool isStroke);
@@ -124,9 +125,10 @@ class Composer {
   std::vector<CarriedMarks::Mark> carried_;
   std::set<int32_t> retold_;
   GraphicState const initial_ = Interpreter::InitialState(), unknown_ = UnknownState();
-  GraphicState around_ = initial_;           // in which the content begins, as far as anybody knows
-  GraphicState written_;                     // of the element on its way, as the operators so far set it; "Q" ends it
-  DefaultSpaces const* meanings_ = nullptr;  // of its device colors, where it has come among other resources
+  GraphicState around_ = initial_;            // in which the content begins, as far as anybody knows
+  GraphicState written_;                      // of the element on its way, as the operators so far set it; "Q" ends it
+  std::map<std::string, QorObj> madeStates_;  // dictionaries of effects, by what they say
+  DefaultSpaces const* meanings_ = nullptr;   // of its device colors, where it has come among other resources
   std::string out_;
   bool needsFrame_ = false;         // a "q" and "Q" around everything
   ClipList const* clip_ = nullptr;  // of the innermost container that has a "q" and "Q" of its own
@@ -565,10 +567,17 @@ void Composer::WriteClipAround() {
   out_ += SpellChange(written_.text, around_.text);
 }
 
+// One for all effects that are the same.
+QorObj Composer::DictionaryOf(Effects const& effects) {
+  QorObj const dictionary = ExtGStateOf(effects);
+  return IsNull(effects.dictionary) ? madeStates_.emplace(SpellObject(dictionary).text, dictionary).first->second
+                                    : dictionary;
+}
+
 // Says what differs from the state written, but for text.
 void Composer::ChangeState(GraphicState const& wanted, Matrix matrix) {
   if (wanted.effects != written_.effects) {  // first, since they may set lines, a font and the like, too
-    QorObj const dictionary = ExtGStateOf(*wanted.effects);
+    QorObj const dictionary = DictionaryOf(*wanted.effects);
     std::optional<Matrix> const back = wanted.matrix.Inverse(), maskBack = wanted.effects->softMaskMatrix.Inverse();
     if (!IsNull(wanted.effects->softMask) && back && maskBack) {  // it lies in the space in which it is set
       WriteMatrix(wanted.effects->softMaskMatrix * *back * matrix);

@@ -103,7 +103,7 @@ class ElementReader : public Sink {
   void BeginMarkedContent(MarkedContent const& marked) override {
     if (levels_.size() > ElementList::kMostLevels) Refuse("Taking apart content with so many marks within each other");
     auto element = MakeRef<ContainerElement>(ElementType::Container);
-    element->tag = marked.tag;
+    element->tag = read_->names.Hold(marked.tag);
     element->properties = marked.properties;
     element->inlineEntries = marked.inlineEntries;
     Place(element, marked.range);

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/atom.h"
 #include "engine/content/content_source.h"
 #include "engine/content/sink.h"
 #include "engine/objects/held_object.h"
@@ -58,6 +59,7 @@ struct ReadContent {
   }
 
   std::deque<StateStep> steps;
+  AtomHolder names;                // tags, which may outlive the document
   std::deque<std::string> texts;   // of steps that the source spells otherwise
   std::vector<Range> superfluous;  // "Q" without "q", by position
 };

@@ -852,6 +852,22 @@ TEST(Elements, StayHiddenInOtherDocuments) {
   }
 }
 
+// With a tag that no other document has, and effects that two operators have set together.
+TEST(Elements, SayTheSameWhenTheirDocumentHasClosed) {
+  ThrowErrors const throws;
+  std::optional<TestDocument> origin(WithContent("/Odd BMC /G gs /H gs 1 1 2 2 re f 3 3 2 2 re f EMC"));
+  CorePage const page = RARuziv::AcquirePage(*origin, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  CoreElement const marked = GetElement(content, 0);
+  AddReference(marked);
+  PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
+  origin.reset();
+  EXPECT_EQ(Edited("", [marked](CoreContent other) { InsertElement(other, ContentPosition::Last, marked); }),
+            "/Odd BMC q /NG1 gs 1 1 2 2 re f Q q /NG1 gs 3 3 2 2 re f Q EMC");
+  Release(marked);
+}
+
 // One of the codes means nothing: it may be a blank.
 TEST(Elements, KeepTheCodesOfTextThatStays) {
   struct {

@@ -29,7 +29,8 @@ struct Packed {
   std::string palette = {};  // samples are indexes into it
 };
 
-constexpr int kLevel = 9;  // higher ones take seven times as long, and save 2 %
+constexpr int kLevel = 9;       // higher ones take seven times as long, and save 2 %
+constexpr int kQuickLevel = 1;  // takes a tenth of the time, and less than twice the bytes
 
 // The colors of a picture, as long as there are few.
 class ColorCount {
@@ -115,9 +116,9 @@ class ColorCount {
   std::vector<uint16_t> places_;  // of each pixel's color among them
 };
 
-Packed WithoutLoss(PictureShape const& shape, std::string_view samples) {
+Packed WithoutLoss(PictureShape const& shape, std::string_view samples, int level) {
   FilterParameters const parameters = RowPrediction(shape);
-  return {Encode("FlateDecode", parameters, samples, kLevel), shape, {Names::FlateDecode, NewParameters(parameters)}};
+  return {Encode("FlateDecode", parameters, samples, level), shape, {Names::FlateDecode, NewParameters(parameters)}};
 }
 
 Packed AsPhotograph(PictureShape const& shape, std::string_view samples, PicturePacking const& packing) {
@@ -141,16 +142,22 @@ QorObj NewPalette(QorObj space, std::string const& colors, int components) {
 QorObj NewPackedImage(QorDoc store, QorObj entries, QorObj space, PictureShape const& shape, PictureBytes samples,
                       PicturePacking const& packing) {
   constexpr int kMostError = 8;  // of 255
+  std::string_view const view = ViewOf(samples);
   bool const isLossy = packing.kind != ImageFilter::None;
   int const mostError = isLossy ? std::min(kMostError, (100 - packing.quality) / 2) : 0;
-  std::optional<Packed> best = ColorCount(shape, ViewOf(samples)).WithPalette(shape, mostError);
-  if (!best) best = WithoutLoss(shape, ViewOf(samples));
+  std::optional<Packed> best = ColorCount(shape, view).WithPalette(shape, mostError);
+  bool const mayBePhotograph = isLossy && shape.components <= 4;
+  bool isQuick = !best && mayBePhotograph;
+  if (!best) best = WithoutLoss(shape, view, isQuick ? kQuickLevel : kLevel);
   constexpr size_t kMostPerByte = 64;  // pixels: nothing is so plain that a photograph of it takes less
-  bool const mayBeSmaller = best->data.size() > samples.size() / shape.components / kMostPerByte;
-  if (isLossy && mayBeSmaller && shape.components <= 4) {
-    Packed photograph = AsPhotograph(shape, ViewOf(samples), packing);
-    if (photograph.data.size() < best->data.size() + best->palette.size()) best = std::move(photograph);
+  if (mayBePhotograph && best->data.size() > samples.size() / shape.components / kMostPerByte) {
+    Packed photograph = AsPhotograph(shape, view, packing);
+    auto const isSmaller = [&](size_t than) { return photograph.data.size() < than; };
+    if (isQuick && !isSmaller(best->data.size() / 2)) best = WithoutLoss(shape, view, kLevel);
+    isQuick = false;
+    if (isSmaller(best->data.size() + best->palette.size())) best = std::move(photograph);
   }
+  if (isQuick) best = WithoutLoss(shape, view, kLevel);
   PutEntry(entries, Names::ColorSpace,
            best->palette.empty() ? space : NewPalette(space, best->palette, shape.components));
   ViewReader data(best->data);

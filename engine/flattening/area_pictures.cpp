@@ -18,6 +18,7 @@
 #include "engine/render/inks.h"
 
 constexpr double kPointsPerInch = 72;
+constexpr double kMostBytes = size_t{1} << 27;  // of one picture
 
 // The pixels of a picture, and where on the page its unit square lies.
 struct AreaPainter::Raster {
@@ -34,11 +35,21 @@ struct AreaPainter::Part {
 
 // ---- Pixels ---------------------------------------------------------------------------------------------------------
 
-PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors const& colors,
-                               PictureShape const& shape) {
-  if (page_ != page.value) shared_ = {}, page_ = page.value;
+void AreaPainter::TurnTo(QorObj page) {
+  if (page_ != page.value) shared_ = {}, ground_ = {}, page_ = page.value;
+}
+
+PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape,
+                               PictureBytes const* ground) {
+  TurnTo(page);
   drawing.pictures = &shared_;
-  PictureBytes pixels(shape.RowBytes() * shape.height);
+  PictureBytes pixels;
+  if (ground && !ground->empty()) {
+    pixels = *ground;
+    drawing.flags = DrawFlags::HideAnnotations;
+  } else {
+    pixels.resize(shape.RowBytes() * shape.height);
+  }
   drawing.colors.profile = colors.profile;
   drawing.bitmap.format = colors.format;
   drawing.bitmap.width = static_cast<int>(shape.width);
@@ -234,8 +245,7 @@ std::optional<AreaPainter::Raster> AreaPainter::RasterOf(TransparentArea::Pictur
 }
 
 AreaPictures AreaPainter::Paint(QorObj page, Raster const& raster, MixingColors const& colors, PageDrawing const& with,
-                                PageDrawing const* without) {
-  constexpr double kMostBytes = size_t{1} << 27;  // of one picture
+                                PageDrawing const* without, PictureBytes* ground) {
   std::optional<Matrix> const toUnit = raster.place.Inverse();
   if (!toUnit) return {};
   double const width = raster.width, height = raster.height;
@@ -248,9 +258,9 @@ AreaPictures AreaPainter::Paint(QorObj page, Raster const& raster, MixingColors 
     shape.height = std::min(raster.height - first, mostRows);
     auto const draw = [&](PageDrawing drawing) {
       drawing.matrix = *toUnit * Matrix{width, 0, 0, -height, 0, height - first};
-      return Draw(page, std::move(drawing), colors, shape);
+      return Draw(page, std::move(drawing), colors, shape, ground);
     };
-    PictureBytes const pixels = draw(with);
+    PictureBytes pixels = draw(with);
     Cover cover;
     if (without) {
       cover = ChangeBetween(shape, pixels, draw(*without));
@@ -264,6 +274,7 @@ AreaPictures AreaPainter::Paint(QorObj page, Raster const& raster, MixingColors 
           1 - (first + cover.bottom) / height};
       pictures.push_back({ImageOf(PartOf(shape, pixels, cover, colors), colors), part * raster.place});
     }
+    if (ground) *ground = std::move(pixels);
     if (first + shape.height >= raster.height) return pictures;
     first += shape.height - 1;  // no gap can be seen between pictures that share a row
   }
@@ -309,16 +320,30 @@ QorObj AreaPainter::ImageOf(Part part, MixingColors const& colors) {
 // ---- What there is to draw ------------------------------------------------------------------------------------------
 
 AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area) {
-  PageDrawing with, without;
-  with.flags = without.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
-  with.draws = [&](PaintPlace const& place) { return place < area.end; };
-  without.draws = [&](PaintPlace const& place) {
-    return place < area.end && !std::binary_search(area.things.begin(), area.things.end(), place);
-  };
+  TurnTo(page);
+  MixingColors const& colors = colors_.For(page, area.colors);
   std::optional<Raster> raster;
   if (area.only && !area.isFine) raster = RasterOf(*area.only, settings_.coarseDpi);
   if (!raster) raster = RasterFor(area.box, area.isFine ? settings_.fineDpi : settings_.coarseDpi);
-  return Paint(page, *raster, colors_.For(page, area.colors), with, &without);
+  bool hasGround = false;
+  if (area.ground) {
+    Raster const whole = RasterFor(*area.ground, settings_.fineDpi);
+    hasGround = double(whole.width) * whole.height * colors.Components() <= kMostBytes;
+    if (hasGround) raster = whole;
+  }
+  if (hasGround && (ground_.colors != &colors || area.things.front() < ground_.end)) ground_ = {&colors};
+  PaintPlace const begin = hasGround ? ground_.end : PaintPlace();
+
+  PageDrawing with, without;
+  with.flags = without.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
+  with.draws = [&](PaintPlace const& place) { return !(place < begin) && place < area.end; };
+  without.draws = [&](PaintPlace const& place) {
+    return with.draws(place) && !std::binary_search(area.things.begin(), area.things.end(), place);
+  };
+  if (!hasGround) return Paint(page, *raster, colors, with, &without);
+  AreaPictures pictures = Paint(page, *raster, colors, with, &without, &ground_.pixels);
+  ground_.end = area.end;
+  return pictures;
 }
 
 AreaPictures AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances) {

@@ -48,9 +48,17 @@ class AreaPainter {
   struct Raster;
   static Raster RasterFor(Box const& box, double dpi);
   static std::optional<Raster> RasterOf(TransparentArea::Picture const& picture, double dpi);
+  // What the page has painted until some place, so that those who lie upon it need not paint it again.
+  struct Ground {
+    MixingColors const* colors = nullptr;  // null: nothing yet
+    PaintPlace end = {};
+    PictureBytes pixels = {};
+  };
   AreaPictures Paint(QorObj page, Raster const& raster, MixingColors const& colors, PageDrawing const& with,
-                     PageDrawing const* without);
-  PictureBytes Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape);
+                     PageDrawing const* without, PictureBytes* ground = nullptr);
+  PictureBytes Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape,
+                    PictureBytes const* ground);
+  void TurnTo(QorObj page);
   static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
   static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,
                      MixingColors const& colors);
@@ -64,4 +72,5 @@ class AreaPainter {
   // The page that is being painted.
   uint64_t page_ = 0;
   SharedPictures shared_;
+  Ground ground_;
 };

@@ -47,6 +47,7 @@ class AreaFinder : public Sink {
       transparency.areas.push_back(std::move(found.area));
     }
     transparency.colors = SeenIn(all_);
+    if (!blends_) FindGround(transparency.areas);
     return transparency;
   }
 
@@ -187,6 +188,7 @@ class AreaFinder : public Sink {
     if (!IsNull(state.effects->softMask)) what |= kPhotograph;
     count_++;
     all_ |= what;
+    blends_ = blends_ || !HasNormalBlending(*state.effects) || (mixes && MayHaveInner(state));
     if (things_.size() < kMostThings) {
       things_.push_back({box, what});
     } else {
@@ -241,6 +243,22 @@ class AreaFinder : public Sink {
     found.area.colors = SeenIn(what);
   }
 
+  // Tiles and glyphs that paint something themselves.
+  static bool MayHaveInner(GraphicState const& state) {
+    return state.fill.Space()->IsPattern() || state.stroke.Space()->IsPattern() ||
+           (state.text.font && state.text.font->Type() == FontKind::Type3);
+  }
+
+  void FindGround(std::vector<TransparentArea>& areas) const {
+    auto const isLarge = [&](TransparentArea const& area) {
+      return area.isFine && area.end.size() == 1 && 2 * SizeOf(area.box) > SizeOf(pageBox_);
+    };
+    if (std::count_if(areas.begin(), areas.end(), isLarge) < 2) return;
+    for (TransparentArea& area : areas) {
+      if (isLarge(area)) area.ground = pageBox_;
+    }
+  }
+
   static SeenColors SeenIn(uint8_t what) { return {(what & kCmyk) != 0, (what & kSpots) != 0}; }
 
   // Those of the page are none.
@@ -274,6 +292,7 @@ class AreaFinder : public Sink {
   std::vector<Thing> things_;
   size_t count_ = 0;
   uint8_t all_ = 0, rest_ = 0;  // of all things, and of those that are too many for the list
+  bool blends_ = false;         // in other ways than by opacity
   std::vector<Found> found_;
   size_t openCount_ = 0;
   int inMixingForm_ = 0;  // how many forms deep

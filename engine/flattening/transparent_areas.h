@@ -22,6 +22,10 @@ struct TransparentArea {
 
   SeenColors colors;
   bool isFine = false;  // text or lines are seen there, which pixels must not make coarse
+
+  // The page, if others take most of it, too, and mix by opacity alone. What one of them shows is all that those after
+  // it lie upon.
+  std::optional<Box> ground;
 };
 
 inline PaintPlace const kEndOfPage{SIZE_MAX};  // outside all states that content has left open

@@ -415,18 +415,27 @@ PixelColors const* Recorder::ColorsOfGroup(QorObj group) {
     Ref<ColorSpace> const space = ColorSpace::From(entry);
     int const components = space->Components();
     if (components == around.Kind().channels || (components != 1 && components != 3 && components != 4)) return;
-    Profile profile = space->OwnProfile();
-    if (!profile) return;
-    for (auto const& known : groupColors_) {
-      if (known->Output().profile == profile) result = known.get();
-    }
-    if (result != &around) return;
-    ColorOutput output = around.Output();
-    output.profile = std::move(profile);
-    groupColors_.push_back(std::make_unique<PixelColors>(std::move(output)));
-    result = groupColors_.back().get();
+    if (Profile const profile = space->OwnProfile()) result = ColorsWith(profile);
   });
   return result;
+}
+
+// How much of something inks let through is not how bright their colors are: masks made of light stay that.
+PixelColors const* Recorder::ColorsOfMask(QorObj group) {
+  int components = 4;
+  Attempt([&] { components = ColorSpace::From(GetEntry(group, Names::CS))->Components(); });
+  if (Colors().Kind().family != PixelKind::Inks || components == 4) return ColorsOfGroup(group);
+  return ColorsWith(WorkingProfile(WorkingSpace::Rgb));
+}
+
+PixelColors const* Recorder::ColorsWith(Profile const& profile) {
+  for (auto const& known : groupColors_) {
+    if (known->Output().profile == profile) return known.get();
+  }
+  ColorOutput output = Colors().Output();
+  output.profile = profile;
+  groupColors_.push_back(std::make_unique<PixelColors>(std::move(output)));
+  return groupColors_.back().get();
 }
 
 // ---- Soft masks -----------------------------------------------------------------------------------------------------
@@ -449,7 +458,7 @@ int32_t Recorder::RecordSoftMask(InnerContent const& content, GraphicState const
   DisplayList::Mask mask;
   bool const isLuminosity = GetName(GetEntry(dictionary, Names::S)) == Names::Luminosity;
   mask.kind = isLuminosity ? DisplayList::Mask::Luminosity : DisplayList::Mask::Alpha;
-  PixelColors const* const colors = ColorsOfGroup(group);
+  PixelColors const* const colors = isLuminosity ? ColorsOfMask(group) : ColorsOfGroup(group);
   mask.pixels = colors->Kind();
   if (isLuminosity) {
     Attempt([&] {

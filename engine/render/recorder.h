@@ -150,6 +150,8 @@ class Recorder : public Sink {
   void BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape, bool isNeeded);
   void EndLayer();
   PixelColors const* ColorsOfGroup(QorObj group);
+  PixelColors const* ColorsOfMask(QorObj group);
+  PixelColors const* ColorsWith(Profile const& profile);
   int32_t SoftMaskOf(GraphicState const& state);
   int32_t RecordSoftMask(InnerContent const& content, GraphicState const& state);
 

@@ -447,6 +447,14 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   }
 
   PageDrawing drawing;
+  drawing.bitmap.format = PageBitmap::Cmyk;
+  std::string const throughLight = Page("/M gs 0 0 0 1 k 0 0 100 100 re f",
+                                        {"<</ExtGState<</M<</SMask<</S/Luminosity/G 6 0 R>>>>>>>>",
+                                         Stream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceRGB>>",
+                                                ".6 .6 .6 rg 0 0 100 100 re f")});
+  EXPECT_EQ("0,0,0,153", Draw(throughLight, drawing).At(50, 50));
+
+  drawing = {};
   drawing.bitmap.format = PageBitmap::Rgba;
   drawing.flags = DrawFlags::None;
   drawing.colors.profile = WorkingProfile(WorkingSpace::Cmyk);

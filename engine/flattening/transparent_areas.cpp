@@ -65,6 +65,7 @@ class AreaFinder : public Sink {
     bool isOpen = true;       // no place for its picture has come yet
     bool isCovered = false;   // by something that was painted after that
     size_t thingsBefore = 0;  // its picture
+    size_t first = 0;         // of the things, the number of the first in it
   };
 
   unsigned Wishes() const override { return kPainted | kClips | kOperators; }
@@ -80,6 +81,7 @@ class AreaFinder : public Sink {
     } else if (path.path.operators.size() == 1 && std::min(box.Width(), box.Height()) > kThin) {
       what = kRectangle;
     }
+    if (Fills(path.paint) && path.state.fill.Space()->IsPattern()) what = kFine;
     what |= ColorsOf(path.state, Fills(path.paint), Strokes(path.paint));
     Take(path.range, path.state, box, what, mixing_.Mixes(path));
   }
@@ -198,6 +200,7 @@ class AreaFinder : public Sink {
     if (mixes && !opaque_.count(place_.Of(range))) {
       Found& found = AreaFor(box);
       found.area.only = found.area.things.empty() ? picture : std::nullopt;
+      if (found.area.things.empty()) found.first = things_.size() - 1;
       return AddTo(found, place_.Of(range), state, box);
     }
     for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
@@ -231,13 +234,15 @@ class AreaFinder : public Sink {
 
   void Describe(Found& found) const {
     uint8_t what = rest_;
-    bool hasEdges = what & kBand;
+    bool hasEdges = what & kBand, isOnPlain = !rest_;
     for (size_t i = 0; i < found.thingsBefore; i++) {
       if (!Overlap(things_[i].box, found.area.box)) continue;
       what |= things_[i].what;
-      hasEdges = hasEdges || things_[i].what & kBand ||
-                 (things_[i].what & kRectangle && HasEdgeIn(things_[i].box, found.area.box));
+      bool const isRectangle = things_[i].what & kRectangle, hasEdge = HasEdgeIn(things_[i].box, found.area.box);
+      hasEdges = hasEdges || things_[i].what & kBand || (isRectangle && hasEdge);
+      isOnPlain = isOnPlain && (i == found.first || (isRectangle && !hasEdge));
     }
+    if (!isOnPlain) found.area.only.reset();  // it may have far fewer pixels than what shines through it
     // Sharp edges of what is plain and broad cost little, but not among photographs.
     found.area.isFine = what & kFine || (hasEdges && !(what & kPhotograph));
     found.area.colors = SeenIn(what);

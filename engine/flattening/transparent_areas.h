@@ -18,7 +18,7 @@ struct TransparentArea {
     Matrix place;  // of the unit square
     uint32_t width = 0, height = 0;
   };
-  std::optional<Picture> only;  // the one thing in it, whose pixels those of the area may follow
+  std::optional<Picture> only;  // the one thing in it, on a plain color: the area's pixels may follow its own
 
   SeenColors colors;
   bool isFine = false;  // text or lines are seen there, which pixels must not make coarse

@@ -150,10 +150,9 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "BT /F 20 Tf ET 0 0 1 rg 20 20 m 120 20 l BT 20 30 Td (Within) Tj ET 120 120 l /Half gs 1 0 0 rg f"},
       {"a path that clips, too", "/Half gs 1 0 0 rg 20 20 100 100 re W f 0 0 1 rg 60 60 140 140 re f"},
       {"a picture and a mask", "q 100 0 0 100 20 20 cm /Image Do Q /Fade gs 0 g 50 100 100 80 re f"},
-      {"pictures as large as the page upon each other, with text between",
-       "BT /F 60 Tf 9 9 Td (One) Tj ET q 200 0 0 200 0 0 cm /Image Do Q BT /F 60 Tf 40 60 Td (Two) Tj ET q 190 0 0 190 "
-       "5 "
-       "5 cm /Image Do Q BT /F 60 Tf 20 120 Td (More) Tj ET 180 0 0 180 9 9 cm /Image Do"},
+      {"pictures as large as the page upon each other, with other things between",
+       "0 0 60 60 re f q 200 0 0 200 0 0 cm /Image Do Q 20 130 m 60 130 l 60 160 l f q 190 0 0 190 5 5 cm /Image Do Q "
+       "40 60 60 60 re f 180 0 0 180 10 10 cm /Image Do"},
       {"a mask that the picture's own one replaces", "/Fade gs 100 0 0 100 20 20 cm /Image Do"},
       {"tiles and drawn letters",
        "q /Pattern cs /Tiles scn 0 140 100 60 re f Q /Half gs BT /T 30 Tf 20 20 Td (AA) Tj ET"},

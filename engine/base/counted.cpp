@@ -76,10 +76,13 @@ Counted* Counted::Find(uint64_t handle) {
 
 bool Counted::IsHeldByCallers() const { return place_ && current && current->places[place_].callers; }
 
+bool Counted::HasOneOwner() const {
+  return references_ == 1 + (IsHeldByCallers() ? current->places[place_].callers : 0);
+}
+
 void Counted::PassCallersTo(Counted& other) {
-  if (!IsHeldByCallers() || other.place_ || other.kind_ != kind_) return;
+  if (!IsHeldByCallers() || !HasOneOwner() || other.place_ || other.kind_ != kind_) return;
   Place& place = current->places[place_];
-  if (references_ != place.callers + 1) return;
   other.place_ = std::exchange(place_, 0);
   other.references_ += place.callers;
   references_ -= place.callers;

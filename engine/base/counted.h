@@ -48,6 +48,7 @@ class Counted {
   static void AddCallersReference(uint64_t handle);       // both ignore null and stale ones, and references that
   static void GiveBackCallersReference(uint64_t handle);  // nobody has been given
   bool IsHeldByCallers() const;
+  bool HasOneOwner() const;  // besides callers
   // Callers who hold the object hold the other one from now on, which nobody has been given yet. Not while anybody
   // else but its one owner has it.
   void PassCallersTo(Counted& other);

@@ -103,6 +103,11 @@ void Element::BringResources(QorObj home) const {
   GiveResources(GetEntry(state->effects->softMask, Names::G), origin.Resources());
 }
 
+void Element::NoteEdit() {
+  if (isGone.value) Refuse("Changing an element that has gone from its page");
+  lastEdit = NewEdit();
+}
+
 void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
 
 uint64_t Element::LastEdit() const { return std::max({lastEdit, clip ? clip->LastEdit() : 0, LastEditOfEffects()}); }
@@ -405,6 +410,11 @@ void TextElement::BringResources(QorObj home) const {
   for (Ref<TextRun> const& run : runs) run->BringResources(home);
 }
 
+void TextElement::ComeBack() {
+  Element::ComeBack();
+  for (Ref<TextRun> const& run : runs) run->ComeBack();
+}
+
 void TextElement::Append(Ref<TextRun> run) { Hold(runs.size(), std::move(run)); }
 
 void TextElement::Insert(size_t index, Ref<TextRun> run) {
@@ -446,6 +456,7 @@ void TextElement::Hold(size_t index, Ref<TextRun> run) {
   areCounted_ = false;
   TextRun& held = **runs.insert(runs.begin() + index, std::move(run));
   held.isInText = true;
+  held.ComeBack();
   held.holder.text = this;
   if (wereCounted) ends_.Insert(index, held.CountCharacters());
   areCounted_ = wereCounted;
@@ -636,6 +647,11 @@ Ref<Element> ContainerElement::Clone() const {
   return copy;
 }
 
+void ContainerElement::ComeBack() {
+  Element::ComeBack();
+  for (Ref<Element> const& element : content->elements) element->ComeBack();
+}
+
 void ContainerElement::BringResources(QorObj home) const {
   for (Ref<Element> const& element : content->elements) element->BringResources(home);
 }
@@ -736,157 +752,6 @@ int ElementList::Levels() const {
     if (container) levels = std::max(levels, 1 + container->content->Levels());
   }
   return levels;
-}
-
-// ---- Lists that were read again ------------------------------------------------------------------------------------
-
-namespace {
-
-using Look = std::array<int64_t, 5>;  // kind and place, without the last digits
-
-Look LookOf(Element const& element) {
-  Box const box = element.Bounds();
-  Look look{static_cast<int64_t>(element.Type())};
-  double const sides[] = {box.left, box.bottom, box.right, box.top};
-  for (size_t i = 0; i < 4; i++) look[i + 1] = std::llround(std::clamp(sides[i] * 16, -1e15, 1e15));
-  return look;
-}
-
-// What a container says of its content.
-std::tuple<Atom, std::string, uint64_t> MarkOf(Element const& element) {
-  auto const& container = static_cast<ContainerElement const&>(element);
-  return {container.tag, container.inlineEntries, QorObj(container.properties).value};
-}
-
-bool AreAlike(Path const& a, Path const& b) {
-  auto const isNear = [](double x, double y) { return std::abs(x - y) < 0.01; };
-  return a.operators == b.operators &&
-         std::equal(a.numbers.begin(), a.numbers.end(), b.numbers.begin(), b.numbers.end(), isNear);
-}
-
-using Elements = TwoEndedVector<Ref<Element>>;
-
-// With the runs of texts, which may have been written one by one, and what is in groups, which files do not have.
-void AddParts(Ref<Element> const& element, std::vector<Element*>& parts) {
-  if (element->Type() == ElementType::Group) {
-    for (Ref<Element> const& inner : static_cast<ContainerElement const&>(*element).content->elements) {
-      AddParts(inner, parts);
-    }
-    return;
-  }
-  parts.push_back(element.Get());
-  if (element->Type() != ElementType::Text) return;
-  for (Ref<TextRun> const& run : static_cast<TextElement const&>(*element).runs) parts.push_back(run.Get());
-}
-
-std::vector<Element*> PartsOf(Elements const& elements) {
-  std::vector<Element*> parts;
-  for (Ref<Element> const& element : elements) AddParts(element, parts);
-  return parts;
-}
-
-struct Heirs {
-  std::unordered_map<Element const*, Element const*> all;  // by the old ones
-  FormPairs forms;
-};
-
-void PassOnCallers(Element& old, Element& now, Heirs& heirs);
-
-struct Parts {
-  std::vector<Element*> old, now;
-};
-
-// Answers the containers that are left.
-template <class LookOf>
-Parts PassOnCallersOfAlike(Parts const& parts, LookOf const& lookOf, Heirs& heirs) {
-  std::map<decltype(lookOf(*parts.old[0])), Parts> looks;
-  for (Element* const element : parts.old) looks[lookOf(*element)].old.push_back(element);
-  for (Element* const element : parts.now) looks[lookOf(*element)].now.push_back(element);
-  Parts left;
-  for (auto const& [look, same] : looks) {
-    if (same.old.size() == same.now.size()) {
-      for (size_t i = 0; i < same.old.size(); i++) PassOnCallers(*same.old[i], *same.now[i], heirs);
-      continue;
-    }
-    // Nobody knows which one has gone.
-    auto const isContainer = [](Element const* element) { return element->Type() == ElementType::Container; };
-    std::copy_if(same.old.begin(), same.old.end(), std::back_inserter(left.old), isContainer);
-    std::copy_if(same.now.begin(), same.now.end(), std::back_inserter(left.now), isContainer);
-  }
-  return left;
-}
-
-std::unordered_map<Element const*, size_t> PlacesOf(Elements const& elements) {
-  std::unordered_map<Element const*, size_t> places;
-  for (size_t i = 0; i < elements.size(); i++) {
-    std::vector<Element*> parts;
-    AddParts(elements[i], parts);
-    for (Element const* const part : parts) places[part] = i;
-  }
-  return places;
-}
-
-// Puts what has come from a group that callers hold into one again.
-void KeepGroups(Elements const& old, Elements& now, Heirs const& heirs) {
-  std::unordered_map<Element const*, size_t> places;  // as long as groups come only behind them
-  size_t end = now.size();
-  for (size_t i = old.size(); i-- > 0;) {
-    if (old[i]->Type() != ElementType::Group || !old[i]->IsInUse()) continue;
-    if (places.empty()) places = PlacesOf(now);
-    std::vector<Element*> parts;
-    AddParts(old[i], parts);
-    size_t first = end, last = 0;
-    for (Element const* const part : parts) {
-      auto const heir = heirs.all.find(part);
-      auto const place = heir == heirs.all.end() ? places.end() : places.find(heir->second);
-      if (place == places.end()) continue;
-      first = std::min(first, place->second);
-      last = std::max(last, place->second);
-    }
-    if (first == end || last >= end) continue;
-    auto const group = MakeRef<ContainerElement>(ElementType::Group);
-    Elements& inner = group->content->elements;
-    for (size_t j = first; j <= last; j++) inner.push_back(now[j]);
-    now.erase(now.begin() + first, now.begin() + last + 1);
-    now.insert(now.begin() + first, group);
-    end = first;
-    auto& before = static_cast<ContainerElement&>(*old[i]);
-    KeepGroups(before.content->elements, inner, heirs);
-    before.content->PassCallersTo(*group->content);
-    before.PassCallersTo(*group);
-  }
-}
-
-void PassOnCallersOfEach(Elements const& old, Elements& now, Heirs& heirs) {
-  if (!IsAnyInUse(old)) return;
-  // A container takes up less room without something that was in it.
-  PassOnCallersOfAlike(PassOnCallersOfAlike({PartsOf(old), PartsOf(now)}, LookOf, heirs), MarkOf, heirs);
-  KeepGroups(old, now, heirs);
-}
-
-void PassOnCallers(Element& old, Element& now, Heirs& heirs) {
-  if (auto* const container = dynamic_cast<ContainerElement*>(&old)) {
-    ElementList &inner = *container->content, &newInner = *static_cast<ContainerElement&>(now).content;
-    PassOnCallersOfEach(inner.elements, newInner.elements, heirs);
-    inner.PassCallersTo(newInner);
-  } else if (auto* const path = dynamic_cast<PathElement*>(&old)) {
-    if (!AreAlike(path->path, static_cast<PathElement&>(now).path)) return;  // callers may remember its old parts
-  } else if (old.Type() == ElementType::Form) {
-    heirs.forms.emplace_back(&static_cast<FormElement&>(old), &static_cast<FormElement&>(now));
-  }
-  if (old.clip && old.clip->IsInUse() && now.GetClip() && now.clip->elements.size() == old.clip->elements.size()) {
-    old.clip->PassCallersTo(*now.clip);
-  }
-  old.PassCallersTo(now);
-  heirs.all[&old] = &now;
-}
-
-}  // namespace
-
-FormPairs PassOnCallers(ElementList& old, ElementList& now) {
-  Heirs heirs;
-  PassOnCallersOfEach(old.elements, now.elements, heirs);
-  return std::move(heirs.forms);
 }
 
 // ---- Strokes --------------------------------------------------------------------------------------------------------

@@ -54,8 +54,16 @@ class Element : public Counted {
 
   // The time when it or its clip was changed last (EditCount); 0: never since it was read.
   virtual uint64_t LastEdit() const;
-  virtual void NoteEdit() { lastEdit = NewEdit(); }
+  virtual void NoteEdit();
   uint64_t lastEdit = 0;
+
+  // Its content was read again and has it no more: changes would count nowhere, until a caller puts it somewhere.
+  struct OwnFlag {  // copies do not have it
+    bool value = false;
+    OwnFlag() = default;
+    OwnFlag(OwnFlag const&) {}
+  } isGone;
+  virtual void ComeBack() { isGone.value = false; }
 
   uint64_t place = 0;   // the handle of the list into which a caller has put it
   uint64_t placed = 0;  // the time of that, as for edits
@@ -118,6 +126,7 @@ class PathElement : public Element {
 
   Path path;
   PaintOp paint = PaintOp::None;
+  uint64_t madeAnew = 0;  // the time, as for edits, since when callers' element has this path in place of another
 
  private:
   mutable std::optional<Box> bounds_;  // since the last edit: strokes take long to measure, and callers ask again
@@ -203,6 +212,7 @@ class TextElement : public Element {
   uint64_t LastEdit() const override;
   bool IsInUse() const override;
   void BringResources(QorObj home) const override;
+  void ComeBack() override;
 
   void Append(Ref<TextRun> run);                // a new one
   void Insert(size_t index, Ref<TextRun> run);  // a copy when another text holds it; clipped as the text is
@@ -301,6 +311,7 @@ class ContainerElement : public Element {
   uint64_t LastEdit() const override;
   bool IsInUse() const override;
   void BringResources(QorObj home) const override;
+  void ComeBack() override;
 
   void SetMembership(QorObj newMembership);
   void SetTag(Atom newTag);  // what layers show it stays

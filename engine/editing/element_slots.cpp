@@ -521,7 +521,10 @@ void FillPathSlots() {
   Fill(ZURIdidRead::GetPathNumbers, [](CoreElement handle, double* buffer, uint32_t size) {
     return CopyPathData(As<PathElement>(handle).path, buffer, size);
   });
-  Fill(ZURIdidRead::GetPathVersion, [](CoreElement handle) { return 1 + As<PathElement>(handle).lastEdit; });
+  Fill(ZURIdidRead::GetPathVersion, [](CoreElement handle) {
+    PathElement const& path = As<PathElement>(handle);
+    return 1 + std::max(path.lastEdit, path.madeAnew);
+  });
   Fill(ZURIdidWrite::SetPathData, [](CoreElement handle, int32_t const* words, uint32_t size) {
     PathElement& path = As<PathElement>(handle);
     if (size % sizeof *words || (size && !words)) Fail(EngineError::BadArgument);
@@ -571,6 +574,7 @@ void FillClipSlots() {
       Fail(EngineError::BadArgument, "Clips are made of paths and texts.");
     }
     if (element.clip == &list) Fail(EngineError::BadArgument);  // it would clip itself: a circle never goes away
+    element.ComeBack();
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
     list.lastEdit = NewEdit();
   });

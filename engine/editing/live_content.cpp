@@ -170,6 +170,7 @@ void LiveContent::NotePlace(Element& element, ElementList& list) {
   element.isInSeveral = element.isInSeveral || isElsewhere;
   element.place = list.Handle();
   element.placed = NewEdit();
+  element.ComeBack();
 }
 
 void LiveContent::FindPlaced(ElementList const& content, QorDoc store, std::vector<PlacedElement>& placed,

@@ -1403,18 +1403,59 @@ bool IsAlphabetical(CoreDoc doc) {
   return true;
 }
 
-// What callers hold who have looked for all text of a page and its forms.
-std::vector<CoreElement> HeldTexts(CoreContent content) {
-  std::vector<CoreElement> texts;
+// What callers hold who have gone through all that content draws.
+std::vector<CoreElement> HeldElements(CoreContent content) {
+  std::vector<CoreElement> elements;
   for (int32_t i = 0; i < ZURIdidRead::GetElementCount(content); i++) {
     CoreElement const element = ZURIdidRead::GetElement(content, i);
     ZURIdidRead::AddReference(element);
-    if (ZURIdidRead::GetElementType(element) == ElementType::Text) texts.push_back(element);
-    if (ZURIdidRead::GetElementType(element) != ElementType::Form) continue;
-    std::vector<CoreElement> const inner = HeldTexts(ZURIdidWrite::GetFormContent(element));
-    texts.insert(texts.end(), inner.begin(), inner.end());
+    CoreContent inner;
+    if (ZURIdidRead::GetElementType(element) == ElementType::Form) inner = ZURIdidWrite::GetFormContent(element);
+    if (ZURIdidRead::GetElementType(element) == ElementType::Container) {
+      inner = ZURIdidRead::GetContainerContent(element);
+    }
+    std::vector<CoreElement> const parts = inner ? HeldElements(inner) : std::vector<CoreElement>{element};
+    elements.insert(elements.end(), parts.begin(), parts.end());
   }
-  return texts;
+  return elements;
+}
+
+// Answers how many refuse it.
+ptrdiff_t MoveUp(std::vector<CoreElement> const& elements) {
+  ThrowErrors const throwing;
+  return std::count_if(elements.begin(), elements.end(), [](CoreElement element) {
+    DoubleMatrix matrix;
+    ZURIdidRead::GetMatrixDouble(element, &matrix);
+    matrix.v += 1;
+    return StatusOf([&] { ZURIdidWrite::SetMatrixDouble(element, &matrix); }) != EngineError::None;
+  });
+}
+
+// Callers who have kept elements go on editing them, also those that have lost something. What has gone refuses it.
+TEST(Redaction, LeavesElementsToTheirHolders) {
+  constexpr struct {
+    char const* content;
+    int gone;
+  } kCases[] = {
+      {"BT /F 10 Tf 10 26 Td (ABSECRET) Tj ET BT 10 70 Td (KEPT) Tj ET", 0},
+      {"BT /F 10 Tf 20 26 Td (SECRETAB) Tj ET 0 5 9 9 re f", 0},
+      {"BT /F 10 Tf 20 26 Td (SECRET) Tj 5 44 Td (KEPT) Tj ET", 0},
+      {"BT /F 10 Tf 20 26 Td (SECRET) Tj ET BT 10 70 Td (KEPT) Tj ET", 1},
+      {"/Span BMC BT /F 10 Tf 10 26 Td (ABSEC) Tj ET EMC /Span BMC BT 35 26 Td (RETAB) Tj ET 0 5 9 9 re f EMC", 0},
+      {"BT /F 10 Tf 1 .2 -.2 1 10 26 Tm (ABSECRETAB) Tj ET", 0},
+  };
+  for (auto const& [content, gone] : kCases) {
+    SCOPED_TRACE(content);
+    TestDocument const document(Marked(content));
+    CorePage const page = RARuziv::AcquirePage(document, 0);
+    std::vector<CoreElement> const held = HeldElements(PagePDEContent::AcquireContent(page, 0));
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const after = Picture(document);
+    EXPECT_EQ(MoveUp(held), gone);
+    PagePDEContent::WriteContent(page, 0);
+    std::vector<uint8_t> const moved = Picture(document);
+    EXPECT_TRUE(std::equal(after.begin() + kPixels * kRow, after.end(), moved.begin()));
+  }
 }
 
 // With the first word gone, "E" is still 2, "C" 3, "R" 4 and "T" 5, although all of them are shown elsewhere.
@@ -1431,7 +1472,7 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     QorObj const page = Document::Of(document).Part<Pages>().At(0);
     Ref<Font> const held = Font::Of(GetEntry(GetEntry(GetEntry(page, Names::Resources), Names::Font), MakeAtom("K")));
     CorePage const corePage = RARuziv::AcquirePage(document, 0);
-    std::vector<CoreElement> const texts = HeldTexts(PagePDEContent::AcquireContent(corePage, 0));
+    std::vector<CoreElement> const texts = HeldElements(PagePDEContent::AcquireContent(corePage, 0));
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_TRUE(IsAlphabetical(document));
     if (numbering == Numbering::GlyphsAlone && place == FontPlace::OfItsOwn) {
@@ -1457,15 +1498,7 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     EXPECT_EQ(text, u"TREE LANCES ROAST " + (isLong ? DecodeTextString(kMoreLetters) + u' ' : u""));
     // Other readers take a letter with the code 32 for a blank, also in fonts with longer codes.
     for (auto const& [letter, numbers] : NumbersOf(document)) EXPECT_TRUE(!isLong || numbers.first != 32);
-    // Callers who have kept text go on editing it, also where it shows nothing. That of fonts without a box is as high
-    // as their first letter, and another text once that is another one.
-    if (numbering == Numbering::Type3) continue;
-    for (CoreElement const element : texts) {
-      DoubleMatrix matrix;
-      ZURIdidRead::GetMatrixDouble(element, &matrix);
-      matrix.v += 1;
-      ZURIdidWrite::SetMatrixDouble(element, &matrix);
-    }
+    EXPECT_EQ(MoveUp(texts), 1);  // the first word
     PagePDEContent::WriteContent(corePage, 0);
     std::vector<uint8_t> const moved = Picture(document);
     EXPECT_TRUE(std::equal(after.begin() + kPixels * kRow, after.end(), moved.begin()));

@@ -1,6 +1,9 @@
 #include "engine/annotations/annotations.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 #include "engine/api/codes_annotations.h"
 #include "engine/base/error.h"
@@ -8,6 +11,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/live_content.h"
+#include "engine/objects/watch.h"
 #include "engine/structure/carried_marks.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/shared_annotations.h"
@@ -25,17 +29,59 @@ bool IsPopup(QorObj object) {
   return IsAnnotation(object) && IsIndirect(object) && GetName(GetEntry(object, Names::Subtype)) == Names::Popup;
 }
 
-// Takes the popup of an annotation off the list. Either may be the only one that names the other.
-std::vector<QorObj> UnlistPopups(QorObj list, QorObj annotation) {
-  std::vector<QorObj> popups;
-  if (QorObj const named = GetEntry(annotation, Names::Popup); IsPopup(named)) popups.push_back(named);
-  for (int32_t i = CountItems(list); i-- > 0;) {
-    QorObj const one = GetItem(list, i);
-    bool const isKnown = std::find(popups.begin(), popups.end(), one) != popups.end();
-    if (!isKnown && (GetEntry(one, Names::Parent) != annotation || !IsPopup(one))) continue;
-    RemoveItem(list, i);
-    if (!isKnown) popups.push_back(one);
+// The popups of one page, by the annotations that they name. Programs remove very many annotations one by one.
+class PagePopups : public DocumentPart {
+ public:
+  explicit PagePopups(Document& document) : watch_(document.Store()) {}
+
+  std::vector<QorObj> Of(QorObj annotation, QorObj list) {
+    bool isListKnown = std::exchange(list_, QorObj()) == list;
+    if (!isListKnown) Forget();
+    for (QorObj const changed : watch_.TakeChanges()) {
+      isListKnown = isListKnown && known_.count(changed.value);
+      if (known_.count(changed.value)) Read(changed);
+    }
+    watch_.Add(list);
+    for (int32_t i = isListKnown ? 0 : CountItems(list); i-- > 0;) {
+      QorObj const one = GetItem(list, i);
+      if (known_.insert(one.value).second) Read(one);
+    }
+    list_ = list;
+    std::vector<QorObj> popups;
+    auto const [first, last] = popups_.equal_range(annotation.value);
+    for (auto one = first; one != last; ++one) {
+      bool const isCurrent = IsPopup(one->second) && GetEntry(one->second, Names::Parent) == annotation;
+      if (isCurrent && std::find(popups.begin(), popups.end(), one->second) == popups.end()) {
+        popups.push_back(one->second);
+      }
+    }
+    return popups;
   }
+
+  void AcceptRemoval() { watch_.Accept(); }
+
+ private:
+  void Forget() {
+    watch_.Clear();
+    known_.clear();
+    popups_.clear();
+  }
+  void Read(QorObj one) {
+    watch_.Add(one);
+    if (IsPopup(one)) popups_.insert({GetEntry(one, Names::Parent).value, one});
+  }
+
+  ObjectWatch watch_;
+  QorObj list_;
+  std::unordered_set<uint64_t> known_;                // annotations of the list
+  std::unordered_multimap<uint64_t, QorObj> popups_;  // some name another one by now
+};
+
+// The popup of an annotation. Either may be the only one that names the other.
+std::vector<QorObj> PopupsOf(QorObj annotation, QorObj list) {
+  std::vector<QorObj> popups = Document::Of(annotation).Part<PagePopups>().Of(annotation, list);
+  QorObj const named = GetEntry(annotation, Names::Popup);
+  if (IsPopup(named) && std::find(popups.begin(), popups.end(), named) == popups.end()) popups.push_back(named);
   return popups;
 }
 
@@ -75,9 +121,12 @@ void RemoveAnnotation(QorObj page, int32_t index) {
   QorObj const list = OwnAnnotations(page), annotation = GetItem(list, index);
   Document& document = Document::Of(page);
   QorObj const other = document.Part<SharedAnnotations>().OtherPage(annotation, {page});
+  std::vector<QorObj> gone = IsAnnotation(annotation) ? PopupsOf(annotation, list) : std::vector<QorObj>();
   RemoveItem(list, index);
   if (!IsAnnotation(annotation) || Contains(list, annotation)) return;
-  std::vector<QorObj> gone = UnlistPopups(list, annotation);
+  for (QorObj const popup : gone) {
+    for (int32_t i; (i = FindItem(list, popup)) >= 0;) RemoveItem(list, i);
+  }
   gone.push_back(annotation);
   if (other) return PutEntry(annotation, Names::P, other);
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
@@ -88,4 +137,5 @@ void RemoveAnnotation(QorObj page, int32_t index) {
   }
   RemoveAnnotationTags(document, gone);
   for (QorObj const one : gone) Destroy(one);
+  document.Part<PagePopups>().AcceptRemoval();
 }

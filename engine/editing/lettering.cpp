@@ -117,7 +117,12 @@ class Face {
   std::optional<std::string> CodeOf(char32_t character) const {
     std::u16string text;
     AppendUtf16(text, character);
-    return font_->Encode(text);
+    std::optional<std::string> codes = font_->Encode(text);
+    if (!codes || system_ || !IsLetter(character)) return codes;
+    // Some fonts have another letter that looks the same, by which nobody finds the word.
+    std::u16string said;
+    for (std::string_view rest = *codes; !rest.empty();) said += font_->TextOf(font_->Next(rest));
+    return said == text ? codes : std::nullopt;
   }
 
   // What a plain font has no codes for, and what is to be joined, is told by glyphs. Then all of the face's text is.

@@ -63,14 +63,18 @@ TEST(Lettering, IsReadAsItWasTyped) {
       {"日本語のテキスト、漢字。 한국어"},
       {"Emoji 😀 and ✔ signs"},
       {"漢字 Țintă", "WenQuanYi Micro Hei"},  // which has Ţ in place of Ț
+      {"Đorđe Δημήτρης", nullptr},            // a font of a file, which has Ð and µ
   };
   Sheet sheet;
+  QorObj const ofFile = Copy(NewFromText("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"),
+                             sheet.document.Store().Handle(), Indirect::Yes);
   double top = 780;
   std::string typed;
   for (auto const& line : lines) {
     TextSetting setting;
     setting.size = 20;
-    sheet.Add(Lettering(Utf8ToUtf16(line.text), FontCalled(line.font)).Set({40, 0, 560, top}, setting));
+    Ref<Font> const font = line.font ? FontCalled(line.font) : Font::Of(ofFile);
+    sheet.Add(Lettering(Utf8ToUtf16(line.text), font).Set({40, 0, 560, top}, setting));
     top -= 50;
     typed += line.text + '\n';
   }

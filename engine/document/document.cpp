@@ -15,9 +15,11 @@
 #include "engine/base/thread.h"
 #include "engine/base/works.h"
 #include "engine/crypto/encryption.h"
+#include "engine/document/page_additions.h"
 #include "engine/document/security.h"
 #include "engine/document/stream_target.h"
 #include "engine/objects/held_object.h"
+#include "engine/objects/spare_objects.h"
 #include "engine/objects/temporary_store.h"
 #include "engine/objects/whole_objects.h"
 
@@ -274,9 +276,13 @@ struct AddedEntries : DocumentPart {
     Atom key;
     HeldObject before, value;
   };
+  using Pages = std::vector<QorObj>;
   std::vector<Entry> all;
+  std::optional<Pages> wish;        // of those who come next: these pages alone
+  std::optional<Pages> pages;       // the same of those who came last
   std::optional<uint64_t> changes;  // the document's, when they were taken back or kept
   int users = 0;                    // pages may also be copied while others are
+  bool areForSeveral = false;       // of these users
 };
 
 }  // namespace
@@ -287,11 +293,16 @@ Additions::Additions(Document& document, None) : document_(document), changes_(d
 
 Additions::Additions(Document& document) : Additions(document, None()) {
   auto& added = document.Part<AddedEntries>();
-  if (added.users > 1) return;
-  if (added.changes == changes_) {
+  std::optional<AddedEntries::Pages> const wish = std::exchange(added.wish, std::nullopt);
+  bool const isFirst = added.users == 1;
+  if (!isFirst && !added.pages) return;
+  bool const isSame = std::exchange(added.pages, wish) == wish;
+  if (isFirst && isSame && added.changes == changes_) {
     for (AddedEntries::Entry const& entry : added.all) PutEntry(entry.owner, entry.key, entry.value);
   } else {
-    added.all.clear();
+    if (isFirst) added.all.clear();
+    added.areForSeveral = !isFirst;
+    SpareObjects const spare(document.Store());  // until somebody keeps them
     document.AskParts([this](DocumentPart& part) { part.Add(*this); });
   }
   isComplete_ = true;
@@ -306,7 +317,7 @@ Additions::~Additions() {
     });
   }
   added.changes.reset();
-  if (isComplete_) added.changes = document_.ChangeCount();
+  if (isComplete_ && !added.areForSeveral) added.changes = document_.ChangeCount();
   if (document_.neededNoSave_ == changes_) document_.neededNoSave_ = document_.ChangeCount();
 }
 
@@ -319,6 +330,18 @@ void Additions::Keep() {
   auto& added = document_.Part<AddedEntries>().all;
   if (!added.empty()) document_.neededNoSave_.reset();
   added.clear();
+}
+
+PageAdditions::Wish::Wish(Document& document, std::vector<QorObj> pages) {
+  document.Part<AddedEntries>().wish = std::move(pages);
+}
+
+PageAdditions::PageAdditions(Document& document, std::vector<QorObj> pages)
+    : wish_(document, std::move(pages)), additions_(document) {}
+
+std::vector<QorObj> const* PageAdditions::WantedOf(Document& document) {
+  std::optional<std::vector<QorObj>> const& pages = document.Part<AddedEntries>().pages;
+  return pages ? &*pages : nullptr;
 }
 
 // ---- State ----------------------------------------------------------------------------------------------------------

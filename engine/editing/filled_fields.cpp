@@ -14,6 +14,7 @@
 #include "engine/color/values.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/containers.h"
+#include "engine/document/page_additions.h"
 #include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
@@ -166,12 +167,12 @@ void FilledFields::GiveSigns(Additions& additions, QorObj button, Atom state) {
 }
 
 // Programs that read forms go by the value, which is still the old one where callers have switched buttons alone.
-void FilledFields::AddChosenValues(Additions& additions) {
+void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> const& changed) {
   CopiedFields const& copied = document_.Part<CopiedFields>();
   auto const isSwitched = [&copied](QorObj button) {
     return copied.HasNewEntry(button, Names::AS) && !copied.IsFollower(button);
   };
-  for (QorObj const button : document_.Store().ChangedObjects()) {
+  for (QorObj const button : changed) {
     if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !isSwitched(button)) continue;
     QorObj const field = FieldOf(button);
     if (!IsDictionary(field) || copied.HasNewEntry(field, Names::V)) continue;
@@ -189,13 +190,13 @@ void FilledFields::AddChosenValues(Additions& additions) {
 
 // Files may say the old value more than once: at the widgets of the field, too, with fonts and colors, and as the
 // places of what is chosen. Programs differ in which they read.
-void FilledFields::DropOldValues(Additions& additions) {
+void FilledFields::DropOldValues(Additions& additions, std::vector<QorObj> const& changed) {
   CopiedFields const& copied = document_.Part<CopiedFields>();
-  for (QorObj const changed : document_.Store().ChangedObjects()) {
-    if (!IsDictionary(changed) || !copied.HasNewEntry(changed, Names::V) || !IsField(changed)) continue;
-    QorObj const field = FieldOf(changed);
+  for (QorObj const holder : changed) {
+    if (!IsDictionary(holder) || !copied.HasNewEntry(holder, Names::V) || !IsField(holder)) continue;
+    QorObj const field = FieldOf(holder);
     if (!IsDictionary(field)) continue;
-    if (!copied.HasNewEntry(field, Names::V)) additions.Put(field, Names::V, GetEntry(changed, Names::V));
+    if (!copied.HasNewEntry(field, Names::V)) additions.Put(field, Names::V, GetEntry(holder, Names::V));
     auto const drop = [&](QorObj one) {
       if (one != field && HasEntry(one, Names::V)) additions.Put(one, Names::V, {});
       for (Atom const key : {Names::I, MakeAtom("RV")}) {
@@ -207,18 +208,50 @@ void FilledFields::DropOldValues(Additions& additions) {
   }
 }
 
+// All that callers have changed of the fields that these widgets show, on other pages, too.
+std::vector<QorObj> FilledFields::ChangedFieldsOf(std::vector<QorObj> const& widgets) const {
+  std::vector<QorObj> changed;
+  std::unordered_set<uint64_t> seen;
+  auto const add = [&](QorObj one) {
+    if (seen.insert(one.value).second && HasChanged(one)) changed.push_back(one);
+  };
+  for (QorObj const widget : widgets) {
+    QorObj const field = FieldOf(widget);
+    bool const isKnown = seen.count(field.value);
+    add(widget);
+    if (isKnown) continue;
+    ForEachWidget(field, add);
+    QorObj above = field;
+    for (int level = 0; level < kMostLevels && IsDictionary(above); level++) {
+      add(above);
+      above = GetEntry(above, Names::Parent);
+    }
+  }
+  return changed;
+}
+
 void FilledFields::Add(Additions& additions) {
   ObjectStore& store = document_.Store();
   Tolerance const tolerance(store, Damage::Accept);
-  AddChosenValues(additions);
-  DropOldValues(additions);
+  std::unordered_set<uint64_t> wanted;  // widgets, if not all are
+  std::vector<QorObj> const* const pages = PageAdditions::WantedOf(document_);
+  std::vector<QorObj> const widgetsThere = pages ? WidgetsOn(document_, *pages) : std::vector<QorObj>();
+  for (QorObj const widget : widgetsThere) wanted.insert(widget.value);
+  auto const changed = [&] { return pages ? ChangedFieldsOf(widgetsThere) : store.ChangedObjects(); };
+  auto const forEachWanted = [&](QorObj field, std::function<void(QorObj widget)> const& procedure) {
+    ForEachWidget(field, [&](QorObj widget) {
+      if (!pages || wanted.count(widget.value)) procedure(widget);
+    });
+  };
+  AddChosenValues(additions, changed());
+  DropOldValues(additions, changed());
   std::vector<QorObj> widgets;
   std::unordered_set<uint64_t> seen;  // the same
   std::vector<std::pair<QorObj, Atom>> buttons, unseenOnes;
   std::vector<std::pair<QorObj, QorObj>> values;
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
-  for (QorObj const field : store.ChangedObjects()) {
+  for (QorObj const field : changed()) {
     if (!IsDictionary(field)) continue;
     bool const hasChanged = copied.HasNewEntry(field, Names::V);
     isFilledIn |= hasChanged && IsField(field) && !copied.ShowsValue(field).value_or(false);
@@ -226,14 +259,14 @@ void FilledFields::Add(Additions& additions) {
       values.push_back({field, proper});
     }
     if (hasChanged && HasStates(field)) {
-      ForEachWidget(field, [&](QorObj button) {
+      forEachWanted(field, [&](QorObj button) {
         Atom const state = StateOf(button);
         if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
         if (state != Names::Off && !HasNormalLook(button)) unseenOnes.push_back({button, state});
       });
     }
     if (!HasText(field)) continue;
-    ForEachWidget(field, [&](QorObj widget) {
+    forEachWanted(field, [&](QorObj widget) {
       if (NeedsLook(widget) && seen.insert(widget.value).second) widgets.push_back(widget);
     });
   }

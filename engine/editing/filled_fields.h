@@ -29,8 +29,9 @@ class FilledFields : public DocumentPart {
   bool NeedsLook(QorObj widget) const;  // since callers have changed its field
   void GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
   void GiveSigns(Additions& additions, QorObj button, Atom state);
-  void AddChosenValues(Additions& additions);
-  void DropOldValues(Additions& additions);
+  std::vector<QorObj> ChangedFieldsOf(std::vector<QorObj> const& widgets) const;
+  void AddChosenValues(Additions& additions, std::vector<QorObj> const& changed);
+  void DropOldValues(Additions& additions, std::vector<QorObj> const& changed);
   void DropXfa(Additions& additions);
 
   Document& document_;

@@ -2,6 +2,7 @@
 
 #include "engine/base/names.h"
 #include "engine/content/enclosure.h"
+#include "engine/document/page_additions.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/live_content.h"
@@ -29,7 +30,7 @@ OperatorFilter::~OperatorFilter() = default;
 void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
   document_.Settle(Purpose::Reading);
-  if (!WidgetsOn(document_, pages).empty()) Additions(document_).Keep();  // which are rewritten, too
+  PageAdditions(document_, pages).Keep();  // which are rewritten, too
   if (!work_) work_ = std::make_unique<Work>(Work{{document_.Store()}});
   for (QorObj const page : pages) RewritePage(page);
 }

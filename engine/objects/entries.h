@@ -48,6 +48,7 @@ struct Entry {
   bool wasFreed : 1;   // older lists name an object: it was deleted, and did not just get lost
   bool isChecked : 1;  // it is not in use, and the file was searched for it
   bool isNew : 1;      // was never in a file
+  bool isSpare : 1;    // goes when nobody can reach it
 
   Entry()
       : state(State::Unknown),
@@ -59,7 +60,8 @@ struct Entry {
         wasSaved(false),
         wasFreed(false),
         isChecked(false),
-        isNew(false) {}
+        isNew(false),
+        isSpare(false) {}
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
   bool IsMissing() const { return state == State::Unknown || state == State::Free; }

@@ -10,6 +10,7 @@
 #include "engine/base/works.h"
 #include "engine/objects/caches.h"
 #include "engine/objects/import.h"
+#include "engine/objects/spare_objects.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
 #include "engine/objects/temporary_store.h"
@@ -49,7 +50,8 @@ uint64_t DataOf(Value value) {
 // Whether an indirect object goes when nobody can reach it.
 bool NeedsOwner(StoreBody const& body, EntryId id) {
   Entry const& entry = body.entries[id];
-  return entry.isNew && entry.state == Entry::State::Changed && (body.isTemporary || IsStream(entry.value));
+  return entry.isNew && entry.state == Entry::State::Changed &&
+         (body.isTemporary || entry.isSpare || IsStream(entry.value));
 }
 
 // Where the owners of an object are counted.
@@ -154,6 +156,10 @@ class Sweep {
 };
 
 }  // namespace
+
+SpareObjects::SpareObjects(ObjectStore& store)
+    : body_(store.Inside()), before_(std::exchange(body_.makesSpares, true)) {}
+SpareObjects::~SpareObjects() { body_.makesSpares = before_; }
 
 HeldObject::HeldObject(QorObj object) : object_(object), isCounted_(HoldObject(object)) {}
 

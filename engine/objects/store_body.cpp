@@ -446,9 +446,10 @@ void StoreBody::NoteChange(Node const& node) {
 EntryId StoreBody::MakeObject(Value value) {
   EntryId const id = entries.AddNew();
   entries[id].isNew = true;
+  entries[id].isSpare = makesSpares;
   entries[id].state = Entry::State::Changed;
   SetValue(id, value);
-  if (isTemporary) sweeps.NoteMade(objects::SweepClock::kObjectCost);
+  if (isTemporary || makesSpares) sweeps.NoteMade(objects::SweepClock::kObjectCost);
   return id;
 }
 

@@ -209,6 +209,7 @@ class ObjectStore::Body {
   std::function<void()> beforeCopying;  // into other stores
   // What HeldObjects keep (held_object.cpp).
   bool isTemporary = false;                      // the thread's temporary store
+  bool makesSpares = false;                      // spare_objects.h
   std::unordered_map<EntryId, uint32_t> owners;  // how many an indirect object has, if it needs any
   objects::SweepClock sweeps;
   std::unordered_set<LastingObject*> lasting;         // that refer to its objects

@@ -80,13 +80,42 @@ class FontBringer {
   std::unordered_map<Atom, Atom> names_;
 };
 
-// Every field and widget below the form.
-struct FieldList : DocumentPart {
-  ObjectWatch watch;
-  bool isRead = false;
-  Objects fields;
+// Every field and widget below the form, and those that have gone from there.
+class FieldList : public DocumentPart {
+ public:
+  explicit FieldList(Document& document) : document_(document), watch_(document.Store()) {}
 
-  explicit FieldList(Document& document) : watch(document.Store()) {}
+  // Goes on from what has changed, since copies of pages change fields for a while.
+  Objects const& Read() {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    std::vector<QorObj> open = watch_.TakeChanges();
+    if (!std::exchange(isRead_, false)) {
+      fields_.clear();
+      open = {document_.Store().Catalog()};
+    }
+    while (!open.empty()) {
+      QorObj const object = open.back();
+      open.pop_back();
+      watch_.Add(object);
+      if (object == document_.Store().Catalog()) open.push_back(Form(document_));
+      for (QorObj const kids : {object, GetEntry(object, Names::Kids), GetEntry(object, Names::Fields)}) {
+        if (!IsArray(kids)) continue;
+        watch_.Add(kids);
+        for (int32_t i = 0; i < CountItems(kids); i++) {
+          QorObj const field = GetItem(kids, i);
+          if (IsDictionary(field) && fields_.insert(field.value).second) open.push_back(field);
+        }
+      }
+    }
+    isRead_ = true;
+    return fields_;
+  }
+
+ private:
+  Document& document_;
+  ObjectWatch watch_;
+  bool isRead_ = false;
+  Objects fields_;
 };
 
 // The names of the outermost fields. Many pages may be inserted, and their fields be filled in between.
@@ -290,22 +319,7 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
 
 bool AsksForLooks(Document& document) { return GetBoolean(GetEntry(Form(document), Names::NeedAppearances)); }
 
-std::unordered_set<uint64_t> const& AllFields(Document& document) {
-  FieldList& list = document.Part<FieldList>();
-  if (list.isRead && !list.watch.HasChanged()) return list.fields;
-  list.isRead = false;
-  list.fields.clear();
-  list.watch.Clear();
-  for (QorObj const object : {document.Store().Catalog(), Form(document), GetEntry(Form(document), Names::Fields)}) {
-    list.watch.Add(object);
-  }
-  ForEachField(document, [&list](QorObj field) {
-    list.fields.insert(field.value);
-    list.watch.Add(field);
-  });
-  list.isRead = true;
-  return list.fields;
-}
+std::unordered_set<uint64_t> const& AllFields(Document& document) { return document.Part<FieldList>().Read(); }
 
 std::vector<QorObj> WidgetsOn(Document& document, std::vector<QorObj> const& pages) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
@@ -330,8 +344,6 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
 void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   if (widgets.empty()) return;
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  FieldList& list = document.Part<FieldList>();
-  bool const isListed = list.isRead && !list.watch.HasChanged();
   bool const wasSigned = std::any_of(widgets.begin(), widgets.end(), IsSigned);
   Objects gone;
   std::vector<QorObj> last;
@@ -363,7 +375,6 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   if (HasEntry(Form(document), Names::XFA)) RemoveEntry(Form(document), Names::XFA);  // it has all values, too
   for (QorObj const field : emptied) Destroy(field);
   if (wasSigned) ForgetLostSignatures(document);
-  if (isListed) list.watch.Accept();  // it may name fields that are gone
 }
 
 NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,

@@ -45,7 +45,7 @@ void FollowValue(QorObj button);
 
 // Every field and widget below the form, each once.
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure);
-// Their handles. Valid until the document changes.
+// Their handles, and maybe those of fields that have gone from there. Valid until the document changes.
 std::unordered_set<uint64_t> const& AllFields(Document& document);
 
 std::vector<QorObj> WidgetsOn(Document& document, std::vector<QorObj> const& pages);

@@ -10,6 +10,7 @@
 
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
+#include "engine/document/page_additions.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
@@ -500,18 +501,12 @@ std::vector<QorObj> PagesOf(SourcePages const& source) {
   return pages;
 }
 
-// Null for pages without fields, since looking for what was filled in takes longer with each change of the document.
-std::unique_ptr<Additions> AdditionsFor(SourcePages const& source) {
-  if (WidgetsOn(source.document, PagesOf(source)).empty()) return nullptr;
-  return std::make_unique<Additions>(source.document);
-}
-
 }  // namespace
 
 void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
                  Progress& progress) {
   Settle(source, target);
-  std::unique_ptr<Additions> const additions = AdditionsFor(source);
+  PageAdditions const additions(source.document, PagesOf(source));
   Undo undo{target.Store()};
   Copying copying(source.document, target);
   std::vector<QorObj> copies;
@@ -559,7 +554,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   Settle(source, target);
   target.Part<Pages>().PutInOrder();
-  std::unique_ptr<Additions> const additions = AdditionsFor(source);
+  PageAdditions const additions(source.document, PagesOf(source));
   std::vector<QorObj> const pages = PagesOf({target, start, source.count});
   for (QorObj const page : pages) {
     if (!IsDictionary(page)) Fail(EngineError::BadPage);

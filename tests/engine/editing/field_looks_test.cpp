@@ -465,4 +465,25 @@ TEST(FilledFields, OfCopiesShowTheSameOnPagesThatComeLater) {
   }
 }
 
+// Pages are copied with what their own fields need, wherever callers have set it.
+TEST(FilledFields, OfCopiesHaveWhatWasSetOnAnotherPage) {
+  ThrowErrors const throws;
+  std::string const widget = "<</Subtype/Widget/Rect[0 0 100 50]/Parent 5 0 R/AP<</N 8 0 R>>>>";
+  for (int const holder : {5, 6, 7}) {
+    TestDocument const source(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[5 0 R]>>>>",
+                 "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>", "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
+                 "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>", "<</FT/Tx/T(a)/V(drawn)/Kids[6 0 R 7 0 R]>>", widget,
+                 widget, kDrawn}));
+    for (std::string const value : {"new", "newer"}) {
+      PutEntry(source.Object(holder), Names::V, NewString({}, value));
+      for (int32_t const page : {0, 1}) {
+        TestDocument const target(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+        RARuziv::InsertPages(target, -1, source, page, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+        EXPECT_EQ(value, WordsInCopy(target)) << holder << ' ' << page;
+      }
+    }
+  }
+}
+
 }  // namespace

@@ -178,7 +178,8 @@ LastingObject& LastingObject::operator=(LastingObject const& other) {
 }
 
 void LastingObject::Join() {
-  StoreBody* const body = Place(object_).body;
+  bool const isInHandle = objects::KindOf(object_) != objects::HandleKind::Object;  // as names are, which go as well
+  StoreBody* const body = isInHandle ? StoreBody::Find(objects::StoreOf(object_)) : Place(object_).body;
   store_ = body ? body->number : 0;
   if (body) body->lasting.insert(this);
 }

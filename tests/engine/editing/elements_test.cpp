@@ -31,7 +31,8 @@ std::string WithContent(std::string const& content) {
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
       "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
       "<</Font<</F 6 0 R/D 9 0 R>>/ColorSpace<</S[/Indexed/DeviceRGB 0<00FF00>]>>/Shading<</A 7 0 R/B 8 0 R>>"
-      "/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW 5>>/M<</SMask<</S/Luminosity>>>>/T<</Font[6 0 R 40]>>>>>>",
+      "/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW 5>>/N<</TR/Identity>>/M<</SMask<</S/Luminosity>>>>/T<</Font[6 0 R "
+      "40]>>>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
       "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
@@ -855,7 +856,7 @@ TEST(Elements, StayHiddenInOtherDocuments) {
 // With a tag that no other document has, and effects that two operators have set together.
 TEST(Elements, SayTheSameWhenTheirDocumentHasClosed) {
   ThrowErrors const throws;
-  std::optional<TestDocument> origin(WithContent("/Odd BMC /G gs /H gs 1 1 2 2 re f 3 3 2 2 re f EMC"));
+  std::optional<TestDocument> origin(WithContent("/Odd BMC /G gs /N gs 1 1 2 2 re f 3 3 2 2 re f EMC"));
   CorePage const page = RARuziv::AcquirePage(*origin, 0);
   CoreContent const content = PagePDEContent::AcquireContent(page, 0);
   CoreElement const marked = GetElement(content, 0);
@@ -865,6 +866,9 @@ TEST(Elements, SayTheSameWhenTheirDocumentHasClosed) {
   origin.reset();
   EXPECT_EQ(Edited("", [marked](CoreContent other) { InsertElement(other, ContentPosition::Last, marked); }),
             "/Odd BMC q /NG1 gs 1 1 2 2 re f Q q /NG1 gs 3 3 2 2 re f Q EMC");
+  QorObj effects;
+  GetExtGStateObject(StateOf(GetElement(GetContainerContent(marked), 0)), &effects);
+  EXPECT_EQ(GetName(GetEntry(effects, Names::TR)), Names::Identity);
   Release(marked);
 }
 

@@ -454,6 +454,23 @@ class XmpPacket::Tree {
     Replace({begin, EndOf(place.element)}, {});
   }
 
+  // Some packets say a property once more in another description, and readers differ in which one they take: old
+  // values would stay there, and people would see them.
+  void RemoveRepetitions(Part const& property) {
+    for (;;) {
+      std::vector<Place> found;
+      for (pugi::xml_node const description : Descriptions()) {
+        for (pugi::xml_node const child : description.children()) {
+          if (Is(child, property.namespaceUri, property.name)) found.push_back({child, {}});
+        }
+        auto const attribute = FindAttribute(description, property.namespaceUri, property.name);
+        if (attribute) found.push_back({description, attribute});
+      }
+      if (found.size() < 2) return;
+      Remove(found.back());
+    }
+  }
+
   // Puts what the parts name into the place. The values are the items of an array when the parts end with an item.
   void Insert(Place const& place, std::vector<Part> parts, std::vector<std::string> const& values) {
     pugi::xml_node parent;
@@ -671,6 +688,7 @@ std::vector<std::string> XmpPacket::GetItems(XmpPath const& path) const {
 
 void XmpPacket::Set(XmpPath const& path, std::string_view value) {
   std::vector<Part> parts = PartsOf(path, tree_->document);
+  if (parts.size() == 1) tree_->RemoveRepetitions(parts[0]);
   Place const place = tree_->Follow(parts);
   if (value.empty()) {
     if (parts.empty()) tree_->Remove(place);
@@ -691,7 +709,7 @@ void XmpPacket::Set(XmpPath const& path, std::string_view value) {
 }
 
 void XmpPacket::SetItems(XmpPath const& path, std::vector<std::string> const& values) {
-  if (Place const place = tree_->Find(path)) tree_->Remove(place);
+  while (Place const place = tree_->Find(path)) tree_->Remove(place);
   if (values.empty()) return;
   std::vector<Part> parts = PartsOf(path, tree_->document);
   Place const place = tree_->Follow(parts);

@@ -129,6 +129,25 @@ TEST(Xmp, MakesWhatIsMissing) {
   EXPECT_EQ((std::vector<std::string>{"y", "z"}), read.GetItems(Dc("subject")));
 }
 
+TEST(Xmp, LeavesNoOldValueInOtherDescriptions) {
+  std::string const packetText =
+      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' "
+      "xmlns:dc='http://purl.org/dc/elements/1.1/' xmlns:pdf='http://ns.adobe.com/pdf/1.3/'>"
+      "<rdf:Description><dc:title><rdf:Alt><rdf:li>old</rdf:li></rdf:Alt></dc:title><dc:creator>old</dc:creator>"
+      "</rdf:Description><rdf:Description pdf:Keywords='old'><pdf:Keywords>old</pdf:Keywords>"
+      "<dc:title><rdf:Alt><rdf:li>old</rdf:li></rdf:Alt></dc:title>"
+      "<dc:creator><rdf:Seq><rdf:li>old</rdf:li><rdf:li>old</rdf:li></rdf:Seq></dc:creator>"
+      "</rdf:Description></rdf:RDF></x:xmpmeta>";
+  for (std::string const value : {"", "new"}) {
+    XmpPacket packet(packetText);
+    packet.Set(Dc("title"), value);
+    packet.Set(Pdf("Keywords"), value);
+    packet.SetItems(Dc("creator"), value.empty() ? std::vector<std::string>() : std::vector<std::string>{value});
+    EXPECT_EQ(std::string::npos, packet.Text().find("old")) << packet.Text();
+    for (XmpPath const& path : {Dc("title"), Pdf("Keywords"), Dc("creator")}) EXPECT_EQ(value, packet.Get(path));
+  }
+}
+
 TEST(Xmp, RefusesWhatItCannotSet) {
   XmpPacket packet(kPacket);
   EXPECT_FAILS(BadIndex, packet.Set(Dc("creator[3]"), "x"));

@@ -466,28 +466,43 @@ bool IsWithin(std::vector<Limits> const& parts, double low, double high) {
                      [&](Limits const& part) { return part.low <= low && high <= part.high; });
 }
 
+// Coarse readers show what is gone a little beside its place, too: it becomes like the nearest thing that stays. Which
+// one that is for each; empty when nothing is gone.
+std::vector<size_t> LookalikesOf(std::vector<bool> const& isGone) {
+  if (std::find(isGone.begin(), isGone.end(), true) == isGone.end()) return {};
+  size_t nearest = std::find(isGone.begin(), isGone.end(), false) - isGone.begin();
+  std::vector<size_t> all;
+  for (size_t i = 0; i < isGone.size(); i++) {
+    if (!isGone[i]) nearest = i;
+    all.push_back(nearest);
+  }
+  return all;
+}
+
 QorObj CutSamples(QorDoc store, QorObj function, Limits const& domain, std::vector<Limits> const& hidden) {
   int const bits = GetInteger(GetEntry(function, Names::BitsPerSample)),
             count = GetInteger(GetItem(GetEntry(function, Names::Size), 0));
   std::vector<Limits> const encode = LimitsOf(GetEntry(function, Names::Encode));
   Limits const indexes = encode.empty() ? Limits{0, count - 1.0} : encode[0];
-  if (bits < 1 || bits > 32 || !(indexes.high > indexes.low)) return function;
+  size_t const colors = LimitsOf(GetEntry(function, Names::Range)).size();
+  if (bits < 1 || bits > 32 || !(indexes.high > indexes.low) || !colors) return function;
   auto const place = [&](double index) {
     return domain.low + (index - indexes.low) / (indexes.high - indexes.low) * (domain.high - domain.low);
   };
-  size_t const colors = LimitsOf(GetEntry(function, Names::Range)).size();
   MeshBits old(BytesOf(function, size_t{1} << 24)), rest;
-  bool isCut = false;
-  for (int i = 0; i < count; i++) {
+  std::vector<uint32_t> samples;
+  std::vector<bool> isGone;
+  for (int i = 0; i < count && old.Has(colors * bits); i++) {
+    for (size_t color = 0; color < colors; color++) samples.push_back(old.Take(bits));
     // Its neighbours show what lies between them.
-    bool const isGone = IsWithin(hidden, place(std::max(i - 1, 0)), place(std::min(i + 1, count - 1)));
-    isCut = isCut || isGone;
-    for (size_t color = 0; color < colors && old.Has(bits); color++) {
-      uint32_t const sample = old.Take(bits);
-      rest.Put(isGone ? 0 : sample, bits);
-    }
+    isGone.push_back(IsWithin(hidden, place(std::max(i - 1, 0)), place(std::min(i + 1, count - 1))));
   }
-  if (!isCut) return function;
+  samples.resize(samples.size() + colors);  // black, where all are gone
+  std::vector<size_t> const lookalikes = LookalikesOf(isGone);
+  if (lookalikes.empty()) return function;
+  for (size_t const i : lookalikes) {
+    for (size_t color = 0; color < colors; color++) rest.Put(samples[i * colors + color], bits);
+  }
   QorObj const cut = Copy(function, store, Indirect::Yes);
   ReplaceWithFlate(cut, rest.Data());
   return cut;
@@ -520,11 +535,6 @@ QorObj CutSteps(QorDoc store, QorObj function, Limits const& domain, std::vector
   QorObj const functions = GetEntry(function, Names::Functions), encode = GetEntry(function, Names::Encode);
   std::vector<double> bounds = NumbersOf(GetEntry(function, Names::Bounds));
   if (CountItems(functions) != int32_t(bounds.size() + 1)) return function;
-  std::string const black = [&] {
-    std::string zeros;
-    for (int i = 0; i < Function::From(function)->Outputs(); i++) zeros += "0 ";
-    return "<</FunctionType 2/Domain[0 1]/N 1/C0[" + zeros + "]/C1[" + zeros + "]>>";
-  }();
   bounds.insert(bounds.begin(), domain.low);
   bounds.push_back(domain.high);
   QorObj const newFunctions = NewArray({}), newBounds = NewArray({}), newEncode = NewArray({});
@@ -541,20 +551,36 @@ QorObj CutSteps(QorDoc store, QorObj function, Limits const& domain, std::vector
     }
     return parts;
   };
-  bool wasGone = false, isCut = false;
+  bool isCut = false;
+  std::vector<bool> isGone;
+  std::vector<QorObj> rests;
   for (int32_t i = 0; i < CountItems(functions); i++) {
-    bool const isGone = IsWithin(hidden, bounds[i], bounds[i + 1]);
-    QorObj const old = GetItem(functions, i), rest = isGone ? old : CutFunction(store, old, hiddenIn(i));
-    isCut = isCut || isGone || rest != old;
-    if (isGone && std::exchange(wasGone, isGone)) continue;
-    wasGone = isGone;
-    if (i) Append(newBounds, GetItem(GetEntry(function, Names::Bounds), i - 1));
-    Append(newFunctions, isGone ? NewFromText(black) : rest);
-    for (int32_t side = 0; side < 2; side++) {
-      Append(newEncode, isGone ? NewInteger({}, side) : GetItem(encode, 2 * i + side));
-    }
+    QorObj const old = GetItem(functions, i);
+    isGone.push_back(IsWithin(hidden, bounds[i], bounds[i + 1]));
+    rests.push_back(isGone[i] ? old : CutFunction(store, old, hiddenIn(i)));
+    isCut = isCut || isGone[i] || rests[i] != old;
   }
   if (!isCut) return function;
+  std::vector<size_t> const lookalikes = LookalikesOf(isGone);
+  int const colors = Function::From(function)->Outputs();
+  auto const plain = [&](size_t i) {  // of the color that the nearest one has on this side
+    std::vector<double> color(colors);
+    if (size_t const nearest = lookalikes[i]; nearest < rests.size()) {
+      double const end = GetDouble(GetItem(encode, static_cast<int32_t>(2 * nearest + (nearest < i))));
+      Function::From(rests[nearest])->Evaluate(&end, color.data());
+    }
+    std::string numbers;
+    for (double const component : color) numbers += SpellNumber(component) + ' ';
+    return NewFromText("<</FunctionType 2/Domain[0 1]/N 1/C0[" + numbers + "]/C1[" + numbers + "]>>");
+  };
+  for (int32_t i = 0; i < CountItems(functions); i++) {
+    if (i && isGone[i] && isGone[i - 1]) continue;
+    if (i) Append(newBounds, GetItem(GetEntry(function, Names::Bounds), i - 1));
+    Append(newFunctions, isGone[i] ? plain(i) : rests[i]);
+    for (int32_t side = 0; side < 2; side++) {
+      Append(newEncode, isGone[i] ? NewInteger({}, side) : GetItem(encode, 2 * i + side));
+    }
+  }
   QorObj const cut = Copy(function, GetStore(function), Indirect::No);
   PutEntry(cut, Names::Functions, newFunctions);
   PutEntry(cut, Names::Bounds, newBounds);

@@ -1031,6 +1031,11 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
        "1/Domain[0 100 0 100]"},
       // In functions within others, and in programs.
       {"<</FunctionType 3/Domain[0 1]/Bounds[]/Encode[1 0]/Functions[22 0 R]>>", "Z", "TPEK"},
+      // Coarse readers show what is gone beside the mark, too, where black would be seen.
+      {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "...KEPT.."},
+      {"<</FunctionType 3/Domain[0 1]/Bounds[.2]/Encode[0 1 0 1]/Functions[" + step(".16") +
+           "<</FunctionType 2/Domain[0 1]/N 1/C0[.17]/C1[.21]>>]>>",
+       ".16", "/C1[0.17]"},
       {Stream("{.3 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 1]/Range[0 1]"), ".17", "\x35\xC2\x35\xC2"},
   };
   for (auto const& [function, gone, kept, way] : kCases) {

@@ -149,11 +149,11 @@ std::vector<uint8_t> Softened(std::vector<uint8_t> const& cells, int width) {
 
 std::optional<Point> ShadowSearch::WayTo(std::vector<uint8_t> const& letterCells) const {
   constexpr size_t kEnough = 800;  // cells
-  constexpr double kLeast = 0.65, kFartherIsWorse = 0.1, kSeen = 0.8;
+  constexpr double kLeast = 0.65, kLeastOfOne = 0.9, kFartherIsWorse = 0.1, kSeen = 0.8;
   size_t const width = box_.Width();
   size_t step = std::max<size_t>(letterCells.size() / kEnough, 1);
-  while (std::gcd(step, width) > 1) step++;  // so that all columns have some
-  double best = kLeast;
+  while (std::gcd(step, width) > 1) step++;                        // so that all columns have some
+  double best = letters_.first.size() > 1 ? kLeast : kLeastOfOne;  // much of a photograph looks like an "i"
   std::optional<Point> way;
   for (int down = -kReach; down <= kReach; down++) {
     EndIfCancelled(int64_t{kReach} * 2 * kEnough);

@@ -59,6 +59,15 @@ bool MarkedLetters::AreIn(RedactedArea const& area, RedactedArea const& lines, F
   Box const usual = Box{0, measures.descent, width, measures.ascent}.Grown(kFar);
   bool const isLetter = usual.Contains({ink.left, ink.bottom}) && usual.Contains({ink.right, ink.top});
 
+  // Along the line. Closely set letters reach into the blanks beside each other, but an accent may stand at a word's
+  // edge.
+  double const most = width / 4, edge = width == 0 && !ink.IsEmpty() ? -kEdge : width * 0.08;
+  Limits body{edge, width - edge};
+  if (!ink.IsEmpty() && width > 0) {
+    body.low += std::clamp(ink.left, 0.0, most);
+    body.high -= std::clamp(width - ink.right, 0.0, most);
+  }
+
   Polygon const drawn = ink.IsEmpty() ? Polygon() : PolygonAround(ink, glyph);
   Box around = BoundsOf(PolygonAround(Box{0, 0, width, high}.Grown(kEdge), glyph));
   for (Point const corner : drawn) around.Add(corner);
@@ -73,9 +82,7 @@ bool MarkedLetters::AreIn(RedactedArea const& area, RedactedArea const& lines, F
     auto const touchesBody = [&](double bottom, double top) {
       constexpr double kOfLetter = 0.25, kOfPart = 0.35;
       double const beyond = std::min((top - bottom) * kOfLetter, line.Along(glyph.Direction({0, 1})) * kOfPart);
-      bool const isAccent = width == 0 && !ink.IsEmpty();  // which may stand at a word's edge
-      double const besides = isAccent ? -kEdge : width * 0.05;
-      return line.Touches(PolygonAround({besides, bottom + beyond, width - besides, top - beyond}, glyph));
+      return line.Touches(PolygonAround({body.low, bottom + beyond, body.high, top - beyond}, glyph));
     };
     if (touchesBody(0, ink.IsEmpty() ? high : low)) return true;
     if (ink.IsEmpty()) return false;

@@ -431,11 +431,13 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   Clip const& clip = text.state.clip;
   bool const isCutOff = IsCutOff(clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
   auto const isIn = [&](RedactedArea const& area) { return letters_.AreIn(area, font, code, glyph); };
-  if (letters_.AreIn(ofPage, *lines_, font, code, glyph)) {
-    // What a cell hides of a letter may lie under the mark of the next cell.
-    Box const letter = BoundsOf(PolygonAround({0, 0, font.WidthOf(code), font.GetMeasures().ascent / 2}, glyph));
-    bool const isCutInPart = clip && !isCutOff && letter.Intersection(clip->box) != letter;
-    if (!isCutInPart || isIn(ofPage.Within(clip->box))) return true;
+  Box const letter = BoundsOf(PolygonAround({0, 0, font.WidthOf(code), font.GetMeasures().ascent / 2}, glyph)),
+            seen = clip && !isCutOff ? letter.Intersection(clip->box) : letter;
+  bool const isCutInPart = seen != letter;
+  if (isCutInPart && ofPage.ShareOf(PolygonAround(seen)) > 0.5) return true;
+  // What a cell hides of a letter may lie under the mark of the next cell.
+  if (letters_.AreIn(ofPage, *lines_, font, code, glyph) && (!isCutInPart || isIn(ofPage.Within(clip->box)))) {
+    return true;
   }
   if (isIn(*offPage_)) return true;
   if (isCutOff && (isIn(*cutOff_) || isIn(Marked().cutOff) || isIn(AreaBehind(clip)))) return true;

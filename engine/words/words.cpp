@@ -850,8 +850,8 @@ bool PageWords::IsSeen(uint32_t begin, uint32_t end) const {
   return !std::all_of(places.begin() + begin, places.begin() + end, isCutOff);
 }
 
-// Around units of one line, as far as they are seen, and the hyphen behind them.
-Quad PageWords::Around(uint32_t begin, uint32_t end, Share const* hyphen) const {
+// Around units of one line, as far as they are seen, and the hyphen behind them. Nothing beyond the limits along it.
+Quad PageWords::Around(uint32_t begin, uint32_t end, Share const* hyphen, Limits const& limits) const {
   float left = HUGE_VALF, right = -HUGE_VALF, top = -HUGE_VALF, bottom = HUGE_VALF;
   bool const isSeen = IsSeen(begin, end);
   for (uint32_t i = begin; i < end + (hyphen != nullptr); i++) {
@@ -878,6 +878,8 @@ Quad PageWords::Around(uint32_t begin, uint32_t end, Share const* hyphen) const 
     top = std::max(top, highest);
     bottom = std::min(bottom, lowest);
   }
+  left = std::max(left, static_cast<float>(limits.low));
+  right = std::min(right, static_cast<float>(limits.high));
   Direction const& direction = page.directions[LookAt(begin).direction];
   Quad quad{direction.At(left, top), direction.At(right, top), direction.At(left, bottom), direction.At(right, bottom)};
   if (!options.noSkewedQuads) return quad;
@@ -887,8 +889,25 @@ Quad PageWords::Around(uint32_t begin, uint32_t end, Share const* hyphen) const 
   return {{box.left, box.top}, {box.right, box.top}, {box.left, box.bottom}, {box.right, box.bottom}};
 }
 
+// Letters that are set closely reach into each other's places, which meet halfway: nobody marks a part of the next one.
 Quad PageWords::QuadOf(Word const& word, uint32_t unit) const {
-  return Around(word.begin + unit, word.begin + unit + 1);
+  uint32_t const place = word.begin + unit;
+  Glyph const& glyph = page.glyphs[places[place].glyph];
+  Limits limits = kNoLimits;
+  for (uint32_t const next : {place - 1, place + 1}) {
+    if (next < word.begin || next >= word.end || options.preciseQuad) continue;
+    Glyph const& other = page.glyphs[places[next].glyph];
+    bool const isOnOtherLine = std::binary_search(lineStarts.begin(), lineStarts.end(), std::max(place, next));
+    float const both = std::min(glyph.end, other.end) - std::max(glyph.start, other.start),
+                narrower = std::min(glyph.end - glyph.start, other.end - other.start);
+    if (isOnOtherLine || !(both > 0 && both < narrower / 2)) continue;  // an accent lies on its letter
+    if (other.start < glyph.start) {
+      limits.low = glyph.start + both / 2;
+    } else {
+      limits.high = glyph.end - both / 2;
+    }
+  }
+  return Around(place, place + 1, nullptr, limits);
 }
 
 // One for each part of a line's units, where other words stand between them. The widest comes first, since some callers

@@ -65,7 +65,8 @@ class PageWords {
   GlyphLook const& LookAt(uint32_t unit) const { return page.looks[page.glyphs[places[unit].glyph].look]; }
   bool IsSeen(uint32_t begin, uint32_t end) const;
   void AddQuads(uint32_t begin, uint32_t end, Share const* hyphen, std::vector<Quad>& quads) const;
-  Quad Around(uint32_t begin, uint32_t end, Share const* hyphen = nullptr) const;
+  static constexpr Limits kNoLimits{-HUGE_VAL, HUGE_VAL};
+  Quad Around(uint32_t begin, uint32_t end, Share const* hyphen = nullptr, Limits const& limits = kNoLimits) const;
 };
 
 PageWords FindWords(Document& document, QorObj page, WordOptions const& options);

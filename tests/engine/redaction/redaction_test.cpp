@@ -241,6 +241,30 @@ TEST(Redaction, TakesLinesThatDrawAWord) {
   EXPECT_GT(beside, 100);
 }
 
+TEST(Redaction, LeavesTheNeighboursOfMarkedLetters) {
+  struct {
+    char const* text;
+    uint32_t letter;
+    std::string rest;
+  } const kCases[] = {{"-.6 Tc (Certificate) Tj", 1, "C rtificate "}, {"[(T) 110 (aylor)] TJ", 1, "T ylor "}};
+  for (auto const& [text, letter, rest] : kCases) {
+    TestDocument const document(Marked("BT /H 10 Tf 10 60 Td " + std::string(text) + " ET",
+                                       {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",
+                                       "/Resources<</Font<</H 20 0 R>>>>"));
+    Document& opened = Document::Of(document);
+    QorObj const page = opened.Part<Pages>().At(0);
+    PageWords const before = FindWords(opened, page, {});
+    Quad const quad = before.QuadOf(before.words.at(0), letter);
+    PutEntry(document.Object(5), Names::Rect, NewBox({}, Box::Between(quad.topLeft, quad.bottomRight)));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    PageWords const after = FindWords(opened, page, {});
+    std::string left;
+    for (Word const& word : after.words) left += Utf16ToUtf8(after.TextOf(word)) + ' ';
+    EXPECT_EQ(left, rest);
+  }
+}
+
 // Browsers paint the glow of letters through a mask, office programs their shadow as a picture.
 TEST(Redaction, TakesTheGlowOfLetters) {
   std::string glow;  // 2 points a sample, around the letter
@@ -292,6 +316,30 @@ TEST(Redaction, TakesTheShadowsOfWholeWords) {
     EXPECT_EQ(left, 0);
     EXPECT_EQ(changed, 0);
   }
+}
+
+// Something in most photographs looks a little like an "i".
+TEST(Redaction, LeavesPhotographsBesideSingleLetters) {
+  std::string photograph;
+  for (int i = 0; i < 200 * 200; i++) {
+    photograph += static_cast<char>(100 + 50 * std::sin(i % 200 * 0.3) * std::cos(i / 200 * 0.2));
+  }
+  TestDocument const document(
+      Marked("q 100 0 0 100 0 0 cm /Photograph Do Q 1 g BT /H 20 Tf 45 40 Td (i) Tj ET",
+             {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+              Stream(photograph, "/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceGray")},
+             kMark, "", "/Resources<</Font<</H 20 0 R>>/XObject<</Photograph 21 0 R>>>>"));
+  std::vector<uint8_t> const before = Picture(document);
+  MarkWord(document, 0);
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::vector<uint8_t> const after = Picture(document);
+  int changed = 0;
+  for (int i = 0; i < kRow * kRow; i++) {
+    bool const isBeside = i % kRow < 44 * kPixels || i % kRow > 52 * kPixels;
+    changed += isBeside && after[i] != before[i];
+  }
+  EXPECT_EQ(changed, 0);
 }
 
 // Their places would tell how wide each letter was.

@@ -30,8 +30,9 @@ namespace {
 struct Measure {
   Box box = Box::Empty();
   Point last;
+  bool hasMoved = false;
 
-  void Move(Point p) { last = p; }  // one that draws nothing has no extent
+  void Move(Point p) { last = p, hasMoved = true; }  // one that draws nothing has no extent
   void Line(Point p) {
     box.Add(last);
     box.Add(p);
@@ -46,7 +47,9 @@ struct Measure {
     }
     last = end;
   }
-  void Close() {}
+  void Close() {  // also of a point alone, which is a dot where lines have round ends
+    if (hasMoved) box.Add(last);
+  }
 
   struct Coordinates {
     double a, b, c, d;

@@ -97,7 +97,8 @@ class FieldList : public DocumentPart {
       QorObj const object = open.back();
       open.pop_back();
       watch_.Add(object);
-      if (object == document_.Store().Catalog()) open.push_back(Form(document_));
+      QorObj const catalog = document_.Store().Catalog(), form = Form(document_);
+      if (object == catalog && form != catalog) open.push_back(form);  // damaged files may take one for the other
       for (QorObj const kids : {object, GetEntry(object, Names::Kids), GetEntry(object, Names::Fields)}) {
         if (!IsArray(kids)) continue;
         watch_.Add(kids);

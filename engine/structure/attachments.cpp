@@ -15,7 +15,9 @@
 #include "engine/document/containers.h"
 #include "engine/document/date.h"
 #include "engine/document/handles.h"
+#include "engine/document/metadata.h"
 #include "engine/document/tree.h"
+#include "engine/document/xmp.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/file_specifications.h"
@@ -149,6 +151,33 @@ std::u16string FreeName(Document& document, std::string_view path) {
   return numbered(free);
 }
 
+// Whether the document is an archive that says of each attachment what it is to it, as invoices do.
+class ArchiveOfFiles : public DocumentPart {
+ public:
+  explicit ArchiveOfFiles(Document& document) : document_(document) {}
+
+  bool IsOne() {
+    QorObj const catalog = document_.Store().Catalog(), packet = GetEntry(catalog, Names::Metadata);
+    if (packet == packet_) return isOne_;
+    packet_ = packet;
+    std::string part;
+    Attempt([&] { part = XmpPacket(ReadPacket(catalog)).Get({"http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part"}); });
+    return isOne_ = part == "3" || part == "4";
+  }
+
+ private:
+  Document& document_;
+  QorObj packet_;
+  bool isOne_ = false;
+};
+
+void Associate(Document& document, QorObj attachment) {
+  QorObj const catalog = document.Store().Catalog(), data = DataOf(attachment);
+  PutEntry(attachment, MakeAtom("AFRelationship"), NewName({}, "Unspecified"));
+  PutEntry(data, Names::Subtype, NewName({}, "application/octet-stream"));
+  Append(NeedArray(GetStore(catalog), catalog, KeyIn(catalog, "AF")), attachment);
+}
+
 QorObj CreateAttachment(Document& document, CoreFile file, Atom const* filters, int32_t filterCount,
                         QorObj filterParameters) {
   FileOf(file);
@@ -209,7 +238,10 @@ void FillAttachmentSlots() {
 
   Fill(RARuziv::CreateAttachment, [](QorDoc store, CoreFile file, Atom const* filters, int32_t filterCount,
                                      QorObj parameters, void*, void*, void*) {
-    return HandleOf<CoreAttachment>(CreateAttachment(Document::Of(store), file, filters, filterCount, parameters));
+    Document& document = Document::Of(store);
+    QorObj const attachment = CreateAttachment(document, file, filters, filterCount, parameters);
+    if (document.Part<ArchiveOfFiles>().IsOne()) Associate(document, attachment);
+    return HandleOf<CoreAttachment>(attachment);
   });
   Fill(RARuziv::UpdateAttachment, [](CoreAttachment attachment, CoreFile file, void*, void*, void*) {
     UpdateAttachment(AttachmentOf(attachment), file);

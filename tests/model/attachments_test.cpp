@@ -143,6 +143,22 @@ TEST_F(Attachments, HaveNamesOfTheirOwnAndNoFolders) {
   EXPECT_EQ(Object(CSharp_Document_CreateNameTree(document, Text("AP"))).Kind(), "NameTree");
 }
 
+// Without it, an invoice is no PDF/A-3 any more.
+TEST_F(Attachments, TellArchivesWhatTheyAre) {
+  for (auto const& [part, isTold] : std::initializer_list<std::pair<std::string, bool>>{{"3", true}, {"2", false}}) {
+    std::string const packet =
+        "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description r:about='' "
+        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" +
+        part + "'/></r:RDF>";
+    Object const document =
+        Open("/Metadata 2 0 R", {"<</Type/Metadata/Subtype/XML/Length " + std::to_string(packet.size()) +
+                                 ">> stream\n" + packet + "\nendstream"});
+    Object const attachment = CSharp_new_FileAttachment(document, Text(Write("invoice.xml", "<a/>")));
+    Object const files = CSharp_PDFDict_Get__SWIG_1(Object(CSharp_Document_Root_get(document)), Text("AF"));
+    EXPECT_EQ(files.Kind(), isTold ? "PDFArray" : "") << part;
+  }
+}
+
 TEST_F(Attachments, WhatCannotBeAttachedLeavesNothing) {
   Object const document = Open();
   for (auto const& [path, failure] : std::initializer_list<std::pair<std::string, char const*>>{

@@ -122,7 +122,8 @@ class Heirs {
   void FindCutTexts(Parts const& runs);
   void FindTextsOfRuns(Parts const& texts);
   void Take(Element& old, Element& now);
-  void KeepGroups(Elements const& old, Elements& now) const;
+  void KeepTogether(Elements const& old, Elements& now) const;
+  Ref<TextElement> Join(Elements const& now, size_t first, size_t last, std::vector<Element*> const& oldRuns) const;
 
   std::unordered_map<Element const*, Element*> heirs_;  // by the old ones
   std::unordered_set<Element const*> taken_;            // the heirs
@@ -142,7 +143,7 @@ void Heirs::Find(Elements const& old, Elements& now) {
     bool const isOpened = Open(parts.old) | Open(parts.now);
     if (!isOpened) break;
   }
-  KeepGroups(old, now);
+  KeepTogether(old, now);
 }
 
 void Heirs::Take(Element& old, Element& now) {
@@ -215,12 +216,42 @@ void Heirs::FindTextsOfRuns(Parts const& texts) {
   }
 }
 
-// Puts what has come from a group that callers hold into one again.
-void Heirs::KeepGroups(Elements const& old, Elements& now) const {
-  std::unordered_map<Element const*, size_t> places;  // as long as groups come only behind them
+// Writing makes a text of each run. Those that have come from one are one again; null when there are others among them.
+Ref<TextElement> Heirs::Join(Elements const& now, size_t first, size_t last,
+                             std::vector<Element*> const& oldRuns) const {
+  std::unordered_set<Element const*> own;
+  for (Element const* const run : oldRuns) {
+    if (auto const heir = heirs_.find(run); heir != heirs_.end()) own.insert(heir->second);
+  }
+  auto const isOther = [&](Ref<TextRun> const& run) { return taken_.count(run.Get()) && !own.count(run.Get()); };
+  for (size_t i = first; i <= last; i++) {
+    auto const* const text = dynamic_cast<TextElement const*>(now[i].Get());
+    if (!text || std::any_of(text->runs.begin(), text->runs.end(), isOther)) return {};
+  }
+  auto joined = MakeRef<TextElement>();
+  joined->origin = now[first]->origin;
+  joined->origin.range.end = now[last]->origin.range.end;
+  joined->origin.NeverCopy();
+  for (size_t i = first; i <= last; i++) {
+    for (Ref<TextRun> const& run : static_cast<TextElement const&>(*now[i]).runs) joined->Append(run);
+  }
+  return joined;
+}
+
+// Puts what has come from a group or text that callers hold into one again.
+void Heirs::KeepTogether(Elements const& old, Elements& now) const {
+  struct Whole {
+    size_t first, last;  // of what it takes the place of
+    Ref<Element> element;
+  };
+  std::vector<Whole> wholes;  // the last one first
+  std::unordered_map<Element const*, size_t> places;
   size_t end = now.size();
   for (size_t i = old.size(); i-- > 0;) {
-    if (old[i]->Type() != ElementType::Group || !old[i]->IsInUse()) continue;
+    bool const isGroup = old[i]->Type() == ElementType::Group, isText = old[i]->Type() == ElementType::Text;
+    auto const textHeir = isText ? heirs_.find(old[i].Get()) : heirs_.end();
+    bool const isHeldText = textHeir != heirs_.end() && textHeir->second->IsHeldByCallers();
+    if (!isHeldText && !(isGroup && old[i]->IsInUse())) continue;
     if (places.empty()) places = PlacesOf(now);
     std::vector<Element*> parts;
     AddParts(old[i], parts);
@@ -232,18 +263,36 @@ void Heirs::KeepGroups(Elements const& old, Elements& now) const {
       first = std::min(first, place->second);
       last = std::max(last, place->second);
     }
-    if (first == end || last >= end) continue;
-    auto const group = MakeRef<ContainerElement>(ElementType::Group);
-    Elements& inner = group->content->elements;
-    for (size_t j = first; j <= last; j++) inner.push_back(now[j]);
-    now.erase(now.begin() + first, now.begin() + last + 1);
-    now.insert(now.begin() + first, group);
+    if (first == end || last >= end || (isText && first == last)) continue;
+    Ref<Element> whole;
+    if (isText) {
+      whole = Join(now, first, last, parts);
+      if (!whole) continue;
+      textHeir->second->PassCallersTo(*whole);
+    } else {
+      auto const group = MakeRef<ContainerElement>(ElementType::Group);
+      for (size_t j = first; j <= last; j++) group->content->elements.push_back(now[j]);
+      auto& before = static_cast<ContainerElement&>(*old[i]);
+      KeepTogether(before.content->elements, group->content->elements);
+      before.content->PassCallersTo(*group->content);
+      before.PassCallersTo(*group);
+      whole = group;
+    }
+    wholes.push_back({first, last, whole});
     end = first;
-    auto& before = static_cast<ContainerElement&>(*old[i]);
-    KeepGroups(before.content->elements, inner);
-    before.content->PassCallersTo(*group->content);
-    before.PassCallersTo(*group);
   }
+  if (wholes.empty()) return;
+  Elements all;
+  for (size_t i = 0; i < now.size(); i++) {
+    if (!wholes.empty() && wholes.back().first == i) {
+      all.push_back(wholes.back().element);
+      i = wholes.back().last;
+      wholes.pop_back();
+    } else {
+      all.push_back(now[i]);
+    }
+  }
+  now = std::move(all);
 }
 
 }  // namespace

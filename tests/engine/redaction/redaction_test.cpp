@@ -1496,12 +1496,15 @@ TEST(Redaction, LeavesElementsToTheirHolders) {
       {"BT /F 10 Tf 20 26 Td (SECRET) Tj ET BT 10 70 Td (KEPT) Tj ET", 1},
       {"/Span BMC BT /F 10 Tf 10 26 Td (ABSEC) Tj ET EMC /Span BMC BT 35 26 Td (RETAB) Tj ET 0 5 9 9 re f EMC", 0},
       {"BT /F 10 Tf 1 .2 -.2 1 10 26 Tm (ABSECRETAB) Tj ET", 0},
+      {"BT /F 10 Tf 5 60 Td (SHOWN) Tj 10 -34 Td (ABSECRET) Tj 5 44 Td (KEPT) Tj ET 0 5 9 9 re f", 0},
   };
   for (auto const& [content, gone] : kCases) {
     SCOPED_TRACE(content);
     TestDocument const document(Marked(content));
     CorePage const page = RARuziv::AcquirePage(document, 0);
     std::vector<CoreElement> const held = HeldElements(PagePDEContent::AcquireContent(page, 0));
+    EXPECT_EQ(MoveUp(held), 0);  // each run of a text is written as one of its own
+    PagePDEContent::WriteContent(page, 0);
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const after = Picture(document);
     EXPECT_EQ(MoveUp(held), gone);

@@ -26,6 +26,7 @@ std::string_view FragmentOf(std::string_view uri) {
 }  // namespace
 
 void XpsLinks::StartPage(std::string const& part, QorObj page, double height) {
+  part_ = part;
   page_ = page;
   Place const top{page, {0, height}};
   pages_[document_].push_back(top);
@@ -36,6 +37,10 @@ void XpsLinks::AddTarget(std::string const& part, std::string_view name, Point p
   for (std::string const& owner : {document_, part, std::string()}) {
     targets_.emplace(owner + '#' + std::string(name), Place{page_, place});
   }
+}
+
+void XpsLinks::AddPageTarget(std::string_view name) {
+  if (!name.empty()) AddTarget(part_, name, pages_[document_].back().point);
 }
 
 void XpsLinks::AddLink(std::string const& part, std::string_view uri, Box const& box) {

@@ -15,6 +15,7 @@ class XpsLinks {
   void StartDocument(std::string const& part) { document_ = part; }
   void StartPage(std::string const& part, QorObj page, double height);
   void AddTarget(std::string const& part, std::string_view name, Point place);
+  void AddPageTarget(std::string_view name);  // the page itself, unless something on it has the name
   void AddLink(std::string const& part, std::string_view uri, Box const& box);
   void AddOutline(std::string const& part, XpsElement structure);  // of the present document
 
@@ -40,6 +41,7 @@ class XpsLinks {
   void WriteOutline(Document& document) const;
 
   std::string document_;
+  std::string part_;  // of the present page
   QorObj page_;
   std::map<std::string, std::vector<Place>> pages_;  // by document
   std::map<std::string, Place> targets_;             // by document and name, by page and name, and pages themselves

@@ -44,6 +44,11 @@ class Converter {
       if (NameOf(content) != "PageContent") continue;
       conversion_.CountElement();
       AddPage(XpsPackage::Resolve(part, AttributeOf(content, "Source")));
+      for (XpsElement const targets : XpsChildren(content)) {
+        for (XpsElement const target : XpsChildren(targets)) {
+          conversion_.links.AddPageTarget(AttributeOf(target, "Name"));
+        }
+      }
     }
     for (std::string const& structure : package_.Related(part, "/documentstructure")) {
       if (!package_.Has(structure)) continue;
@@ -70,6 +75,7 @@ class Converter {
     XpsContent content(document, Matrix(), {0, 0, width * kPointsPerUnit, top});
     content.Transform({kPointsPerUnit, 0, 0, -kPointsPerUnit, 0, top});
     ShowXpsChildren(conversion_, content, page);
+    conversion_.links.AddPageTarget(page.Attribute("Name"));
     conversion_.patterns.clear();
 
     PutEntry(object, Names::Type, NewName({}, Names::Page));

@@ -45,10 +45,10 @@ inline std::vector<XpsPart> XpsPartsOf(std::vector<std::string> const& pages, st
   for (size_t i = 0; i < pages.size(); i++) {
     std::string const name = "Pages/" + std::to_string(i + 1) + ".fpage";
     contents += "<PageContent Source='" + name + "'/>";
-    parts.push_back({name,
-                     "<FixedPage Width='100' Height='100' xmlns='http://schemas.microsoft.com/xps/2005/06' "
-                     "xmlns:x='http://schemas.microsoft.com/xps/2005/06/resourcedictionary-key'>" +
-                         pages[i] + "</FixedPage>"});
+    parts.push_back({name, "<FixedPage Name='Page" + std::to_string(i + 1) +
+                               "' Width='100' Height='100' xmlns='http://schemas.microsoft.com/xps/2005/06' "
+                               "xmlns:x='http://schemas.microsoft.com/xps/2005/06/resourcedictionary-key'>" +
+                               pages[i] + "</FixedPage>"});
   }
   parts.push_back({"_rels/.rels",
                    "<Relationships><Relationship Type='http://schemas.microsoft.com/xps/2005/06/fixedrepresentation' "

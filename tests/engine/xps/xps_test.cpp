@@ -277,7 +277,8 @@ TEST(Xps, LinksOutlineAndPropertiesComeAlong) {
   std::vector<XpsPart> parts = XpsPartsOf(
       {"<Path FixedPage.NavigateUri='http://example.org/' Data='M 0,0 H 40 V 20 H 0 Z'/>"
        "<Path FixedPage.NavigateUri='../One.fdoc#there' Data='M 0,20 H 40 V 40 H 0 Z'/>"
-       "<Path FixedPage.NavigateUri='#nowhere' Data='M 0,20 H 40 V 40 H 0 Z'/>",
+       "<Path FixedPage.NavigateUri='#nowhere' Data='M 0,20 H 40 V 40 H 0 Z'/>"
+       "<Path FixedPage.NavigateUri='../One.fdoc#Page2' Data='M 0,20 H 40 V 40 H 0 Z'/>",
        "<Canvas Name='there'><Path Fill='#000000' Data='M 20,40 H 40 V 60 H 20 Z'/></Canvas>"},
       {{"core.xml",
         "<p xmlns:dc='d' xmlns:t='t'><dc:title>A title</dc:title><t:created>2024-02-03T04:05:06Z</t:created></p>"},
@@ -288,12 +289,15 @@ TEST(Xps, LinksOutlineAndPropertiesComeAlong) {
         "'One.fdoc#there'/></DocumentOutline></DocumentStructure.Outline></DocumentStructure>"}});
   Converted const converted(ZipOf(parts));
   QorObj const links = GetEntry(converted.Page(), Names::Annots);
-  ASSERT_EQ(2, CountItems(links));
+  ASSERT_EQ(3, CountItems(links));
   EXPECT_EQ("http://example.org/", GetString(GetEntry(GetEntry(GetItem(links, 0), Names::A), MakeAtom("URI"))));
   EXPECT_EQ((Box{0, 60, 30, 75}), ReadBox(GetEntry(GetItem(links, 0), Names::Rect)));
   QorObj const target = GetEntry(GetItem(links, 1), Names::Dest);
   EXPECT_EQ(converted.Page(1), GetItem(target, 0));
   EXPECT_EQ(45, GetDouble(GetItem(target, 3)));
+  QorObj const page = GetEntry(GetItem(links, 2), Names::Dest);
+  EXPECT_EQ(converted.Page(1), GetItem(page, 0));
+  EXPECT_EQ(75, GetDouble(GetItem(page, 3)));
 
   QorObj const part = GetEntry(GetEntry(converted.document.Store().Catalog(), Names::Outlines), Names::First);
   EXPECT_EQ("Part", GetString(GetEntry(part, Names::Title)));

@@ -4,10 +4,12 @@
 
 #include "engine/annotations/annotations.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/transparency.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/document/tree.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/field_looks.h"
 #include "engine/editing/live_content.h"
@@ -15,6 +17,7 @@
 #include "engine/objects/import.h"
 #include "engine/standards/conforming.h"
 #include "engine/standards/plain_looks.h"
+#include "engine/structure/file_specifications.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/shared_annotations.h"
 #include "engine/structure/signatures.h"
@@ -98,8 +101,27 @@ class AnnotationsOfPage {
   void Remove(QorObj annotation) {
     int32_t const index = FindItem(GetEntry(page_, Names::Annots), annotation);
     if (index < 0) return;  // a pop-up that went with another one
-    if (IsGoodDictionary(annotation)) return RemoveAnnotation(page_, index);
+    if (IsGoodDictionary(annotation)) {
+      ListFile(GetEntry(annotation, KeyIn(annotation, "FS")));
+      return RemoveAnnotation(page_, index);
+    }
     RemoveItem(GetEntry(page_, Names::Annots), index);
+  }
+
+  // A file that was attached to a place on the page becomes one of the document's.
+  void ListFile(QorObj file) {
+    if (!HasEntry(file, Names::EF)) return;
+    QorObj const catalog = document_.Store().Catalog(),
+                 names = NeedDictionary(document_.Store().Handle(), catalog, Names::Names);
+    if (!IsDictionary(GetEntry(names, Names::EmbeddedFiles))) {
+      PutEntry(names, Names::EmbeddedFiles, NewNameTree(document_));
+    }
+    NameTree tree(GetEntry(names, Names::EmbeddedFiles));
+    std::u16string name = FileNameIn(file);
+    QorObj const namesake = tree.Find(EncodeTextString(name));
+    if (namesake == file) return;
+    if (!IsNull(namesake)) name += Utf8ToUtf16(" (" + std::to_string(GetNumber(file)) + ')');
+    tree.Put(NewString({}, EncodeTextString(name)), file);
   }
 
   void ConformOne(QorObj annotation) {

@@ -345,6 +345,9 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const noted = PdfWith("/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>", "", "", file);
   EXPECT_EQ("nothing", Converted(noted, {Standard::A2}));
   EXPECT_NE("nothing", Converted(noted, {Standard::A2}, bare));
+  // Nobody sees the note here, and readers list no other files than those with a name.
+  std::string const unseen = PdfWith("/Subtype/FileAttachment/F 32/FS<</F(a)/EF<</F 7 0 R>>>>", "", "", file);
+  EXPECT_NE(Converted(unseen, {Standard::A3}).find("/EmbeddedFiles"), std::string::npos);
   // Content that unpacks to nothing.
   std::string const damaged = "<</Filter/FlateDecode/Length 4>>stream\nwhat\nendstream";
   EXPECT_EQ("nothing", Converted(PdfWith("", "/PieceInfo 7 0 R", "", damaged), {Standard::A2}));

@@ -56,7 +56,8 @@ Matrix Upright(QorObj annotation, int rotation) {
 QorObj ShownLook(Document& document, QorObj annotation) {
   QorObj const look = GetEntry(GetEntry(annotation, Names::AP), Names::N);
   if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget) return look;
-  bool const isSeen = HasNormalLook(annotation) && !document.Part<FilledFields>().HasOldLook(annotation);
+  FilledFields const& filled = document.Part<FilledFields>();
+  bool const isSeen = HasNormalLook(annotation) && !filled.HasOldLook(annotation) && !filled.HasOldSign(annotation);
   return isSeen ? look : MakeFieldLook(document, annotation);
 }
 

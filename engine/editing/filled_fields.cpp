@@ -64,6 +64,16 @@ bool HasNewStyle(QorObj widget) {
   return false;
 }
 
+// That a check box or radio button has looks for.
+std::vector<Atom> StatesOf(QorObj button) {
+  std::vector<Atom> states;
+  EnumerateEntries(GetEntry(GetEntry(button, Names::AP), Names::N), [&states](QorObj state, QorObj) {
+    states.push_back(GetName(state));
+    return true;
+  });
+  return states;
+}
+
 void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& procedure, int level = 0) {
   if (!IsDictionary(field) || level == kMostLevels) return;
   if (IsWidget(field)) procedure(field);
@@ -132,8 +142,14 @@ bool FilledFields::NeedsLook(QorObj widget) const {
   return (HasNewValue(widget) || HasNewStyle(widget)) && !IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N));
 }
 
-// With what they show when they are pressed.
-void FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put) {
+bool FilledFields::HasOldSign(QorObj button) const {
+  if (!IsWidget(button) || !HasStates(button) || !HasNewStyle(button)) return false;
+  QorObj const states = GetEntry(GetEntry(button, Names::AP), Names::N);
+  return IsDictionary(states) && !IsCallersOwn(GetEntry(states, StateOf(button)));
+}
+
+// With what they show when they are pressed. Answers whether all are made.
+bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put) {
   QorDoc const store = document_.Store().Handle();
   std::vector<QorObj> looks;  // null: it shows nothing
   bool areAllMade = true;     // else they are left to viewers, for want of a font or of a library
@@ -150,18 +166,22 @@ void FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
   }
   QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
   if (!areAllMade && IsDictionary(form)) put(form, Names::NeedAppearances, NewBoolean({}, true));
+  return areAllMade;
 }
 
 // Most viewers show nothing of a box or button that has no looks, be it on or not.
-void FilledFields::GiveSigns(Additions& additions, QorObj button, Atom state) {
+void FilledFields::GiveSigns(Additions& additions, QorObj button, std::vector<Atom> const& wanted) {
   QorDoc const store = document_.Store().Handle();
   QorObj const looks = NewDictionary(store), states = NewDictionary(store);
-  for (Atom const one : {state, Names::Off}) {
+  for (Atom const state : wanted) {
     Attempt([&] {
-      if (QorObj const form = MakeFieldLook(document_, button, one)) PutEntry(states, one, BringInto(store, form));
+      QorObj const form = BringInto(store, MakeFieldLook(document_, button, state));
+      if (!form) return;
+      made_.insert(form.value);
+      PutEntry(states, state, form);
     });
+    if (state != Names::Off && !HasEntry(states, state)) return;
   }
-  if (!HasEntry(states, state)) return;
   PutEntry(looks, Names::N, states);
   additions.Put(button, Names::AP, looks);
 }
@@ -247,7 +267,8 @@ void FilledFields::Add(Additions& additions) {
   DropOldValues(additions, changed());
   std::vector<QorObj> widgets;
   std::unordered_set<uint64_t> seen;  // the same
-  std::vector<std::pair<QorObj, Atom>> buttons, unseenOnes;
+  std::vector<std::pair<QorObj, Atom>> buttons;
+  std::vector<std::pair<QorObj, std::vector<Atom>>> signs;
   std::vector<std::pair<QorObj, QorObj>> values;
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
@@ -262,18 +283,37 @@ void FilledFields::Add(Additions& additions) {
       forEachWanted(field, [&](QorObj button) {
         Atom const state = StateOf(button);
         if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
-        if (state != Names::Off && !HasNormalLook(button)) unseenOnes.push_back({button, state});
+        if (state != Names::Off && !HasNormalLook(button)) signs.push_back({button, {state, Names::Off}});
       });
     }
+    forEachWanted(field, [&](QorObj button) {
+      if (HasOldSign(button) && seen.insert(button.value).second) signs.push_back({button, StatesOf(button)});
+    });
     if (!HasText(field)) continue;
     forEachWanted(field, [&](QorObj widget) {
       if (NeedsLook(widget) && seen.insert(widget.value).second) widgets.push_back(widget);
     });
   }
   for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
-  GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
-  for (auto const& [button, state] : unseenOnes) GiveSigns(additions, button, state);
+  // Viewers that are asked for looks draw all of them anew, often without the letters that their own fonts lack. They
+  // may know better what buttons look like.
+  bool const isAsked = isFilledIn && AsksForLooks(document_);
+  bool hasButtons = false;
+  auto const takeToo = [&](QorObj one) {
+    if (!IsWidget(one)) return;
+    hasButtons |= !HasText(one);
+    bool const isOwn = IsCallersOwn(GetEntry(GetEntry(one, Names::AP), Names::N));
+    if (HasText(one) && !isOwn && seen.insert(one.value).second) widgets.push_back(one);
+  };
+  if (isAsked && pages) std::for_each(widgetsThere.begin(), widgetsThere.end(), takeToo);
+  if (isAsked && !pages) ForEachField(document_, takeToo);
+  bool const areAllMade =
+      GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
+  for (auto const& [button, states] : signs) GiveSigns(additions, button, states);
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
+  if (isAsked && areAllMade && !hasButtons) {
+    additions.Put(GetEntry(store.Catalog(), Names::AcroForm), Names::NeedAppearances, {});
+  }
   if (isFilledIn) DropXfa(additions);
 }
 

@@ -15,6 +15,9 @@ class FilledFields : public DocumentPart {
   // Whether the annotation is a field with text that the form it has for its normal look does not show.
   bool HasOldLook(QorObj annotation) const;
 
+  // Whether a check box or radio button has got other colors, or another sign, than its looks have.
+  bool HasOldSign(QorObj button) const;
+
   // Replaces looks in the file that have another text than what is seen, so that nobody can tell from them what was
   // there before.
   void RenewLooks();
@@ -27,8 +30,8 @@ class FilledFields : public DocumentPart {
   using Put = std::function<void(QorObj owner, Atom key, QorObj value)>;
   bool IsCallersOwn(QorObj look) const;
   bool NeedsLook(QorObj widget) const;  // since callers have changed its field
-  void GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
-  void GiveSigns(Additions& additions, QorObj button, Atom state);
+  bool GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
+  void GiveSigns(Additions& additions, QorObj button, std::vector<Atom> const& wanted);
   std::vector<QorObj> ChangedFieldsOf(std::vector<QorObj> const& widgets) const;
   void AddChosenValues(Additions& additions, std::vector<QorObj> const& changed);
   void DropOldValues(Additions& additions, std::vector<QorObj> const& changed);

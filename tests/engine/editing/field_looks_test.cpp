@@ -137,6 +137,36 @@ TEST(FilledFields, ShowTheirValueWhereTheFormAsksForLooks) {
   EXPECT_EQ(before, GraphOf(opened.Store())) << "nobody has touched them";
 }
 
+// Viewers would draw all fields anew, without the letters that their own fonts lack.
+TEST(FilledFields, LeaveNoLooksToViewers) {
+  ThrowErrors const throws;
+  Folder const folder;
+  for (bool const isFilledIn : {false, true}) {
+    std::string file = Form("/NeedAppearances true");
+    file.replace(file.find(" 8 0 R]"), 7, "]      ");  // there is no check box
+    TestDocument const document(file);
+    if (isFilledIn) PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
+    std::string const path = folder / "copy.pdf";
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    EXPECT_EQ(isFilledIn ? "filled both both drawn" : "alone both both drawn", WordsOf(Document::Of(copy)));
+    QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+    EXPECT_EQ(!isFilledIn, HasEntry(form, Names::NeedAppearances));
+  }
+}
+
+TEST(FilledFields, ShowTheNewColorsOfABox) {
+  ThrowErrors const throws;
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 90 90]/FT/Btn/T(a)/V/On/AS/On/AP<</N<</On 5 0 R>>>>>>", kDrawn}));
+  EXPECT_EQ("drawn", WordsInCopy(document));
+  PutEntry(document.Object(4), Names::MK, NewFromText("<</BG[1 0 0]>>"));
+  EXPECT_EQ("✔", WordsOf(Document::Of(document)));
+  EXPECT_EQ("✔", WordsInCopy(document));
+}
+
 TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   ThrowErrors const throws;
   TestDocument const document(Form(""));

@@ -108,6 +108,11 @@ void Element::NoteEdit() {
   lastEdit = NewEdit();
 }
 
+void ElementList::NoteEdit() {
+  if (isGone) Refuse("Changing content that has gone from its page");
+  lastEdit = NewEdit();
+}
+
 void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
 
 uint64_t Element::LastEdit() const { return std::max({lastEdit, clip ? clip->LastEdit() : 0, LastEditOfEffects()}); }
@@ -649,6 +654,7 @@ Ref<Element> ContainerElement::Clone() const {
 
 void ContainerElement::ComeBack() {
   Element::ComeBack();
+  content->isGone = false;
   for (Ref<Element> const& element : content->elements) element->ComeBack();
 }
 
@@ -711,8 +717,8 @@ Ref<ColorSpace> ElementList::DefaultSpace(Atom key) {
 }
 
 void ElementList::SetDefaultSpace(Atom key, Ref<ColorSpace> space) {
+  NoteEdit();
   defaults[key] = {std::move(space), true};
-  lastEdit = NewEdit();
 }
 
 bool ElementList::Holds(ElementList const& other) const {

@@ -368,6 +368,8 @@ class ElementList : public Counted {
 
   TwoEndedVector<Ref<Element>> elements;
   uint64_t lastEdit = 0;  // of the list itself
+  void NoteEdit();
+  bool isGone = false;  // with its container, as for elements
 
   HeldObject resources;  // as the content was read; null for a new one
   std::shared_ptr<ReadContent> source;

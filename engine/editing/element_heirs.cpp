@@ -138,7 +138,11 @@ void Heirs::Find(Elements const& old, Elements& now) {
     FindTextsOfRuns(Left<TextElement>(parts));
     FindAlike(Left<ContainerElement>(parts), MarkOf);  // they take up less room without something that was in them
     parts = Left<Element>(parts);
-    for (Element* const element : parts.old) element->isGone.value = element->HasOneOwner();
+    for (Element* const element : parts.old) {
+      element->isGone.value = element->HasOneOwner();
+      auto* const container = dynamic_cast<ContainerElement*>(element);
+      if (container) container->content->isGone = element->isGone.value && container->content->HasOneOwner();
+    }
     // What was in a container may have come out of it, or into one.
     bool const isOpened = Open(parts.old) | Open(parts.now);
     if (!isOpened) break;

@@ -343,18 +343,19 @@ void FillPartSlots() {
     if (element.Type() == ElementType::Form) CheckForm(static_cast<FormElement&>(element).stream, {}, &list);
     for (QorObj const form : container ? container->content->Forms() : std::vector<QorObj>())
       CheckForm(form, {}, &list);
+    size_t const index = IndexAfter(list.elements, after);
+    list.NoteEdit();
     element.BringResources(list.resources);
-    list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
+    list.elements.insert(list.elements.begin() + index, &element);
     LiveContent::NotePlace(element, list);
-    list.lastEdit = NewEdit();
   });
   Fill(ZURIdidWrite::RemoveElement, [](CoreContent content, int32_t index) {
     ElementList& list = ListOf(content);
     Ref<Element> const element = At(list.elements, index);
+    list.NoteEdit();
     RemoveRange(list.elements, index, 1);
     bool const isGone = std::find(list.elements.begin(), list.elements.end(), element) == list.elements.end();
     if (isGone && !element->isInSeveral) element->place = 0;
-    list.lastEdit = NewEdit();
   });
   Fill(ZURIdidWrite::CloneElement, &Clone);
 
@@ -465,6 +466,7 @@ void FillFormSlots() {
                                     FixedMatrix const* matrix, Atom const* names, uint32_t, FixedRect const* box) {
     ElementList& list = ListOf(content);
     size_t const index = IndexAfter(list.elements, after);
+    list.NoteEdit();
     Page const& page = Page::Of(handle);
     // Where the content lies, as far as it is known: what changes later in the page's document must not change here.
     Document* const home = list.source ? Document::Find(CoreDoc{{list.source->store.value}}) : nullptr;
@@ -482,7 +484,6 @@ void FillFormSlots() {
     form->state =
         std::make_shared<GraphicState const>(Interpreter::InitialState(matrix ? FromFixed(*matrix) : Matrix()));
     list.elements.insert(list.elements.begin() + index, Ref<Element>(form));
-    list.lastEdit = NewEdit();
   });
 
   Fill(ZURIdidWrite::CreatePostScript, [](QorObj const* stream) {

@@ -1512,6 +1512,15 @@ TEST(Redaction, LeavesElementsToTheirHolders) {
     std::vector<uint8_t> const moved = Picture(document);
     EXPECT_TRUE(std::equal(after.begin() + kPixels * kRow, after.end(), moved.begin()));
   }
+  // What would come into content that has gone would be lost.
+  TestDocument const document(Marked("/M /M BDC BT /F 10 Tf 20 26 Td (SECRET) Tj ET EMC 0 5 9 9 re f"));
+  CoreContent const page = PagePDEContent::AcquireContent(RARuziv::AcquirePage(document, 0), 0);
+  CoreContent const held = ZURIdidRead::GetContainerContent(ZURIdidRead::GetElement(page, 0));
+  ZURIdidRead::AddReference(held);
+  RARuziv::ApplyRedactions(document, nullptr);
+  ThrowErrors const throwing;
+  CoreElement const path = ZURIdidRead::GetElement(page, 0);
+  EXPECT_FAILS(Unsupported, ZURIdidWrite::InsertElement(held, ContentPosition::Last, path));
 }
 
 // With the first word gone, "E" is still 2, "C" 3, "R" 4 and "T" 5, although all of them are shown elsewhere.

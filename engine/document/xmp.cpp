@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 #include <pugixml.hpp>
 #include <utility>
 
@@ -448,27 +449,20 @@ class XmpPacket::Tree {
     Replace(content.range, content.before + Escape(value) + content.after);
   }
 
-  void Remove(Place const& place) {
-    if (place.attribute) return Replace(RangesOf(place).first, {});
-    size_t const begin = text.find_last_not_of(kSpace, BeginOf(place.element) - 1) + 1;
-    Replace({begin, EndOf(place.element)}, {});
-  }
+  void Remove(Place const& place) { Remove(std::vector{place}); }
 
   // Some packets say a property once more in another description, and readers differ in which one they take: old
   // values would stay there, and people would see them.
   void RemoveRepetitions(Part const& property) {
-    for (;;) {
-      std::vector<Place> found;
-      for (pugi::xml_node const description : Descriptions()) {
-        for (pugi::xml_node const child : description.children()) {
-          if (Is(child, property.namespaceUri, property.name)) found.push_back({child, {}});
-        }
-        auto const attribute = FindAttribute(description, property.namespaceUri, property.name);
-        if (attribute) found.push_back({description, attribute});
+    std::vector<Place> found;
+    for (pugi::xml_node const description : Descriptions()) {
+      for (pugi::xml_node const child : description.children()) {
+        if (Is(child, property.namespaceUri, property.name)) found.push_back({child, {}});
       }
-      if (found.size() < 2) return;
-      Remove(found.back());
+      auto const attribute = FindAttribute(description, property.namespaceUri, property.name);
+      if (attribute) found.push_back({description, attribute});
     }
+    if (found.size() > 1) Remove({found.begin() + 1, found.end()});
   }
 
   // Puts what the parts name into the place. The values are the items of an array when the parts end with an item.
@@ -658,6 +652,26 @@ class XmpPacket::Tree {
                               (isClosed ? "</" + name + '>' : std::string()));
   }
 
+  void Remove(std::vector<Place> const& places) {
+    std::map<size_t, size_t> ranges;
+    for (Place const& place : places) {
+      if (place.attribute) {
+        Range const range = RangesOf(place).first;
+        ranges[range.begin] = range.end;
+      } else {
+        ranges[text.find_last_not_of(kSpace, BeginOf(place.element) - 1) + 1] = EndOf(place.element);
+      }
+    }
+    std::string rest;
+    size_t last = 0;
+    for (auto const& [begin, end] : ranges) {
+      rest.append(text, last, begin - last);
+      last = end;
+    }
+    text = rest.append(text, last);
+    Read();
+  }
+
   void Replace(Range range, std::string_view with) {
     text.replace(range.begin, range.end - range.begin, with);
     Read();
@@ -709,7 +723,8 @@ void XmpPacket::Set(XmpPath const& path, std::string_view value) {
 }
 
 void XmpPacket::SetItems(XmpPath const& path, std::vector<std::string> const& values) {
-  while (Place const place = tree_->Find(path)) tree_->Remove(place);
+  if (std::vector<Part> const all = PartsOf(path, tree_->document); all.size() == 1) tree_->RemoveRepetitions(all[0]);
+  if (Place const place = tree_->Find(path)) tree_->Remove(place);
   if (values.empty()) return;
   std::vector<Part> parts = PartsOf(path, tree_->document);
   Place const place = tree_->Follow(parts);

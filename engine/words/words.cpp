@@ -75,6 +75,7 @@ class WordFinder {
   bool GoesOn(ReadLine const& read, Line const* next);
   Word const& WordAt(size_t unit) const;
   bool HasWholeWord(std::u16string_view page, std::u16string_view word) const;
+  bool IsBetweenPieces(std::u16string_view page, std::u16string_view word, size_t place) const;
   bool LearnFromWholeWords();
   void AddLines(std::vector<ReadLine> const& order);
   std::u16string FirstWordOf(Line const& line) const;
@@ -99,6 +100,7 @@ class WordFinder {
     uint32_t line, word, unit;  // the word's first unit, and the one behind the hyphen, which may be left out
     bool isLeftOut;
     bool isInAddress;  // of a kind that may be broken like other words
+    bool isUnclear;    // kept, though the line's end may have made it
   };
   std::vector<Hyphen> hyphens_;                 // at ends of lines, as they were taken
   std::unordered_map<uint32_t, bool> leftOut_;  // by their lines, as the same words stand elsewhere on the page
@@ -455,6 +457,13 @@ bool BeginsScottishName(std::u16string_view text) {
   return text.substr(begin) == u"Mc" || text.substr(begin) == u"Mac";
 }
 
+// Whether all letters are capitals. Codes with digits are no words.
+bool IsInCapitals(std::u16string_view text) {
+  return std::none_of(text.begin(), text.end(), [](char16_t unit) {
+    return IsDigit(unit) || (IsLetter(unit) && CategoryOf(unit) != UTF8PROC_CATEGORY_LU);
+  });
+}
+
 std::u16string WordFinder::FirstWordOf(Line const& line) const {
   std::u16string word;
   float end = HUGE_VALF;
@@ -552,9 +561,9 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
   std::u16string_view const part = text.substr(0, text.size() - 1);
-  bool const mayBeBroken =
-      IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part)) && EndsWithinPart(part);
-  std::u16string const rest = mayBeBroken ? FirstWordOf(*next) : u"";
+  bool const isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part)),
+             mayBeBroken = isInWord && EndsWithinPart(part);
+  std::u16string const rest = IsLetter(before) && IsLetter(after) ? FirstWordOf(*next) : u"";
   bool const isInAddress = mayBeBroken && (IsAddress(text) || IsAddress(rest));
   bool isLeftOut = endsSoftly_ || (mayBeBroken && !isInAddress);
   if (auto const known = leftOut_.find(read.line); known != leftOut_.end()) isLeftOut = known->second;
@@ -562,7 +571,10 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (!endsSoftly_) {
     bool const isPath = text.find(u'/') != text.npos || rest.find(u'/') != rest.npos;
     bool const isLong = rest.size() > 1 && IsLetter(rest[1]);  // unlike "e.g."
-    hyphens_.push_back({read.line, found_.words.back().begin, unit, isLeftOut, isInAddress && !isPath && isLong});
+    bool const mayBeMade = isInWord || (IsInCapitals(text) && IsInCapitals(rest)),
+               isUnclear = !isLeftOut && mayBeMade && !isPath && !IsAddress(text) && !IsAddress(rest);
+    hyphens_.push_back(
+        {read.line, found_.words.back().begin, unit, isLeftOut, isInAddress && !isPath && isLong, isUnclear});
   }
   if (isLeftOut) {
     found_.text.pop_back();
@@ -665,7 +677,8 @@ Word const& WordFinder::WordAt(size_t unit) const {
   return *--std::upper_bound(found_.words.begin(), found_.words.end(), unit, isBefore);
 }
 
-// Whether the page, or a text like it, has a word in one line, by itself or between signs.
+// Whether the page, or a text like it, has a word in one line, by itself or between signs. Parts that meet where a line
+// breaks a word do not count.
 bool WordFinder::HasWholeWord(std::u16string_view page, std::u16string_view word) const {
   auto const isOfWord = [&](size_t unit) { return IsLetter(page[unit]) || IsDigit(page[unit]); };
   for (size_t place = 0; (place = page.find(word, place)) != page.npos; place++) {
@@ -673,10 +686,22 @@ bool WordFinder::HasWholeWord(std::u16string_view page, std::u16string_view word
     Word const& around = WordAt(place);
     if (end > around.end) continue;
     if ((place > around.begin && isOfWord(place - 1)) || (end < around.end && isOfWord(end))) continue;
-    auto const start = std::upper_bound(found_.lineStarts.begin(), found_.lineStarts.end(), place);
-    if (start == found_.lineStarts.end() || *start >= end) return true;
+    auto const start = std::lower_bound(found_.lineStarts.begin(), found_.lineStarts.end(), place);
+    if (start == found_.lineStarts.end() || *start >= around.end || *start > end + 1) return true;
   }
   return false;
+}
+
+// Whether the parts of a word that meet at a hyphen, which ends before a place in it, stand nowhere else: "preci" and
+// "sion" of "high-preci-sion" do not, unlike "to" and "date" of "up-to-date".
+bool WordFinder::IsBetweenPieces(std::u16string_view page, std::u16string_view word, size_t place) const {
+  size_t begin = place - 1, end = place;
+  while (begin > 0 && !IsHyphen(word[begin - 1])) begin--;
+  while (end < word.size() && !IsHyphen(word[end])) end++;
+  std::u16string_view const before = word.substr(begin, place - 1 - begin), after = word.substr(place, end - place);
+  constexpr size_t kShortest = 6;  // both: "CD-ROM" is shorter
+  return before.size() > 1 && after.size() > 1 && before.size() + after.size() >= kShortest &&
+         !HasWholeWord(page, before) && !HasWholeWord(page, after);
 }
 
 // Nobody can tell by itself whether "wait-" and "free" are "wait-free", or "Open-" and "Office" are "OpenOffice". Names
@@ -707,7 +732,11 @@ bool WordFinder::LearnFromWholeWords() {
       isKnown = hasNow || hasOther;
       if (isKnown) break;
     }
-    if (!isKnown && hyphen.isInAddress && breaksWords) leftOut_[hyphen.line] = true;
+    if (isKnown || !breaksWords) continue;
+    bool const isMade =
+        hyphen.isUnclear &&
+        IsBetweenPieces(small, std::u16string_view(small).substr(begin, end - begin), hyphen.unit - begin);
+    if (hyphen.isInAddress || isMade) leftOut_[hyphen.line] = true;
   }
   return !leftOut_.empty();
 }

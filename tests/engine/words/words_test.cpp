@@ -97,6 +97,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "wait-free McRae\nMcRae, wait-free AB-CD"},
       {"a broken name as it stands elsewhere in capitals, and one that nobody breaks at its own hyphen",
        Show("(OPENOFFICE Open-) Tj 0 -12 Td (Office Mc-) Tj 0 -12 Td (Rae) Tj"), "OPENOFFICE OpenOffice McRae"},
+      {"words and names with one more hyphen than their own, or with none of their own, on a page that breaks words",
+       Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone high-preci-) Tj 0 -12 Td (sion "
+            "GREEN-) Tj 0 -12 Td (BAUM up-to-) Tj 0 -12 Td (date MIN-) Tj 0 -12 Td (MAX to max) Tj"),
+       "reply, remark, alone high-precision GREENBAUM up-to-date MIN-MAX to max"},
       {"a broken mail address whose name stands elsewhere",
        Show("(Lee Wetherby: ann.wether-) Tj 0 -12 Td (by@x.org) Tj"), "Lee Wetherby: ann.wetherby@x.org"},
       {"addresses on a page that breaks words",

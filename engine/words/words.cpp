@@ -75,7 +75,6 @@ class WordFinder {
   bool GoesOn(ReadLine const& read, Line const* next);
   Word const& WordAt(size_t unit) const;
   bool HasWholeWord(std::u16string_view page, std::u16string_view word) const;
-  bool IsBetweenPieces(std::u16string_view page, std::u16string_view word, size_t place) const;
   bool LearnFromWholeWords();
   void AddLines(std::vector<ReadLine> const& order);
   std::u16string FirstWordOf(Line const& line) const;
@@ -102,6 +101,7 @@ class WordFinder {
     bool isInAddress;  // of a kind that may be broken like other words
     bool isUnclear;    // kept, though the line's end may have made it
   };
+  bool IsMistaken(Hyphen const& hyphen, std::u16string_view page, size_t begin, size_t end) const;
   std::vector<Hyphen> hyphens_;                 // at ends of lines, as they were taken
   std::unordered_map<uint32_t, bool> leftOut_;  // by their lines, as the same words stand elsewhere on the page
   std::vector<uint32_t> row_;
@@ -563,7 +563,7 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   std::u16string_view const part = text.substr(0, text.size() - 1);
   bool const isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part)),
              mayBeBroken = isInWord && EndsWithinPart(part);
-  std::u16string const rest = IsLetter(before) && IsLetter(after) ? FirstWordOf(*next) : u"";
+  std::u16string const rest = FirstWordOf(*next);
   bool const isInAddress = mayBeBroken && (IsAddress(text) || IsAddress(rest));
   bool isLeftOut = endsSoftly_ || (mayBeBroken && !isInAddress);
   if (auto const known = leftOut_.find(read.line); known != leftOut_.end()) isLeftOut = known->second;
@@ -685,22 +685,30 @@ bool WordFinder::HasWholeWord(std::u16string_view page, std::u16string_view word
     size_t const end = place + word.size();
     Word const& around = WordAt(place);
     if (end > around.end) continue;
-    if ((place > around.begin && isOfWord(place - 1)) || (end < around.end && isOfWord(end))) continue;
+    bool const goesOnBefore = place > around.begin && isOfWord(place - 1) && isOfWord(place);
+    if (goesOnBefore || (end < around.end && isOfWord(end))) continue;
     auto const start = std::lower_bound(found_.lineStarts.begin(), found_.lineStarts.end(), place);
     if (start == found_.lineStarts.end() || *start >= around.end || *start > end + 1) return true;
   }
   return false;
 }
 
-// Whether the parts of a word that meet at a hyphen, which ends before a place in it, stand nowhere else: "preci" and
-// "sion" of "high-preci-sion" do not, unlike "to" and "date" of "up-to-date".
-bool WordFinder::IsBetweenPieces(std::u16string_view page, std::u16string_view word, size_t place) const {
-  size_t begin = place - 1, end = place;
-  while (begin > 0 && !IsHyphen(word[begin - 1])) begin--;
-  while (end < word.size() && !IsHyphen(word[end])) end++;
-  std::u16string_view const before = word.substr(begin, place - 1 - begin), after = word.substr(place, end - place);
+// Whether the page shows by the parts of a word on both sides of a line's end that the hyphen there is taken wrongly.
+// "preci" and "sion" of "high-preci-sion" stand nowhere else, unlike "to" and "date" of "up-to-date". "Risk" and
+// "based" are no "riskbased" where "risk" and "rule-based" stand, too.
+bool WordFinder::IsMistaken(Hyphen const& hyphen, std::u16string_view page, size_t begin, size_t end) const {
+  size_t const lastOfWord = hyphen.unit - !hyphen.isLeftOut;
+  size_t first = lastOfWord, behind = hyphen.unit;
+  while (first > begin && !IsHyphen(page[first - 1])) first--;
+  while (behind < end && !IsHyphen(page[behind])) behind++;
+  std::u16string_view const before = page.substr(first, lastOfWord - first),
+                            after = page.substr(hyphen.unit, behind - hyphen.unit);
+  if (hyphen.isLeftOut) {
+    bool const isLong = before.size() > 3 && after.size() > 4;  // unlike "more" and "over"
+    return isLong && HasWholeWord(page, u'-' + std::u16string(after)) && HasWholeWord(page, before);
+  }
   constexpr size_t kShortest = 6;  // both: "CD-ROM" is shorter
-  return before.size() > 1 && after.size() > 1 && before.size() + after.size() >= kShortest &&
+  return hyphen.isUnclear && before.size() > 1 && after.size() > 1 && before.size() + after.size() >= kShortest &&
          !HasWholeWord(page, before) && !HasWholeWord(page, after);
 }
 
@@ -732,11 +740,10 @@ bool WordFinder::LearnFromWholeWords() {
       isKnown = hasNow || hasOther;
       if (isKnown) break;
     }
-    if (isKnown || !breaksWords) continue;
-    bool const isMade =
-        hyphen.isUnclear &&
-        IsBetweenPieces(small, std::u16string_view(small).substr(begin, end - begin), hyphen.unit - begin);
-    if (hyphen.isInAddress || isMade) leftOut_[hyphen.line] = true;
+    if (isKnown || !(breaksWords || hyphen.isLeftOut)) continue;
+    // German words go on in small letters, and begin with a capital behind a hyphen of their own.
+    std::u16string_view const page = hyphen.isLeftOut ? all : small;
+    if (hyphen.isInAddress || IsMistaken(hyphen, page, begin, end)) leftOut_[hyphen.line] = !hyphen.isLeftOut;
   }
   return !leftOut_.empty();
 }

@@ -99,8 +99,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(OPENOFFICE Open-) Tj 0 -12 Td (Office Mc-) Tj 0 -12 Td (Rae) Tj"), "OPENOFFICE OpenOffice McRae"},
       {"words and names with one more hyphen than their own, or with none of their own, on a page that breaks words",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone high-preci-) Tj 0 -12 Td (sion "
-            "GREEN-) Tj 0 -12 Td (BAUM up-to-) Tj 0 -12 Td (date MIN-) Tj 0 -12 Td (MAX to max) Tj"),
-       "reply, remark, alone high-precision GREENBAUM up-to-date MIN-MAX to max"},
+            "GREEN-) Tj 0 -12 Td (BAUM up-to-) Tj 0 -12 Td (date MIN-) Tj 0 -12 Td (MAX to max, IEEE-) Tj 0 -12 Td "
+            "(754) Tj"),
+       "reply, remark, alone high-precision GREENBAUM up-to-date MIN-MAX to max, IEEE-754"},
+      {"words whose parts stand elsewhere, the second one behind a hyphen",
+       Show("(a risk, rule-based, more-over, re-) Tj 0 -12 Td (based risk-) Tj 0 -12 Td (based more-) Tj 0 -12 Td "
+            "(over) Tj"),
+       "a risk, rule-based, more-over, rebased risk-based more-over"},
       {"a broken mail address whose name stands elsewhere",
        Show("(Lee Wetherby: ann.wether-) Tj 0 -12 Td (by@x.org) Tj"), "Lee Wetherby: ann.wetherby@x.org"},
       {"addresses on a page that breaks words",

@@ -45,15 +45,3 @@ int32_t MovedNumbers::Now(int32_t then) const {
   int64_t const way = stretch.isGone ? 0 : then - stretch.then;
   return static_cast<int32_t>(std::min<int64_t>(stretch.now + way, INT32_MAX));
 }
-
-bool MovedNumbers::HaveStayed(int32_t first, int32_t last) const {
-  return Behind(first) == Behind(last) && !Behind(first)[-1].isGone;
-}
-
-int32_t MovedNumbers::LastUpTo(int32_t now) const {
-  auto const next =
-      std::find_if(stretches_.begin(), stretches_.end(), [&](Stretch const& one) { return one.now > now; });
-  if (next == stretches_.begin()) return -1;
-  int64_t const last = next == stretches_.end() ? INT32_MAX : next->then - 1;
-  return static_cast<int32_t>(next[-1].isGone ? last : std::min(last, int64_t{next[-1].then} + now - next[-1].now));
-}

@@ -16,8 +16,6 @@ class MovedNumbers {
   bool IsFull() const { return stretches_.size() > kMost; }
 
   int32_t Now(int32_t then) const;
-  bool HaveStayed(int32_t first, int32_t last) const;  // both, and all between them, as far from each other as then
-  int32_t LastUpTo(int32_t now) const;                 // the last number then of what is there now or before
 
  private:
   static constexpr size_t kMost = 64;

@@ -1,10 +1,10 @@
 #include "engine/document/page_labels.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "engine/api/raruziv_navigation.h"
 #include "engine/base/names.h"
@@ -59,57 +59,50 @@ std::string FormatNumber(Atom style, int64_t number, size_t limit) {
   return text;
 }
 
-// What a label says of its own page and those up to the next label.
+// Labels without numbers are names: each page has its own and keeps it wherever it goes. The others count their pages,
+// which get the numbers of their places, and go on behind names.
+enum class Numbering : uint8_t { None, Begins, GoesOn };
+
+// The pages up to the next one.
 struct Range {
+  int32_t first;
+  int32_t key;    // under which the tree has it
+  int32_t start;  // the first page's number
+  Numbering numbering;
+  bool isRenumbered;  // which the label does not say yet
   QorObj label;
-  Atom style;
-  int32_t start;
-  std::string prefix;  // UTF-8
-
-  std::string TextOf(int32_t page, size_t limit) const {  // counted from its first one
-    return prefix + FormatNumber(style, int64_t{start} + page, limit);
-  }
 };
+constexpr int32_t kNoKey = -1;
 
-// Pages that come and go move the labels behind them. The tree gets the new numbers of them all when somebody looks at
-// it or saves it: they would take longer than the pages.
+bool HasNumbers(Range const& range) { return range.numbering != Numbering::None; }
+
+// Pages that come, go and move change the ranges at once. The tree follows when somebody looks at it or saves it, which
+// takes longer.
 class PageLabels : public DocumentPart {
  public:
-  using Ranges = std::map<int32_t, Range>;  // by their first pages, as the tree has them
+  using Ranges = std::vector<Range>;
 
   explicit PageLabels(Document& document) : document_(document), watch_(document.Store()) {}
 
   // From the first page to the last; none when the document has no labels.
-  Ranges const& Read() {
-    Tolerance const tolerance(document_.Store(), Damage::Accept);
-    QorObj const tree = Tree();
-    int32_t const pageCount = document_.Part<Pages>().Count();
-    if (IsKnown(tree, pageCount)) return ranges_;
-    watch_ = ObjectWatch(document_.Store());
-    ranges_.clear();
-    pageCount_ = pageCount;
-    if (IsDictionary(tree)) {
-      for (auto const& [key, label] : NumberTree(tree).Entries()) Add(GetInteger(key), label);
-    }
-    Accept();
-    return ranges_;
-  }
+  Ranges const& Read() { return Read(document_.Part<Pages>().Count()); }
 
   // The range that holds a page, or the end.
   Ranges::const_iterator Find(int32_t page) {
     Ranges const& ranges = Read();
     bool const isThere = page >= 0 && page < pageCount_ && !ranges.empty();
-    return isThere ? std::prev(ranges.upper_bound(moved_ ? moved_->LastUpTo(page) : page)) : ranges.end();
+    return isThere ? std::prev(From(page + 1)) : ranges.end();
   }
 
-  // Its first page now; that behind the last one for the end.
-  int32_t FirstPageOf(Ranges::const_iterator range) const {
-    return range == ranges_.end() ? pageCount_ : std::min(Now(range->first), pageCount_);
-  }
+  // That behind the last one for the end.
+  int32_t FirstPageOf(Ranges::const_iterator range) const { return range == ranges_.end() ? pageCount_ : range->first; }
 
   std::string TextOf(int32_t page, size_t limit) {
     auto const range = Find(page);
-    if (range != ranges_.end()) return range->second.TextOf(page - FirstPageOf(range), limit);
+    if (range != ranges_.end()) {
+      return Utf16ToUtf8(GetText(range->label, Names::P)) +
+             FormatNumber(StyleOf(range->label), int64_t{range->start} + page - range->first, limit);
+    }
     return page < 0 || page >= pageCount_ ? std::string() : std::to_string(int64_t{page} + 1);
   }
 
@@ -137,31 +130,22 @@ class PageLabels : public DocumentPart {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
     document_.Part<Pages>().At(page);  // raises when there is none
     Write();
-    Read();
     if (!IsDictionary(Tree())) PutEntry(document_.Store().Catalog(), Names::PageLabels, NewNumberTree(document_));
     NumberTree tree(Tree());
-    auto const put = [&](int32_t first, QorObj value) {
-      tree.Put(NewInteger({}, first), value);
-      Add(first, tree.Find(first));
-    };
-    put(page, label);
+    tree.Put(NewInteger({}, page), label);
     // A tree without the first page would be faulty.
-    if (IsNull(tree.Find(0))) put(0, NewLabel(Names::D, {}, 1));
-    Accept();
+    if (IsNull(tree.Find(0))) tree.Put(NewInteger({}, 0), NewLabel(Names::D, {}, 1));
   }
 
   void Remove(int32_t page) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
     Write();
-    Read();
     QorObj const tree = Tree();
     if (!IsDictionary(tree)) return;
     NumberTree(tree).Remove(page);
     if (!CountItems(GetEntry(tree, Names::Kids)) && !CountItems(GetEntry(tree, Names::Nums))) {
       RemoveEntry(document_.Store().Catalog(), Names::PageLabels);
     }
-    ranges_.erase(page);
-    Accept();
   }
 
   QorObj NewLabel(Atom style, std::u16string_view prefix, int32_t start) {
@@ -172,34 +156,100 @@ class PageLabels : public DocumentPart {
     return label;
   }
 
-  // Pages come, or go when `count` is negative.
-  void Move(int32_t index, int32_t count, int32_t countBefore) {
-    Tolerance const tolerance(document_.Store(), Damage::Accept);
-    if (moved_ && moved_->IsFull()) Write();
-    QorObj const tree = Tree();
-    if (!IsDictionary(tree)) return;
-    if (!moved_) {
-      NumberTree(tree).PutInOrder();
-      moved_.emplace();
-      LateObjects::documents++;
-    }
-    if (!IsKnown(tree, countBefore)) tree_ = {};
-    if (count > 0) moved_->Insert(index ? index : 1, count);  // the first page always has a label
-    if (count < 0) moved_->Remove(index, -count);
-    pageCount_ = countBefore + count;
-    if (!pagesByText_.empty()) pagesByText_.clear();
+  // Null for a page that has a number, or no label.
+  QorObj NameOf(int32_t page) {
+    auto const range = Find(page);
+    return range == ranges_.end() || HasNumbers(*range) ? QorObj() : range->label;
   }
 
-  bool HasPendingChanges() override { return moved_.has_value(); }
+  void PagesCome(int32_t index, int32_t count, int32_t countBefore, QorObj name) {
+    if (Read(countBefore).empty()) return;
+    if (ranges_.capacity() < ranges_.size() + 2) ranges_.reserve(2 * ranges_.size() + 2);  // before anything changes
+    auto next = From(index);
+    bool const isInside = index < pageCount_ && (next == ranges_.end() || next->first > index);
+    Range own = {index, kNoKey, 1, Numbering::None, false, name};
+    if (!name && !isInside && (next == ranges_.begin() || !HasNumbers(*std::prev(next)))) {
+      // They cannot go on with the numbers before them.
+      if (next != ranges_.end() && HasNumbers(*next)) {
+        next++;
+      } else if (next == ranges_.begin() || next == ranges_.end()) {
+        own = {index, kNoKey, index + 1, Numbering::Begins, false, NewLabel(Names::D, {}, index + 1)};
+      }
+    }
+    if (own.label) newLabels_.push_back(own.label);
+    Change();
+    pageCount_ += count;
+    for (auto range = next; range != ranges_.end(); range++) range->first += count;
+    if (own.label) {
+      if (isInside) {
+        Range rest = *std::prev(next);
+        rest.first = index + count;
+        rest.key = kNoKey;
+        if (HasNumbers(rest)) rest.numbering = Numbering::GoesOn;
+        next = ranges_.insert(next, rest);
+      }
+      ranges_.insert(next, own);
+    }
+    Number();
+  }
+
+  void PagesGo(int32_t index, int32_t count, int32_t countBefore) {
+    if (Read(countBefore).empty()) return;
+    Change();
+    auto const first = From(index);
+    auto last = From(index + count);
+    if (last != first && FirstPageOf(last) > index + count) (--last)->first = index + count;  // it has pages left
+    pageCount_ -= count;
+    for (auto range = last; range != ranges_.end(); range++) range->first -= count;
+    // Numbers that went on behind names may have lost their beginning.
+    for (auto range = first; range != last; range++) {
+      if (range->numbering != Numbering::Begins) continue;
+      auto const next = std::find_if(std::next(range), ranges_.end(), HasNumbers);
+      if (next == ranges_.end() || next->numbering == Numbering::Begins) continue;
+      next->numbering = Numbering::Begins;
+      next->start = range->start;
+      next->isRenumbered = true;
+    }
+    bool const meetAgain = last != ranges_.end() && last->numbering == Numbering::GoesOn && first != ranges_.begin() &&
+                           HasNumbers(*std::prev(first));
+    ranges_.erase(first, meetAgain ? std::next(last) : last);
+    Number();
+  }
+
+  bool HasPendingChanges() override { return isChanged_; }
   void Settle(Purpose, SaveFlags) override { Write(); }
   void Write() {
-    if (!moved_) return;
-    MovedNumbers const moved = *std::exchange(moved_, std::nullopt);
+    if (!isChanged_) return;
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    isChanged_ = false;
     LateObjects::documents--;
+    QorObj const root = Tree();
+    bool const isKnown = IsKnown(root, pageCount_);
     tree_ = {};
-    if (QorObj const tree = Tree(); IsDictionary(tree)) MoveKeys(tree, moved, pageCount_);
+    if (!IsDictionary(root)) return;
+    std::vector<MovedKey> keys;
+    for (Range const& range : ranges_) {
+      if (range.key != kNoKey) keys.push_back({range.key, range.first});
+    }
+    MoveKeys(root, std::move(keys));
+    NumberTree tree(root);
+    for (Range& range : ranges_) {
+      bool const isOthers = range.isRenumbered && (range.key == kNoKey || IsIndirect(range.label));
+      if (isOthers) range.label = Copy(range.label, document_.Store().Handle(), Indirect::No);
+      if (range.isRenumbered) {
+        PutEntry(range.label, Names::St, range.start == 1 ? QorObj() : NewInteger({}, range.start));
+      }
+      if (range.key == kNoKey || isOthers) {
+        tree.Put(NewInteger({}, range.first), range.label);
+        range.label = tree.Find(range.first);
+      }
+      range.key = range.first;
+      range.isRenumbered = false;
+    }
+    newLabels_.clear();
+    if (isKnown) Accept(root);
   }
-  ~PageLabels() override { LateObjects::documents -= moved_.has_value(); }
+  ~PageLabels() override { LateObjects::documents -= isChanged_; }
 
   // Whether the container may lead to the tree, or be of it.
   static bool MayShow(QorObj container) {
@@ -220,39 +270,83 @@ class PageLabels : public DocumentPart {
     return tree == tree_ && VersionOf(tree) == version_ && pageCount == pageCount_ && !watch_.HasChanged();
   }
 
-  int32_t Now(int32_t then) const { return moved_ ? moved_->Now(then) : then; }
-
-  void Add(int32_t first, QorObj label) {
-    if (first < 0 || Now(first) >= pageCount_ || !IsDictionary(label)) return;
-    if (IsIndirect(label)) watch_.Add(label);
-    ranges_[first] = {label, StyleOf(label), StartOf(label), Utf16ToUtf8(GetText(label, Names::P))};
+  void Accept(QorObj tree) {
+    tree_ = tree;
+    version_ = VersionOf(tree);
+    watch_.Accept();
   }
 
-  // The ranges are those of the tree.
-  void Accept() {
-    // There may be labels, but none for the first pages.
-    if (!ranges_.empty() && ranges_.begin()->second.label == plain_) ranges_.erase(ranges_.begin());
-    if (!ranges_.empty() && ranges_.begin()->first) {
-      if (!IsDictionary(plain_)) plain_ = NewLabel(Names::D, {}, 1);
-      Add(0, plain_);
-    }
+  Ranges const& Read(int32_t pageCount) {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    if (IsKnown(Tree(), pageCount)) return ranges_;
+    Write();
+    watch_ = ObjectWatch(document_.Store());
+    ranges_.clear();
+    newLabels_.clear();
     pagesByText_.clear();
-    tree_ = Tree();
-    version_ = VersionOf(tree_);
-    watch_.Accept();
+    pageCount_ = pageCount;
+    QorObj const tree = Tree();
+    if (IsDictionary(tree)) {
+      for (auto const& [key, label] : NumberTree(tree).Entries()) Add(GetInteger(key), label);
+    }
+    Number();
+    Accept(tree);
+    return ranges_;
+  }
+
+  void Add(int32_t first, QorObj label) {
+    if (first < 0 || first >= pageCount_ || !IsDictionary(label)) return;
+    if (first && ranges_.empty()) {
+      newLabels_.push_back(NewLabel(Names::D, {}, 1));
+      ranges_.push_back({0, kNoKey, 1, Numbering::Begins, false, newLabels_.back()});
+    }
+    if (IsIndirect(label)) watch_.Add(label);
+    Numbering const numbering = StyleOf(label) == Names::None ? Numbering::None : Numbering::Begins;
+    ranges_.push_back({first, first, StartOf(label), numbering, false, label});
+  }
+
+  // The first range from that page on.
+  Ranges::iterator From(int32_t page) {
+    return std::lower_bound(ranges_.begin(), ranges_.end(), page,
+                            [](Range const& range, int32_t first) { return range.first < first; });
+  }
+
+  void Change() {
+    if (!std::exchange(isChanged_, true)) LateObjects::documents++;
+    if (!pagesByText_.empty()) pagesByText_.clear();
+  }
+
+  // Gives those that go on their numbers, and finds out which do.
+  void Number() {
+    Range const* last = nullptr;
+    int64_t next = 0;
+    for (size_t i = 0; i < ranges_.size(); i++) {
+      Range& range = ranges_[i];
+      if (!HasNumbers(range)) continue;
+      if (range.numbering == Numbering::GoesOn && range.start != next) {
+        range.start = static_cast<int32_t>(std::min<int64_t>(next, INT32_MAX));
+        range.isRenumbered = true;
+      } else if (last && range.numbering == Numbering::Begins && range.start == next &&
+                 StyleOf(range.label) == StyleOf(last->label) &&
+                 GetText(range.label, Names::P) == GetText(last->label, Names::P)) {
+        range.numbering = Numbering::GoesOn;
+      }
+      last = &range;
+      next = int64_t{range.start} + FirstPageOf(ranges_.begin() + i + 1) - range.first;
+    }
   }
 
   Document& document_;
   Ranges ranges_;
-  std::optional<MovedNumbers> moved_;  // since the tree was written
+  int32_t pageCount_ = -1;
+  bool isChanged_ = false;             // since the tree was written
+  std::vector<HeldObject> newLabels_;  // that the tree does not have yet
   std::unordered_map<std::string, int32_t> pagesByText_;
-  HeldObject plain_;
   std::unordered_map<uint64_t, std::string> prefixes_;
 
   // Of what the ranges were read from.
   QorObj tree_;
   uint64_t version_ = 0;
-  int32_t pageCount_ = -1;
   ObjectWatch watch_;  // of labels that are objects of their own
 };
 
@@ -270,12 +364,14 @@ void BringUpToDate(QorObj container) {
 
 }  // namespace
 
-void LabelsFollowInsertion(Document& document, int32_t index, int32_t count, int32_t countBefore) {
-  document.Part<PageLabels>().Move(index, count, countBefore);
+QorObj NameOfPage(Document& document, int32_t page) { return document.Part<PageLabels>().NameOf(page); }
+
+void LabelsFollowInsertion(Document& document, int32_t index, int32_t count, int32_t countBefore, QorObj name) {
+  document.Part<PageLabels>().PagesCome(index, count, countBefore, name);
 }
 
 void LabelsFollowDeletion(Document& document, int32_t index, int32_t count, int32_t countBefore) {
-  document.Part<PageLabels>().Move(index, -count, countBefore);
+  document.Part<PageLabels>().PagesGo(index, count, countBefore);
 }
 
 void FillPageLabelSlots() {
@@ -284,11 +380,12 @@ void FillPageLabelSlots() {
     if (!first || !last) Fail(EngineError::BadArgument);
     *first = *last = -1;
     PageLabels& labels = LabelsOf(doc);
+    labels.Write();  // callers see the label itself
     auto const range = labels.Find(page), end = labels.Read().end();
     if (range == end) return CorePageLabel();
     *first = labels.FirstPageOf(range);
     *last = labels.FirstPageOf(std::next(range)) - 1;
-    return CorePageLabel{range->second.label};
+    return CorePageLabel{range->label};
   });
   Fill(RARuziv::GetPageLabelText, [](CoreDoc doc, int32_t page, char* buffer, int32_t size) {
     if (!buffer || size < 0) Fail(EngineError::BadArgument);

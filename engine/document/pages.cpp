@@ -445,7 +445,7 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
   isInOrder_ = true;
 }
 
-void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
+void Pages::Insert(int32_t index, std::vector<QorObj> const& pages, QorObj name) {
   int32_t const count = Count();
   if (index < 0 || index > count) Fail(EngineError::BadPage);
   if (index < count) document_.TellPagesMove();
@@ -495,7 +495,7 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     InsertItem(kids, placed.first + placed.count, page);
     placed.count++;
   }
-  LabelsFollowInsertion(document_, index, placed.count, countBefore);
+  LabelsFollowInsertion(document_, index, placed.count, countBefore, name);
   AddToCounts(way, std::exchange(placed.count, 0));
 }
 
@@ -556,9 +556,10 @@ void Pages::Move(int32_t page, int32_t index) {
   QorObj const object = At(page);
   std::unordered_map<uint64_t, QorObj> shared;
   Complete(object, shared);
+  QorObj const name = NameOfPage(document_, page);
   LabelsFollowDeletion(document_, page, 1, Count());
   TakeOut(page);
-  Insert(index, {object});
+  Insert(index, {object}, name);
 }
 
 // ---- Numbers of callers ---------------------------------------------------------------------------------------------

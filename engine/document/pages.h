@@ -59,8 +59,8 @@ class Pages : public DocumentPart {
   void PutInOrder(std::initializer_list<int32_t*> indexes = {});
 
   // Dictionaries that are no pages yet become pages from `index` on. What they do not say about themselves, they do not
-  // inherit either.
-  void Insert(int32_t index, std::vector<QorObj> const& pages);
+  // inherit either. A single one may have a name among the labels.
+  void Insert(int32_t index, std::vector<QorObj> const& pages, QorObj name = {});
 
   // Pages that leave the document, with their handles. References to them read as null from then on.
   void Delete(int32_t first, int32_t count);

@@ -394,21 +394,25 @@ void TidyRoot(QorDoc store, QorObj root) {
   PutEntry(root, Traits<Key>::Pairs(), NewArray(store));
 }
 
-// From the last to the first; `next` is the key behind the node.
-void MoveKeysOf(QorDoc store, QorObj node, MovedNumbers const& moved, int32_t& next) {
+// From the last to the first: `keys` are those up to the end of the node.
+void MoveKeysOf(QorDoc store, QorObj node, std::vector<MovedKey>& keys) {
   QorObj const kids = GetEntry(node, Names::Kids), pairs = GetEntry(node, Names::Nums);
-  if (int32_t const last = CountItems(pairs) - 2; last >= 0) {
-    int32_t const first = GetInteger(GetItem(pairs, 0)), end = GetInteger(GetItem(pairs, last));
-    if (moved.HaveStayed(first, end) && moved.Now(end) < next) {
-      next = moved.Now(first);
-      if (next == first) return;
-      ShiftIntegers(pairs, 2, INT32_MIN, next - first);
-      return ShiftIntegers(GetEntry(node, Names::Limits), 1, INT32_MIN, next - first);
+  size_t const count = CountItems(pairs) / 2;
+  if (count && keys.size() >= count) {
+    MovedKey const *const first = &keys.back() + 1 - count, *const last = &keys.back();
+    int32_t const way = last->now - last->then;
+    if (first->then == GetInteger(GetItem(pairs, 0)) &&
+        last->then == GetInteger(GetItem(pairs, static_cast<int32_t>(2 * count - 2))) &&
+        std::all_of(first, last, [way](MovedKey const& key) { return key.now - key.then == way; })) {
+      keys.resize(keys.size() - count);
+      if (!way) return;
+      ShiftIntegers(pairs, 2, INT32_MIN, way);
+      return ShiftIntegers(GetEntry(node, Names::Limits), 1, INT32_MIN, way);
     }
   }
   for (int32_t i = CountItems(kids); i-- > 0;) {
     QorObj const kid = GetItem(kids, i);
-    MoveKeysOf(store, kid, moved, next);
+    MoveKeysOf(store, kid, keys);
     if (HasKids(kid) || CountItems(GetEntry(kid, Names::Nums))) {
       SetLimits<int32_t>(store, kid);
     } else {
@@ -416,14 +420,15 @@ void MoveKeysOf(QorDoc store, QorObj node, MovedNumbers const& moved, int32_t& n
     }
   }
   for (int32_t i = CountItems(pairs) - 2; i >= 0; i -= 2) {
-    int32_t const then = GetInteger(GetItem(pairs, i)), now = moved.Now(then);
-    if (now >= next) {
+    int32_t const then = GetInteger(GetItem(pairs, i));
+    while (!keys.empty() && keys.back().then > then) keys.pop_back();
+    if (keys.empty() || keys.back().then != then) {
       RemoveItem(pairs, i + 1);
       RemoveItem(pairs, i);
       continue;
     }
-    if (now != then) PutItem(pairs, i, NewInteger({}, now));
-    next = now;
+    if (keys.back().now != then) PutItem(pairs, i, NewInteger({}, keys.back().now));
+    keys.pop_back();
   }
 }
 
@@ -437,13 +442,13 @@ Document& DocumentOfTree(QorObj root) {
 QorObj NewNameTree(Document& document) { return NewTree<std::string_view>(document); }
 QorObj NewNumberTree(Document& document) { return NewTree<int32_t>(document); }
 
-void MoveKeys(QorObj root, MovedNumbers const& moved, int32_t end) {
+void MoveKeys(QorObj root, std::vector<MovedKey> keys) {
   Document& document = DocumentOfTree(root);
   Tolerance const tolerance(document.Store(), Damage::Accept);
   QorDoc const store = document.Store().Handle();
   auto& tree = CheckedTrees<int32_t>::Check(document, root);
   Mend<int32_t>(store, root, tree);
-  MoveKeysOf(store, root, moved, end);
+  MoveKeysOf(store, root, keys);
   TidyRoot<int32_t>(store, root);
   tree.Accept();
 }

@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "engine/document/document.h"
-#include "engine/document/moved_numbers.h"
 
 template <class Key>  // std::string_view or int32_t
 class KeyTree {
@@ -49,9 +48,11 @@ class KeyTree {
 using NameTree = KeyTree<std::string_view>;
 using NumberTree = KeyTree<int32_t>;
 
-// Gives the keys of a number tree the numbers that they have now. Those that are `end` or more then are dropped, and of
-// equal ones all but the last.
-void MoveKeys(QorObj root, MovedNumbers const& moved, int32_t end);
+// Gives the keys of a number tree other numbers, in the same order, and drops all that are not listed.
+struct MovedKey {
+  int32_t then, now;
+};
+void MoveKeys(QorObj root, std::vector<MovedKey> keys);
 
 // New and empty, attached nowhere.
 QorObj NewNameTree(Document& document);

@@ -294,7 +294,42 @@ TEST_F(PagesOfDocuments, LabelsStayWithTheirPages) {
          RARuziv::InsertPages(doc, 1, doc, 0, 3, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
        },
        "[0<</S/r>>5<</S/D>>12<</P(end)>>]"},
-      {"move", [](CoreDoc doc) { RARuziv::MovePage(doc, -2, 0); }, "[0<</S/r>>1<</S/D>>8<</P(end)>>]"},
+      {"move", [](CoreDoc doc) { RARuziv::MovePage(doc, -2, 0); }, "[0<</S/r>>1<</S/D>>8<</P(end)>>9<</S/D/St 10>>]"},
+      {"move one with a name", [](CoreDoc doc) { RARuziv::MovePage(doc, 3, 9); },
+       "[0<</S/r>>2<</S/D>>4<</P(end)>>5<</S/D/St 3>>]"},
+      {"delete before numbers that go on behind a name",
+       [](CoreDoc doc) {
+         RARuziv::MovePage(doc, 3, 9);
+         RARuziv::DeletePages(doc, 2, 2, nullptr, nullptr);
+       },
+       "[0<</S/r>>2<</S/D>>3<</P(end)>>4<</S/D/St 2>>]"},
+      {"delete what numbers behind a name go on from",
+       [](CoreDoc doc) {
+         RARuziv::MovePage(doc, 3, 9);
+         RARuziv::DeletePages(doc, 2, 3, nullptr, nullptr);
+       },
+       "[0<</S/r>>2<</P(end)>>3<</S/D>>]"},
+      {"move a name there and back",
+       [](CoreDoc doc) {
+         RARuziv::MovePage(doc, 3, 9);
+         RARuziv::MovePage(doc, PagePosition::Last, 4);
+       },
+       kLabels},
+      {"insert behind a name and before numbers",
+       [](CoreDoc doc) {
+         RARuziv::MovePage(doc, PagePosition::BeforeFirst, 9);
+         RARuziv::InsertPages(doc, 0, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+       },
+       "[0<</P(end)>>1<</S/r>>4<</S/D>>]"},
+      {"reverse slides, each with a name",
+       [](CoreDoc doc) {
+         for (int32_t i = 0; i < 10; i++) {
+           char const name = static_cast<char>('0' + i);
+           RARuziv::SetPageLabel(doc, i, RARuziv::CreatePageLabel(doc, Name("None"), &name, 1, 1));
+         }
+         for (int32_t i = 0; i < 9; i++) RARuziv::MovePage(doc, i - 1, 9);
+       },
+       "[0<</P(9)>>1<</P(8)>>2<</P(7)>>3<</P(6)>>4<</P(5)>>5<</P(4)>>6<</P(3)>>7<</P(2)>>8<</P(1)>>9<</P(0)>>]"},
   };
   LargeTree tree;
   tree.AddNode(0, {10});
@@ -369,78 +404,88 @@ TEST_F(PagesOfDocuments, LargeTreesKeepTheirOrder) {
 // Whoever holds pages finds them and their labels, wherever others come and go, and whether or not he looks at the
 // labels' objects meanwhile.
 TEST_F(PagesOfDocuments, AreFoundWhileOthersComeAndGo) {
+  struct Labelled {
+    CorePage page;
+    std::string text;
+    bool isName;  // else a number follows, that of the page among all with this text
+  };
+  using Labels = std::vector<Labelled>;
   constexpr int32_t kPages = 300;
-  std::map<int32_t, std::string> labels;  // by their first pages
   std::string numbers;
-  for (int32_t i = 0; i < kPages; i += i < 200 ? 1 : 7) {
-    labels[i] = "p" + std::to_string(i) + "-";
-    numbers += std::to_string(i) + "<</S/D/P(" + labels[i] + ")>>";
+  Labels pages;
+  for (int32_t i = 0; i < kPages; i++) {
+    if (i < 200 || i % 7 == 0) {
+      bool const isName = i % 3 == 1;
+      pages.push_back({{}, (isName ? "n" : "p") + std::to_string(i) + "-", isName});
+      numbers += std::to_string(i) + (isName ? "<</P(" : "<</S/D/P(") + pages.back().text + ")>>";
+    } else {
+      pages.push_back(pages.back());
+    }
   }
   LargeTree tree;
   tree.AddNode(0, {kPages});
   tree.objects[0] = "<</Type/Catalog/Pages 2 0 R/PageLabels<</Nums[" + numbers + "]>>>>";
   TestDocument const document(MakePdf(tree.objects));
-  std::vector<CorePage> pages;
-  for (int32_t i = 0; i < kPages; i++) pages.push_back(RARuziv::AcquirePage(document, i));
+  for (int32_t i = 0; i < kPages; i++) pages[i].page = RARuziv::AcquirePage(document, i);
 
-  auto const moveLabels = [&labels](int32_t from, int32_t by) {
-    std::map<int32_t, std::string> moved;
-    for (auto const& [page, label] : labels) moved[page < from ? page : page + by] = label;
-    labels = std::move(moved);
-  };
-  auto const insert = [&](int32_t index, CorePage page) {
-    pages.insert(pages.begin() + index, page);
-    moveLabels(index ? index : 1, 1);
-  };
-  auto const remove = [&](int32_t first, int32_t count) {
-    pages.erase(pages.begin() + first, pages.begin() + first + count);
-    for (int32_t i = 0; i < count; i++) {
-      bool const isLast = first == static_cast<int32_t>(pages.size()) + count - i - 1;
-      if (auto const own = labels.find(first); own != labels.end() && (isLast || labels.count(first + 1))) {
-        labels.erase(own);
-      }
-      moveLabels(first + 1, -1);
-    }
+  // Goes on with the number before it, else with that behind it.
+  auto const insert = [](Labels& labels, int32_t index, CorePage page) {
+    bool const isBehindNumber = index && !labels[index - 1].isName;
+    bool const isBeforeNumber = index < int32_t(labels.size()) && !labels[index].isName;
+    Labelled label = labels[isBehindNumber || !isBeforeNumber ? index - 1 : index];
+    label.page = page;
+    labels.insert(labels.begin() + index, label);
   };
 
   std::minstd_rand random(5);
   FixedRect const box = {{}, Fixed::Whole(10), Fixed::Whole(10), {}};
-  for (int step = 0; step < 1000; step++) {
+  for (int step = 0; step < 2000; step++) {
     int32_t const count = static_cast<int32_t>(pages.size()), places[] = {0, count - 1, int32_t(random() % count)};
     int32_t const index = places[random() % 3], to = places[random() % 3];
+    Labels changed = pages;
     switch (random() % 4) {
       case 0:
-        insert(index, RARuziv::CreatePage(document, index - 1, &box));
+        insert(changed, index, {});
+        changed[index].page = RARuziv::CreatePage(document, index - 1, &box);
         break;
       case 1: {
         int32_t const removed = std::min<int32_t>(count - index, 1 + random() % 3);
-        if (count - removed < 70) break;
+        changed.erase(changed.begin() + index, changed.begin() + index + removed);
+        if (count - removed < 70 || changed.front().isName || changed.back().isName) continue;
         RARuziv::DeletePages(document, index, index + removed - 1, nullptr, nullptr);
-        remove(index, removed);
         break;
       }
       case 2: {
-        CorePage const page = pages[index];
+        if (to != index && to != index + 1) {
+          int32_t const place = to > index ? to - 1 : to;
+          changed.erase(changed.begin() + index);
+          if (pages[index].isName) {
+            changed.insert(changed.begin() + place, pages[index]);
+          } else {
+            insert(changed, place, pages[index].page);
+          }
+          if (changed.front().isName || changed.back().isName) continue;
+        }
         RARuziv::MovePage(document, to - 1, index);
-        if (to == index || to == index + 1) break;
-        remove(index, 1);
-        insert(to > index ? to - 1 : to, page);
         break;
       }
       case 3: {
-        ASSERT_EQ(index, RARuziv::GetPageIndex(pages[index])) << step;
+        ASSERT_EQ(index, RARuziv::GetPageIndex(pages[index].page)) << step;
         char text[32];
         RARuziv::GetPageLabelText(document, index, text, sizeof text - 1);
-        auto const label = std::prev(labels.upper_bound(index));
-        ASSERT_EQ(label->second + std::to_string(index - label->first + 1), text) << step;
+        Labelled const& own = pages[index];
+        auto const number = std::count_if(pages.begin(), pages.begin() + index + 1,
+                                          [&own](Labelled const& other) { return other.text == own.text; });
+        ASSERT_EQ(own.text + (own.isName ? "" : std::to_string(number)), text) << step;
         if (random() % 8) break;
         QorObj const catalog = Qor::GetCatalog(RARuziv::GetObjectStore(document));
         QorObj const first = Qor::GetItem(Qor::GetByKey(Qor::GetByKey(catalog, "PageLabels"), "Nums"), 1);
         if (IsDictionary(first)) {
-          ASSERT_EQ("(" + labels.begin()->second + ")", TextOf(Qor::GetByKey(first, "P"))) << step;
+          ASSERT_EQ("(" + pages[0].text + ")", TextOf(Qor::GetByKey(first, "P"))) << step;
         }
       }
     }
+    pages = std::move(changed);
   }
 }
 

@@ -103,9 +103,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(754) Tj"),
        "reply, remark, alone high-precision GREENBAUM up-to-date MIN-MAX to max, IEEE-754"},
       {"words whose parts stand elsewhere, the second one behind a hyphen",
-       Show("(a risk, rule-based, more-over, re-) Tj 0 -12 Td (based risk-) Tj 0 -12 Td (based more-) Tj 0 -12 Td "
+       Show("(more risk, rule-based, left-over, re-) Tj 0 -12 Td (based risk-) Tj 0 -12 Td (based more-) Tj 0 -12 Td "
             "(over) Tj"),
-       "a risk, rule-based, more-over, rebased risk-based more-over"},
+       "more risk, rule-based, left-over, rebased risk-based moreover"},
       {"a broken mail address whose name stands elsewhere",
        Show("(Lee Wetherby: ann.wether-) Tj 0 -12 Td (by@x.org) Tj"), "Lee Wetherby: ann.wetherby@x.org"},
       {"addresses on a page that breaks words",

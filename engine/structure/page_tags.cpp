@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <unordered_set>
 #include <utility>
 
 #include "engine/base/names.h"
@@ -24,6 +25,33 @@ QorObj NewMark(QorObj element, QorObj page, int32_t number, QorObj stream) {
   return mark;
 }
 
+namespace {
+
+// The keys of pages and what they show. Programs that split documents leave them without the way back, and nothing else
+// may get the same ones: it would share its tags.
+void AddKeysOnPages(Document& document, std::set<int32_t>& keys) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  auto const add = [&keys](QorObj owner) {
+    for (Atom const key : {Names::StructParent, Names::StructParents}) {
+      if (HasEntry(owner, key)) keys.insert(GetInteger(GetEntry(owner, key)));
+    }
+  };
+  std::unordered_set<uint64_t> seen;  // pages may share what they show
+  for (QorObj const page : document.Part<Pages>().All()) {
+    add(page);
+    QorObj const resources = GetEntry(page, Names::Resources);
+    for (QorObj const objects : {GetEntry(page, Names::Annots), GetEntry(resources, Names::XObject)}) {
+      if (!seen.insert(objects.value).second) continue;
+      EnumerateEntries(objects, [&add](QorObj, QorObj object) {
+        add(object);
+        return true;
+      });
+    }
+  }
+}
+
+}  // namespace
+
 void PutOnWayBack(Document& document, QorObj owner, Atom key, QorObj elements) {
   static Atom const nextNumber = MakeAtom("ParentTreeNextKey");
   QorObj const root = TagRoot(document);
@@ -32,6 +60,7 @@ void PutOnWayBack(Document& document, QorObj owner, Atom key, QorObj elements) {
   if (number < 0 || number == INT32_MAX || !HasEntry(root, nextNumber) || !IsNull(tags.Find(number))) {
     std::set<int32_t> taken{-1};
     for (auto const& entry : tags.Entries()) taken.insert(GetInteger(entry.key));
+    AddKeysOnPages(document, taken);
     number = *taken.rbegin() < INT32_MAX - 1 ? *taken.rbegin() + 1 : 0;
     while (taken.count(number)) number++;  // behind the last one there is no room
   }

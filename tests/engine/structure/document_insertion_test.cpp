@@ -328,6 +328,17 @@ TEST_F(TagCopies, LeaveTheWayBackOfOtherPages) {
   Insert(TestDocument(empty), -1, parted, 0, 1);
   EXPECT_EQ("P(0:0 )P(1:0 )P(2:0 )", Tags(parted));
   EXPECT_EQ("[0[8 0 R]1[7 0 R]]", TextAt(Catalog(parted), "StructTreeRoot/ParentTree/Nums"));
+
+  // Those that split documents may leave numbers that lead nowhere. They lead to no tags that come later.
+  TestDocument const untagged(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0/Annots[4 0 R]/Resources<</XObject<</F 5 0 R>>>>>>",
+      "<</Type/Annot/Subtype/Link/StructParent 1>>",
+      Stream("", "/Subtype/Form/StructParents 2"),
+  }));
+  Insert(untagged, 0, TestDocument(tagged), 1, 1);
+  EXPECT_EQ("3", TextAt(Page(untagged, 1), "StructParents"));
 }
 
 // Two pages with a table that begins on the first: empty cells belong to what is beside them, or to the page they name.

@@ -1,5 +1,7 @@
 #include "engine/render/page_drawing.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <mutex>
 
@@ -12,6 +14,7 @@
 #include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/render/player.h"
@@ -61,6 +64,16 @@ std::unique_ptr<PixelColors> ColorsOfPage(QorObj page, PixelColors const& surfac
   return colors;
 }
 
+// Where the page ends, in pixels: where the bitmap does, but for those that show a part of it.
+PixelBox EdgesOf(Box const& page, PageBitmap const& bitmap) {
+  auto const edge = [](double exact, int ofBitmap) {
+    constexpr double kFar = 1 << 24;
+    bool const isThere = std::abs(exact - ofBitmap) < 1;
+    return isThere ? ofBitmap : static_cast<int>(std::lround(std::clamp(exact, -kFar, kFar)));
+  };
+  return {edge(page.left, 0), edge(page.bottom, 0), edge(page.right, bitmap.width), edge(page.top, bitmap.height)};
+}
+
 DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, PixelBox const& box) {
   PixelColors const surface(OutputOf(drawing), SpotsOf(drawing.bitmap.inks));
   std::unique_ptr<PixelColors> const own = ColorsOfPage(page, surface);
@@ -71,7 +84,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.overprints = drawing.overprints;
   options.draws = drawing.draws;
   options.pictures = drawing.pictures;
-  options.page = {0, 0, drawing.bitmap.width, drawing.bitmap.height};
+  options.page = EdgesOf(VisibleBox(document, page).Transformed(drawing.matrix), drawing.bitmap);
 
   ContentSource const source = ContentSource::OfPage(document, page);
   auto const record = [&](PixelColors const& colors) {

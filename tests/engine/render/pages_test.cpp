@@ -485,6 +485,30 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   }
 }
 
+// Viewers draw pages in tiles. Their edges are not those of the page, to which things close to it reach.
+TEST(RenderedPages, FitTogetherWhenTheyAreDrawnInTiles) {
+  TestDocument const opened(
+      Page(".5 g 50.7 50.7 20 20 re f 20 30 29.3 19.3 re f .6 w 49.8 10 m 49.8 90 l S", {"<<>>"}));
+  Document& document = Document::Of(opened.doc);
+  Drawn const whole = Draw(document);
+  constexpr int kSide = 50;
+  for (int const left : {0, kSide}) {
+    for (int const top : {0, kSide}) {
+      std::vector<uint8_t> pixels(3 * kSide * kSide);
+      PageDrawing drawing;
+      drawing.bitmap.width = drawing.bitmap.height = kSide;
+      drawing.bitmap.rowBytes = 3 * kSide;
+      drawing.bitmap.pixels = pixels.data();
+      drawing.matrix = {1, 0, 0, -1, double(-left), double(100 - top)};
+      DrawPage(document, document.Part<Pages>().At(0), drawing);
+      for (int row = 0; row < kSide; row++) {
+        auto const there = whole.pixels.begin() + (top + row) * whole.bitmap.rowBytes + 3 * left;
+        EXPECT_TRUE(std::equal(there, there + 3 * kSide, pixels.begin() + 3 * kSide * row)) << left << ' ' << top + row;
+      }
+    }
+  }
+}
+
 // Half of what it has is red, half of it the blue that was mixed in.
 TEST(RenderedPages, PrintPicturesWithoutTheMatteInThem) {
   std::string const one = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";

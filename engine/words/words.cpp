@@ -13,6 +13,7 @@
 #include "engine/words/line_texts.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/reading_order.h"
+#include "engine/words/straight_scan.h"
 
 namespace {
 
@@ -821,9 +822,12 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options,
   PageWords found;
   found.options = options;
   found.page = CollectGlyphs(document, page, options, within);
-  Lines lines = FindLines(found.page, options);
-  FitBetweenLines(found.page, lines);
-  WordFinder(found, std::move(lines)).Find();
+  {
+    StraightScan const scan(found.page);
+    Lines lines = FindLines(found.page, options);
+    FitBetweenLines(found.page, lines);
+    WordFinder(found, std::move(lines)).Find();
+  }
   CoverDoubles(found.page);
   return found;
 }

@@ -383,6 +383,30 @@ TEST(Words, FollowTheOptions) {
   EXPECT_EQ(WordsOf(PageOf("", "/Annots[" + note + ">>" + note + "/F 2>>]")), "typed here");
 }
 
+// Programs that recognise text write each word level, at a height of its own.
+TEST(Words, AreReadAlongTheLinesOfScansThatLieAskew) {
+  for (double const slope : {0.04, -0.06}) {
+    std::string shown = "BT 3 Tr /F 10 Tf ", lines;
+    std::vector<double> heights;
+    for (int i = 0; i < 30; i++) {
+      int const place = 20 + i % 10 * 35, height = 300 - i / 10 * 12;
+      heights.push_back(height + place * slope);
+      std::string const word = "no" + std::to_string(10 + i);
+      shown += "1 0 0 1 " + std::to_string(place) + " " + std::to_string(heights.back()) + " Tm (" + word + " ) Tj ";
+      lines += word + (i == 29 ? "" : i % 10 == 9 ? "\n" : " ");
+    }
+    TestDocument const document(PageOf(shown + "ET"));
+    EXPECT_EQ(WordsOf(document, 0), lines) << slope;
+    Document& opened = Document::Of(document);
+    PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
+    for (size_t i = 0; i < page.words.size(); i++) {  // they stay where the scan shows them
+      Quad const quad = page.QuadsOf(page.words[i])[0];
+      EXPECT_NEAR(quad.bottomLeft.x, 20 + i % 10 * 35, 0.01);
+      EXPECT_TRUE(quad.bottomLeft.y < heights[i] && quad.topLeft.y > heights[i] + 5) << i;
+    }
+  }
+}
+
 TEST(Words, GoOnFromCellToCellOfAField) {
   std::string const field =
       "/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/V(IBAN 47)/DA(/F 10 Tf)/Rect[100 300 260 310]/MaxLen 8/Ff ";

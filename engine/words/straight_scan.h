@@ -1,0 +1,26 @@
+// Recognised text of a scan that lies askew. Programs write each of its words level, at a height of its own, so that
+// long lines reach the height of the next ones.
+//
+//   StraightScan const scan(page);  // words stand as if it lay straight
+//   Lines const lines = FindLines(page, options);
+#pragma once
+
+#include <vector>
+
+#include "engine/words/glyphs.h"
+
+class StraightScan {
+ public:
+  explicit StraightScan(PageGlyphs& page);
+  ~StraightScan();  // puts the words back to where the scan shows them
+  StraightScan(StraightScan const&) = delete;
+  StraightScan& operator=(StraightScan const&) = delete;
+
+ private:
+  struct Place {
+    float start, end, next, base;
+  };
+
+  PageGlyphs& page_;
+  std::vector<Place> places_;  // of all glyphs before; empty where nothing lies askew
+};

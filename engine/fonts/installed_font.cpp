@@ -117,11 +117,10 @@ void InstalledFontEmbedding::EmbedSimple(std::vector<FontCode> const& codes) {
   std::vector<::GlyphOfByte> glyphs;
   bool areAllNamed = true;
   for (FontCode const code : codes) {
+    if (std::u16string_view const text = searched.Of(code); !text.empty()) texts_.push_back({code, text});
     std::string name = font_->GlyphNameOf(static_cast<uint8_t>(code.value));
     uint32_t const glyph = GlyphOfByte(code, name);
     if (!glyph) continue;
-    std::u16string_view const text = searched.Of(code);
-    if (!text.empty()) texts_.push_back({code, text});
     areAllNamed = areAllNamed && !name.empty();
     glyphs.push_back({static_cast<uint8_t>(code.value), glyph, std::move(name), 0});
     shown_ += static_cast<char>(code.value);
@@ -150,9 +149,9 @@ void InstalledFontEmbedding::EmbedComposite(std::vector<FontCode> const& codes) 
   SearchedText const searched(dictionary_);
   std::vector<GlyphOfCid> glyphs;
   for (FontCode const code : codes) {
+    if (std::u16string_view const text = searched.Of(code); !text.empty()) texts_.push_back({code, text});
     uint32_t const glyph = GlyphOfText(code);
     if (!glyph) continue;
-    texts_.push_back({code, searched.Of(code)});
     glyphs.push_back({code.cid, glyph});
     shown_ += std::to_string(code.cid) + ' ';
   }
@@ -172,7 +171,8 @@ void InstalledFontEmbedding::EmbedComposite(std::vector<FontCode> const& codes) 
 
 void InstalledFontEmbedding::Prepare(QorObj holder, EmbeddedProgram const& program, FontFlags kind) {
   program_ = NewProgramStream(store_, program);
-  if (!HasEntry(dictionary_, Names::ToUnicode)) toUnicode_ = NewToUnicode(store_, texts_);
+  // The old one may leave codes to the encoding, which changes, or to the font's name.
+  toUnicode_ = NewToUnicode(store_, texts_);
   // The old one may serve other fonts, too, and may describe another kind of program.
   descriptor_ = NewDescriptor(store_, font_->Name(), Program().GetFacts(), kind);
   if (QorObj const old = GetEntry(holder, Names::FontDescriptor); HasEntry(old, Names::MissingWidth)) {
@@ -181,7 +181,7 @@ void InstalledFontEmbedding::Prepare(QorObj holder, EmbeddedProgram const& progr
 }
 
 void InstalledFontEmbedding::Finish(QorObj holder) {
-  if (!IsNull(toUnicode_)) PutEntry(dictionary_, Names::ToUnicode, toUnicode_);
+  PutEntry(dictionary_, Names::ToUnicode, toUnicode_);
   std::string const tag = part_ == EmbeddedPart::Subset ? SubsetTag(font_->Name() + shown_) : "";
   AttachProgram({dictionary_, holder, descriptor_}, program_, tag + font_->Name());
   PutEntry(holder, Names::FontDescriptor, descriptor_);

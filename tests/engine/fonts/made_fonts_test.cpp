@@ -221,6 +221,8 @@ TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
   std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>",
                                       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 600 900]>>",
                                       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R>>", "", ""};
+  // The encoding tells the other letters.
+  std::string const partialMap = "/ToUnicode " + std::to_string(objects.size() + names.size() + 1) + " 0 R";
   for (size_t i = 0; i < names.size(); i++) {
     fonts += "/F" + std::to_string(i) + ' ' + std::to_string(objects.size() + 1) + " 0 R";
     content += "BT/F" + std::to_string(i) + " 12 Tf 40 " + std::to_string(870 - 25 * i) + " Td(Text \\344 1.)Tj ET\n";
@@ -229,8 +231,9 @@ TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
     SpellName(names[i], font);
     objects.push_back(font + (isSymbolic ? ">>"
                               : i % 2    ? "/Encoding/WinAnsiEncoding>>"
-                                         : "/Encoding<</Differences[228/adieresis]>>>>"));
+                                         : "/Encoding<</Differences[228/adieresis]>>" + partialMap + ">>"));
   }
+  objects.push_back(Stream("1 beginbfchar <54> <0054> endbfchar"));
   objects[3] = "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "endstream";
   objects[4] = "<</Font<<" + fonts + ">>>>";
 

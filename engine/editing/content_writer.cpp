@@ -18,6 +18,7 @@
 #include "engine/images/image.h"
 #include "engine/images/new_image.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 #include "engine/writing/spelling.h"
 
 namespace {
@@ -567,11 +568,11 @@ void Composer::WriteClipAround() {
   out_ += SpellChange(written_.text, around_.text);
 }
 
-// One for all effects that are the same.
+// One for all effects that are the same, of those that were made for elements and not read.
 QorObj Composer::DictionaryOf(Effects const& effects) {
   QorObj const dictionary = ExtGStateOf(effects);
-  return IsNull(effects.dictionary) ? madeStates_.emplace(SpellObject(dictionary).text, dictionary).first->second
-                                    : dictionary;
+  bool const wasMade = GetStore(dictionary) == TemporaryStore().Handle();
+  return wasMade ? madeStates_.emplace(SpellObject(dictionary).text, dictionary).first->second : dictionary;
 }
 
 // Says what differs from the state written, but for text.

@@ -237,6 +237,15 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       // Callers change the state that two dictionaries make together.
       {"/G gs /H gs 0 0 1 1 re f", [](CoreContent c) { SetFillOpacity(StateOf(GetElement(c, 0)), Fixed::Whole(0)); },
        "q /NG1 gs 0 0 1 1 re f Q"},
+      // Elements that were given the states of others share a name where these say the same.
+      {"/G gs /H gs 0 0 1 1 re f /G gs /H gs 2 2 1 1 re f",
+       [](CoreContent c) {
+         for (int32_t const i : {0, 1}) {
+           GiveState(GetElement(c, i), GetElement(c, i));
+           SetFillOpacity(StateOf(GetElement(c, i)), Fixed::Whole(0));
+         }
+       },
+       "q /NG1 gs 0 0 1 1 re f Q q /NG1 gs 2 2 1 1 re f Q"},
       // New names are none that damaged content has.
       {"/GS1 gs 0 0 1 1 re f /G gs 2 2 1 1 re f", [](CoreContent c) { SetClip(GetElement(c, 1), CoreClip()); },
        "q /GS1 gs 0 0 1 1 re f Q q q /NG1 gs 2 2 1 1 re f Q Q"},

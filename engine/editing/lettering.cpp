@@ -106,14 +106,6 @@ class Face {
   bool Has(char32_t character) const {
     return canShape_ ? FindPlainGlyph(Program(), character) != 0 : bool(CodeOf(character));
   }
-  // As the glyph has it where the font of a file gives none, as some do for all but Latin letters.
-  double WidthOf(FontCode code) const {
-    double const width = font_->WidthOf(code);
-    if (width != 0 || font_->Type() == FontKind::Type3) return width;
-    uint32_t const glyph = font_->GlyphOf(code);
-    FontProgram const* const program = glyph ? font_->ProgramOf(glyph) : nullptr;
-    return program ? program->AdvanceOf(glyph & 0xFFFF) : 0;
-  }
   std::optional<std::string> CodeOf(char32_t character) const {
     std::u16string text;
     AppendUtf16(text, character);
@@ -330,8 +322,9 @@ void Lettering::Body::ForEachGlyph(Stretch const& stretch, Procedure&& procedure
     if (stretch.IsRightToLeft()) codes = face->CodeOf(MirrorOf(character));
     if (!codes) codes = face->CodeOf(character);
     if (!codes) continue;
+    Font const& font = *face->GetFont();
     double width = 0;
-    for (std::string_view rest = *codes; !rest.empty();) width += face->WidthOf(face->GetFont()->Next(rest));
+    for (std::string_view rest = *codes; !rest.empty();) width += FullWidthOf(font, font.Next(rest));
     procedure(SetGlyph{*face, *std::move(codes), place, width, {}});
   }
 }

@@ -145,6 +145,10 @@ void ReplaceCodes(TextRun& run, std::string_view codes) {
   if (taken < codes.size()) pieces.push_back({std::string(codes.substr(taken)), 0});
   run.pieces = std::move(pieces);
   run.NoteEdit();
+  Ref<Font> const& font = run.state->text.font;
+  if (Ref<Font> shown = font ? FontForNewText(font, codes) : font; shown != font) {
+    run.ChangeState().text.font = std::move(shown);
+  }
 }
 
 // ---- New codes ------------------------------------------------------------------------------------------------------
@@ -247,6 +251,7 @@ Ref<TextRun> NewRun(RunStyle const& style, EncodeCodes encode) {
   state.text.font = Ref<Font>(&CountedOf<Font>(style.font));
   FromRecord(*style.textState, state.text);
   run->pieces = {{encode(*state.text.font), 0}};
+  state.text.font = FontForNewText(state.text.font, run->pieces[0].string);
   run->TakeState(*style.graphicState);
   run->SetMatrix(FromFixed(*style.matrix));
   return run;
@@ -263,8 +268,12 @@ void Insert(TextElement& text, int32_t after, Ref<TextRun> run) {
 // The run shows the same text in another font.
 void SetFont(TextRun& run, Ref<Font> font) {
   std::vector<TextRun::Piece> pieces = run.pieces;
-  for (TextRun::Piece& piece : pieces) piece.string = Encode(*font, TextOf(*run.state->text.font, piece.string));
-  run.ChangeState().text.font = std::move(font);
+  std::string codes;
+  for (TextRun::Piece& piece : pieces) {
+    piece.string = Encode(*font, TextOf(*run.state->text.font, piece.string));
+    codes += piece.string;
+  }
+  run.ChangeState().text.font = FontForNewText(font, codes);
   run.pieces = std::move(pieces);
 }
 

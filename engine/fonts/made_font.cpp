@@ -12,6 +12,7 @@
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 #include "engine/document/document.h"
@@ -591,6 +592,54 @@ QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
   if (IsNull(dictionary)) Refuse("Writing text in a font that has gone with its document");
   if (!IsIndirect(dictionary) || GetStore(dictionary) == store) return dictionary;
   return Import(*ObjectStore::Find(GetStore(dictionary)), *ObjectStore::Find(store)).Bring(dictionary);
+}
+
+namespace {
+
+// The copies that new text has brought.
+struct CompleteFonts : DocumentPart {
+  explicit CompleteFonts(Document&) {}
+  struct Copy {
+    Ref<Font> source, font;
+  };
+  std::map<uint64_t, Copy> bySource;
+};
+
+}  // namespace
+
+double FullWidthOf(Font const& font, FontCode code) {
+  double const width = font.WidthOf(code);
+  if (width != 0 || font.Type() == FontKind::Type3) return width;
+  uint32_t const glyph = font.GlyphOf(code);
+  FontProgram const* const program = glyph ? font.ProgramOf(glyph) : nullptr;
+  return program ? program->AdvanceOf(glyph & 0xFFFF) : 0;
+}
+
+Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes) {
+  QorObj const dictionary = font->Dictionary();
+  Document* const document = Document::Find(dictionary);
+  if (!document || AsMade(*font) || font->Type() == FontKind::Composite) return font;
+  auto const codeOf = [](char byte) {
+    uint32_t const value = static_cast<uint8_t>(byte);
+    return FontCode{value, value, 1};
+  };
+  bool const isComplete = std::all_of(codes.begin(), codes.end(), [&](char byte) {
+    return FullWidthOf(*font, codeOf(byte)) == font->WidthOf(codeOf(byte));
+  });
+  if (isComplete) return font;
+  CompleteFonts::Copy& copy = document->Part<CompleteFonts>().bySource[dictionary.value];
+  if (copy.source != font) {
+    std::string widths = "[";
+    for (int i = 0; i < 256; i++) {
+      widths += FormatReal(FullWidthOf(*font, codeOf(static_cast<char>(i))) * 1000) + ' ';
+    }
+    QorObj const complete = Copy(dictionary, GetStore(dictionary), Indirect::Yes);
+    PutEntry(complete, Names::FirstChar, NewInteger({}, 0));
+    PutEntry(complete, Names::LastChar, NewInteger({}, 255));
+    PutEntry(complete, Names::Widths, NewFromText(widths + ']'));
+    copy = {font, Font::Of(complete)};
+  }
+  return copy.font;
 }
 
 void ShowTemporarilyFor(QorDoc store) {

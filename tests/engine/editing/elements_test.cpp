@@ -212,7 +212,7 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       {"BT /F 9 Tf [(AB)-278(CD)-278(DD)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "ABADD"); },
        "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(AB)-278(A)-278(DD)] TJ ET Q"},
       {"BT /F 9 Tf [(AB)-278(CD)-278(DD)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "AB A DD"); },
-       "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(AB)( A )(DD)] TJ ET Q"},
+       "/F 9 Tf q BT /NF1 9 Tf 1 0 0 1 0 0 Tm [(AB)( A )(DD)] TJ ET Q"},
       // So do longer stretches between changes.
       {"BT /F 9 Tf [(CAB)-278(BAC)-278(ABBAC)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "DABBACABBAD"); },
        "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(DAB)-278(BAC)-278(ABBAD)] TJ ET Q"},
@@ -899,6 +899,24 @@ TEST(Elements, KeepTheGapsBetweenWordsWhoseLettersChange) {
     KXExtras::SetRunText(GetRun(GetElement(content, 0), 0), CallersText("ABCCABCAB"));
   });
   EXPECT_NE(after.find("[(ABC)-333(CAB)-333(CAB)]"), std::string::npos) << after;
+}
+
+// Files say none for letters that they don't show.
+TEST(Elements, GiveNewLettersTheirWidths) {
+  auto const widthOf = [](CoreElement text) {
+    FixedPoint advance;
+    GetTextAdvance(text, TextSelector::Run, 0, &advance);
+    return std::lround(FromFixed(advance).x * 1000);
+  };
+  std::string const after = Edited("BT /F 1 Tf (AB) Tj ET BT /F 1 Tf (AE) Tj ET", [&](CoreContent content) {
+    CoreElement const text = GetElement(content, 0);
+    KXExtras::SetRunText(GetRun(text, 0), CallersText("AE"));
+    EXPECT_EQ(widthOf(text), 500 + 667);
+    EXPECT_EQ(widthOf(GetElement(content, 1)), 500);  // nothing moves
+    KXExtras::SetRunText(GetRun(text, 0), CallersText("EE"));
+    EXPECT_EQ(widthOf(text), 2 * 667);
+  });
+  EXPECT_EQ(after.find("/F 1 Tf [(EE)"), std::string::npos) << after;
 }
 
 // The box around text holds its lines, not all that its letters draw, and the thinnest lines have no width.

@@ -107,7 +107,9 @@ struct Font::Body {
   bool SaysAllCodes();
   void ReadCodes();
   bool HasGlyph(FontCode code);
-  bool CanShow(FontCode code);
+  bool IsSaid(FontCode code);
+  int ClaimOf(FontCode code, std::u16string_view meaning);
+  bool CanShow(FontCode code, std::u16string_view meaning);
   bool DrawsAnything();
 
   // ---- Shapes (font_shapes.cpp) -------------------------------------------------------------------------------------

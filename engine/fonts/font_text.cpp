@@ -343,8 +343,7 @@ void Font::Body::ReadCodes() {
     if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !HasGlyph(code))) return;
     read->longest = std::max(read->longest, meaning.size());
     auto const [place, isNew] = read->byText.emplace(std::move(meaning), code);
-    // The first code stays, but for one that a subset has no shape for.
-    if (!isNew && program && !CanShow(place->second) && CanShow(code)) place->second = code;
+    if (!isNew && ClaimOf(code, place->first) > ClaimOf(place->second, place->first)) place->second = code;
   };
   if (font.kind_ != FontKind::Composite) {
     CodeNames const& names = GlyphNamesByCode();
@@ -380,15 +379,33 @@ bool Font::IsLost(FontCode code) const {
   return !name.empty() && name[0] != '.' && name != "NULL" && name != "CR" && name != "nonmarkingreturn";
 }
 
-// Whether the code draws what it means. Some subsets keep all glyphs, but only the shapes of those they need.
-bool Font::Body::CanShow(FontCode code) {
-  if (!HasGlyph(code)) return false;
-  if (font.kind_ == FontKind::Type3 || font.OutlineOf(font.GlyphOf(code))) return true;
-  std::u16string_view const meaning = font.TextOf(code);
-  return std::all_of(meaning.begin(), meaning.end(), IsInvisible) || !DrawsAnything();
+// Whether the file itself tells what the code means, so that other readers understand it, too.
+bool Font::Body::IsSaid(FontCode code) {
+  if (text->toUnicode && IsTelling(text->toUnicode->TextOf(code.value))) return true;
+  if (font.kind_ == FontKind::Composite) return text->codesAreUtf16 || text->ofCollection;
+  return !TextOfGlyphName(GlyphNamesByCode().byCode[code.value & 0xFF]).empty();
 }
 
-// Fonts for the invisible text on scanned pages don't.
+// Among the codes that mean the same, new text gets the one that the document is most likely to use itself.
+int Font::Body::ClaimOf(FontCode code, std::u16string_view meaning) {
+  return 4 * CanShow(code, meaning) + 2 * IsSaid(code) + (font.WidthOf(code) != 0);
+}
+
+// Whether the code draws a text. Some subsets keep all glyphs, but only the shapes of those they need, and Type 3 fonts
+// have an empty one for all other codes.
+bool Font::Body::CanShow(FontCode code, std::u16string_view meaning) {
+  if (!HasGlyph(code)) return false;
+  if (std::all_of(meaning.begin(), meaning.end(), IsInvisible)) return true;
+  if (font.kind_ == FontKind::Type3) return font.WidthOf(code) != 0;
+  uint32_t const glyph = font.GlyphOf(code);
+  // Browsers embed whole fonts for blanks, but say the widths of no other glyphs: letters would lie on each other.
+  bool const lacksWidth = font.kind_ == FontKind::Composite && font.WidthOf(code) == 0;
+  if (lacksWidth && font.ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF) > 0) return false;
+  if (font.OutlineOf(glyph)) return true;
+  return IsSaid(code) && font.WidthOf(code) != 0 && !DrawsAnything();
+}
+
+// Fonts for the invisible text on scanned pages don't, nor do those that were needed for blanks only.
 bool Font::Body::DrawsAnything() {
   if (!drawsAnything) {
     bool draws = false;
@@ -404,19 +421,21 @@ std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstM
   if (!body_->text) body_->ReadText();
   if (!body_->codes && text.size() == 1 && body_->SaysAllCodes()) {
     for (uint32_t const code : body_->text->toUnicode->CodesOfText(text[0])) {
-      if (body_->CanShow({code, code, 2})) return std::string{static_cast<char>(code >> 8), static_cast<char>(code)};
+      if (!body_->CanShow({code, code, 2}, text)) continue;
+      return std::string{static_cast<char>(code >> 8), static_cast<char>(code)};
     }
   }
   if (!body_->codes) body_->ReadCodes();
   Body::Codes const& codes = *body_->codes;
-  auto const find = [&](std::u16string_view part) {
-    auto const found = codes.byText.find(std::u16string(part));
-    return found != codes.byText.end() && body_->CanShow(found->second) ? &found->second : nullptr;
-  };
   std::string result;
   for (size_t at = 0; at < text.size();) {
     std::u16string_view const rest = text.substr(at);
     size_t size = LengthOfCharacter(rest);
+    auto const find = [&](std::u16string_view meaning) {
+      auto const found = codes.byText.find(std::u16string(meaning));
+      bool const isRight = found != codes.byText.end() && body_->CanShow(found->second, rest.substr(0, size));
+      return isRight ? &found->second : nullptr;
+    };
     FontCode const* code = find(rest.substr(0, size));
     if (char16_t const twin = code ? 0 : static_cast<char16_t>(TwinOf(rest[0]))) code = find({&twin, 1});
     // Ligatures only where the font has nothing else.

@@ -5,6 +5,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/fonts/character_map.h"
+#include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_program.h"
 #include "engine/objects/object.h"
@@ -360,6 +361,47 @@ TEST(Fonts, NewTextGetsTheCodesOfItsFont) {
   size_t missing = 0;
   EXPECT_FALSE(Font::Of(silent.Object(2))->Encode(u"Có", &missing));
   EXPECT_EQ(missing, 1u);
+}
+
+// Each font has another code for the letter, or a glyph without a shape, where a guess would find it.
+TEST(Fonts, NewTextIsSeen) {
+  auto const program = [](std::vector<DrawnGlyph> glyphs) {
+    return Stream(EmbedDrawn(std::move(glyphs), IsComposite::No).bytes, "/Subtype/Type1C");
+  };
+  Path box;
+  box.MoveTo({0, 0});
+  box.LineTo({0.5, 0});
+  box.LineTo({0.5, 0.5});
+  box.Close();
+  std::string const font = "<</Subtype/Type1/BaseFont/AAAAAA+A/FontDescriptor<</FontFile3 ";
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog>>",
+      font + "6 0 R>>/FirstChar 5/Widths[500]/Encoding<</Differences[97/a]>>>>",
+      font + "7 0 R>>/FirstChar 84/Widths[500]/Encoding/WinAnsiEncoding>>",
+      font + "8 0 R>>/FirstChar 32/Widths[500]/Encoding/WinAnsiEncoding>>",
+      "<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 5/Widths[1]/Encoding<</Differences[5/O 79/none 106/none]>>"
+      "/CharProcs<</O 9 0 R/none 9 0 R>>/ToUnicode 10 0 R>>",
+      program({{5, "a", 0.5, box}}),
+      program({{'T', "T", 0.5, box}, {0xAD, "uni00AD", 0.5, {}}}),
+      program({{' ', "space", 0.5, {}}, {'T', "T", 0.5, {}}}),
+      Stream("1 0 d0 0 0 1 1 re f"),
+      Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <05> <004F> endbfchar"),
+      "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2/CIDSystemInfo<</Registry(Adobe)"
+      "/Ordering(Identity)/Supplement 0>>/DW 0/W[3[250]]/FontDescriptor<</FontFile2 12 0 R>>>>]>>",
+      Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf")),
+  }));
+  struct Row {
+    int32_t object;
+    std::u16string_view text;
+    std::optional<std::string> codes;
+  } const rows[] = {
+      {2, u"a", "a"},           {3, u"T", "T"},  {3, u"T-", std::nullopt}, {4, u" ", " "},
+      {4, u"T", std::nullopt},  {5, u"O", "\5"}, {5, u"j", std::nullopt},  {11, u" ", std::string("\0\3", 2)},
+      {11, u"T", std::nullopt},
+  };
+  for (Row const& row : rows) {
+    EXPECT_EQ(Font::Of(document.Object(row.object))->Encode(row.text), row.codes) << row.object << Utf8(row.text);
+  }
 }
 
 }  // namespace

@@ -577,7 +577,7 @@ void TagCopies::Attach(TagPlace place) {
     siblings.Insert(place.index++, copy);
   }
   for (auto const& [from, owner] : owners_) {
-    if (!owner.marks.empty()) PutOnWayBack(target_, owner.copy, Names::StructParents, ElementsByMark(owner));
+    if (!owner.marks.empty()) PutOnWayBack(target_, owner.copy, Names::StructParents, ElementsByMark({from}, owner));
     if (owner.whole) PutOnWayBack(target_, owner.copy, Names::StructParent, owner.whole);
   }
 }
@@ -592,9 +592,12 @@ void TagCopies::ListForPages() {
   }
 }
 
-QorObj TagCopies::ElementsByMark(Owner const& owner) const {
-  // Numbers may be missing, but no million of them for a few marks.
-  int32_t const most = 1000 + 100 * static_cast<int32_t>(std::min<size_t>(owner.marks.size(), 1'000'000));
+QorObj TagCopies::ElementsByMark(QorObj from, Owner const& owner) {
+  // Numbers may be missing, but no million of them for a few marks, unless the source has as long a list: some programs
+  // count on from page to page.
+  int32_t most = 1000 + 100 * static_cast<int32_t>(std::min<size_t>(owner.marks.size(), 1'000'000));
+  QorObj const theirs = FindOnWayBack(source_, from, Names::StructParents);
+  if (seenLists_.insert(theirs.value).second) most = std::max(most, CountItems(theirs));
   std::vector<QorObj> elements;
   for (auto const& [number, element] : owner.marks) {
     if (number >= most) continue;

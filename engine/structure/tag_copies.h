@@ -78,7 +78,7 @@ class TagCopies {
   QorObj CopyMark(QorObj mark, QorObj from, QorObj to);
   void Attach(TagPlace place);
   void ListForPages();
-  QorObj ElementsByMark(Owner const& owner) const;
+  QorObj ElementsByMark(QorObj from, Owner const& owner);
 
   Document& source_;
   Document& target_;
@@ -108,5 +108,6 @@ class TagCopies {
   std::unordered_map<uint64_t, QorObj> namespaces_;
   std::unordered_map<Atom, Atom> classes_;
   int childCount_ = 0;
-  std::map<uint64_t, Owner> owners_;  // by the original
+  std::map<uint64_t, Owner> owners_;        // by the original
+  std::unordered_set<uint64_t> seenLists_;  // of the source's way back; hostile pages may share one
 };

@@ -341,6 +341,23 @@ TEST_F(TagCopies, LeaveTheWayBackOfOtherPages) {
   EXPECT_EQ("3", TextAt(Page(untagged, 1), "StructParents"));
 }
 
+// Some programs count the marks of a document on from page to page.
+TEST_F(TagCopies, KeepTheWayBackFromHighNumbers) {
+  std::string elements;
+  for (int i = 0; i < 5000; i++) elements += "null ";
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 4 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/StructTreeRoot/K 5 0 R/ParentTree<</Nums[0[" + elements + "5 0 R]]>>>>",
+      "<</S/P/P 4 0 R/Pg 3 0 R/K 5000>>",
+  })),
+      target(empty);
+  Insert(target, -1, source, 0, 1);
+  QorObj const root = At(Catalog(target), "StructTreeRoot");
+  EXPECT_TRUE(Qor::AreEqual(At(root, "K/0"), At(root, "ParentTree/Nums/1/5000")));
+}
+
 // Two pages with a table that begins on the first: empty cells belong to what is beside them, or to the page they name.
 TEST_F(TagCopies, EmptyOnesStayAmongTheirNeighbours) {
   std::string const table = MakePdf({

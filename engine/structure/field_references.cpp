@@ -1,5 +1,6 @@
 #include "engine/structure/field_references.h"
 
+#include <algorithm>
 #include <climits>
 #include <utility>
 
@@ -54,18 +55,23 @@ class ScriptPlace {
     return isWhole && CanName();
   }
 
+  // Whether that text may name several fields, with commas between them.
+  bool TakesLists() const { return open_.back().takesLists; }
+
   void Skip() { last_ = '"'; }
 
  private:
   struct Bracket {
     int firstName, argument = 0;
+    bool takesLists = false;
   };
 
   bool CanName() const { return !open_.empty() && open_.back().argument >= open_.back().firstName; }
 
   void Read(char16_t unit) {
     if (unit == '(') {
-      open_.push_back({word_ == u"Array" ? CanName() ? 0 : kNone : FirstNameOf(word_)});
+      int const firstName = word_ == u"Array" ? CanName() ? 0 : kNone : FirstNameOf(word_);
+      open_.push_back({firstName, 0, word_ == u"AFSimple_Calculate"});
     } else if (unit == '[') {
       open_.push_back({CanName() ? 0 : kNone});
     } else if (unit == '{') {  // "submitForm({aFields: …})"
@@ -93,10 +99,26 @@ bool IsThere(QorObj field) {
   return IsDictionary(field) && (!HasEntry(field, Names::Subtype) || IsDictionary(GetEntry(field, Names::P)));
 }
 
+using Rename = std::function<std::u16string(std::u16string_view name)>;
+
+std::u16string RenameEach(std::u16string_view names, Rename const& rename) {
+  std::u16string result;
+  for (size_t at = 0; at <= names.size();) {
+    size_t const end = std::min(names.find(u',', at), names.size());
+    size_t first = at, last = end;
+    while (first < last && IsBlank(names[first])) first++;
+    while (first < last && IsBlank(names[last - 1])) last--;
+    result += names.substr(at, first - at);
+    result += rename(names.substr(first, last - first));
+    result += names.substr(last, end + 1 - last);  // with the comma
+    at = end + 1;
+  }
+  return result;
+}
+
 }  // namespace
 
-std::u16string RenameFields(std::u16string_view script,
-                            std::function<std::u16string(std::u16string_view name)> const& rename) {
+std::u16string RenameFields(std::u16string_view script, Rename const& rename) {
   std::vector<ScriptPiece> const pieces = PiecesOf(script);
   std::u16string result;
   size_t copied = 0;
@@ -109,7 +131,7 @@ std::u16string RenameFields(std::u16string_view script,
     if (kind == ScriptPiece::Kind::Text && isBeforeCode && place.IsName(pieces[i + 1].text)) {
       size_t const begin = size_t(text.data() - script.data());
       result += script.substr(copied, begin - copied);
-      result += rename(text);
+      result += place.TakesLists() ? RenameEach(text, rename) : rename(text);
       copied = begin + text.size();
     }
     place.Skip();

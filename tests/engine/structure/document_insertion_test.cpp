@@ -869,6 +869,7 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
   for (auto const& [action, expected] : std::vector<std::pair<std::string, std::string>>{
            {"/JS(AFSimple_Calculate\\('SUM', new Array \\('a', 'b.c', 'x'\\)\\);)",
             "(AFSimple_Calculate\\('SUM', new Array \\('a_2', 'b_2.c', 'x'\\)\\);)"},
+           {"/JS(AFSimple_Calculate('SUM', 'b.c , a,x'))", "(AFSimple_Calculate\\('SUM', 'b_2.c , a_2,x'\\))"},
            {"/JS(this.getField( \"a\" ).value == 'a' ? o['a'] : getField('a' + 1))",
             "(this.getField\\( \"a_2\" \\).value == 'a' ? o['a'] : getField\\('a' + 1\\))"},
            {"/JS(/'/; resetForm(['b', 'a']); // getField('a'))",

@@ -445,6 +445,18 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
   isInOrder_ = true;
 }
 
+void Pages::StopInheriting(QorObj page) {
+  QorDoc const store = store_.Handle();
+  for (Atom const key : kInheritable) {
+    if (HasEntry(page, key) || IsNull(Inherited(page, key))) continue;
+    PutEntry(page, key,
+             key == Names::Resources  ? NewDictionary(store)
+             : key == Names::MediaBox ? NewBox(store, {0, 0, 612, 792})
+             : key == Names::CropBox  ? GetEntry(page, Names::MediaBox)
+                                      : NewInteger(store, 0));
+  }
+}
+
 void Pages::Insert(int32_t index, std::vector<QorObj> const& pages, QorObj name) {
   int32_t const count = Count();
   if (index < 0 || index > count) Fail(EngineError::BadPage);
@@ -465,21 +477,10 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages, QorObj name)
 
   QorDoc const store = store_.Handle();
   QorObj const parent = way.back().node, kids = GetEntry(parent, Names::Kids);
-  std::vector<Atom> inherited;
-  for (Atom const key : kInheritable) {
-    if (!IsNull(Inherited(parent, key))) inherited.push_back(key);
-  }
   for (QorObj const page : pages) {
-    for (Atom const key : inherited) {
-      if (HasEntry(page, key)) continue;
-      PutEntry(page, key,
-               key == Names::Resources  ? NewDictionary(store)
-               : key == Names::MediaBox ? NewBox(store, {0, 0, 612, 792})
-               : key == Names::CropBox  ? GetEntry(page, Names::MediaBox)
-                                        : NewInteger(store, 0));
-    }
     PutEntry(page, Names::Type, NewName(store, Names::Page));
     PutEntry(page, Names::Parent, parent);
+    StopInheriting(page);
   }
   AddToCounts(way, 0);  // once it has worked, it cannot fail any more
   int32_t const countBefore = Count();

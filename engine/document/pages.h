@@ -61,6 +61,7 @@ class Pages : public DocumentPart {
   // Dictionaries that are no pages yet become pages from `index` on. What they do not say about themselves, they do not
   // inherit either. A single one may have a name among the labels.
   void Insert(int32_t index, std::vector<QorObj> const& pages, QorObj name = {});
+  void StopInheriting(QorObj page);  // the same for one that has got the entries of another
 
   // Pages that leave the document, with their handles. References to them read as null from then on.
   void Delete(int32_t first, int32_t count);

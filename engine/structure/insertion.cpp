@@ -575,6 +575,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   copying.CopyTags(start, start + source.count);
   copying.Finish();
+  for (QorObj const page : pages) target.Part<Pages>().StopInheriting(page);
   copying.Remember();
   undo.isDone = true;
   copying.PagesAreThere();

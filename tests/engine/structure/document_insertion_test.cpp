@@ -1051,6 +1051,7 @@ TEST_F(PageCopies, ReplacedPagesStayTheTargetsOfLinks) {
     EXPECT_TRUE(Qor::AreEqual(second, Page(document, 1)));
     EXPECT_TRUE(Qor::AreEqual(second, At(Page(document, 0), "Annots/2/Dest/0")));
     EXPECT_EQ("[0 0 5 5]", TextAt(second, "MediaBox"));
+    EXPECT_EQ("0", TextAt(second, "Rotate")) << "not as the other pages here";
     EXPECT_EQ(bringsAnnotations ? "/Text" : "/Widget", TextAt(second, "Annots/0/Subtype"));
     EXPECT_EQ(bringsAnnotations ? 1 : 2, Qor::CountItems(At(document.Object(7), "Kids")));
     EXPECT_FAILS(BadPage, RARuziv::ReplacePages(document, 2, document, 0, 2, 1, nullptr, nullptr, nullptr, nullptr));

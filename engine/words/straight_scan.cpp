@@ -37,25 +37,21 @@ std::vector<ScannedWord> FindScannedWords(PageGlyphs const& page) {
 
 // How far lines rise on their way, if most words say the same; else 0.
 double SlopeOf(std::vector<ScannedWord> const& words) {
-  constexpr double kSteepest = 0.2, kLeast = 0.01;  // what is less harms no line
+  constexpr double kSteepest = 0.2, kLeast = 0.005;  // what is less harms no line
   constexpr size_t kFewest = 8;
-  std::vector<Point> steps;  // from one word of a line to the next
-  std::vector<double> slopes;
+  std::vector<double> slopes;  // from one word of a line to the next
   for (size_t i = 1; i < words.size(); i++) {
     Point const step = words[i].middle - words[i - 1].middle;
-    if (words[i].direction != words[i - 1].direction || !(std::abs(step.y) < kSteepest * step.x)) continue;
-    steps.push_back(step);
-    slopes.push_back(step.y / step.x);
+    bool const isOnLine = words[i].direction == words[i - 1].direction && std::abs(step.y) < kSteepest * step.x;
+    if (isOnLine) slopes.push_back(step.y / step.x);
   }
-  if (steps.size() < kFewest) return 0;
+  if (slopes.size() < kFewest) return 0;
   auto const middle = slopes.begin() + static_cast<ptrdiff_t>(slopes.size() / 2);
   std::nth_element(slopes.begin(), middle, slopes.end());
-  double level = 0, askew = 0;  // how far words are off such lines
-  for (Point const step : steps) {
-    level += std::abs(step.y);
-    askew += std::abs(step.y - *middle * step.x);
-  }
-  return std::abs(*middle) > kLeast && askew < level / 2 ? *middle : 0;
+  double const slope = *middle;
+  auto const isLikeIt = [slope](double other) { return std::abs(other - slope) < std::abs(slope) / 2; };
+  auto const alike = static_cast<size_t>(std::count_if(slopes.begin(), slopes.end(), isLikeIt));
+  return std::abs(slope) > kLeast && alike * 2 > slopes.size() ? slope : 0;
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ namespace {
 using Kind = PartKind;
 
 // What an entry has: one or an array of them, a dictionary with some under any keys, or a tree.
-enum class Holds : uint8_t { Some, Named, NameTree, NumberTree };
+enum class Holds : uint8_t { Some, Named, NameTree };
 
 struct Meaning {
   Kind owner;
@@ -58,7 +58,7 @@ constexpr Meaning kMeanings[] = {
     {Kind::Names, "AP Renditions EmbeddedFiles AlternatePresentations"},
     {Kind::Names, "Dests", Kind::Destination, Holds::NameTree},
     {Kind::Names, "JavaScript", Kind::Action, Holds::NameTree},
-    {Kind::Names, "Pages", Kind::Referred, Holds::NameTree},
+    {Kind::Names, "Pages", Kind::Referred},
     {Kind::Names, "Templates", Kind::Page, Holds::NameTree},
 
     {Kind::PageNode, "Type Count MediaBox CropBox Rotate"},
@@ -155,8 +155,7 @@ constexpr Meaning kMeanings[] = {
     {Kind::TagTree, "ClassMap PronunciationLexicon", Kind::Unseen},
     {Kind::TagTree, "K", Kind::Tag},
     {Kind::TagTree, "AF", Kind::File},
-    {Kind::TagTree, "IDTree", Kind::Referred, Holds::NameTree},
-    {Kind::TagTree, "ParentTree", Kind::Referred, Holds::NumberTree},
+    {Kind::TagTree, "IDTree ParentTree", Kind::Referred},
     {Kind::TagInfo, "Marked UserProperties Suspects"},
     // Also of marked content, with its layers.
     {Kind::Tag, "Type Subtype MCID Lang Attached S ID P C R NS OCGs VE Name Usage Intent"},
@@ -236,10 +235,8 @@ void ForEachHeld(QorObj value, Holds holds, Procedure procedure) {
       procedure(one);
       return true;
     });
-  } else if (holds == Holds::NameTree) {
-    for (NameTree::Entry const& entry : NameTree(value).Entries()) procedure(entry.value);
   } else {
-    for (NumberTree::Entry const& entry : NumberTree(value).Entries()) procedure(entry.value);
+    for (NameTree::Entry const& entry : NameTree(value).Entries()) procedure(entry.value);
   }
 }
 
@@ -267,19 +264,17 @@ DocumentParts::DocumentParts(Document& document, std::vector<Part> open) : docum
     kinds |= BitOf(kind);
     size_t const before = open.size();
     if (type == ObjectType::Array) {
-      bool const isPlace = kind == Kind::Destination;  // on a page
-      for (int32_t i = 0, count = isPlace ? 1 : CountItems(object); i < count; i++) {
-        open.push_back({GetItem(object, i), isPlace ? Kind::Referred : kind});
+      bool const isPlace = kind == Kind::Destination;  // on a page, which is no part of it
+      for (int32_t i = 0, count = isPlace ? 0 : CountItems(object); i < count; i++) {
+        open.push_back({GetItem(object, i), kind});
       }
-    } else if (kind == Kind::Referred) {
-      referred_.push_back(object);
     } else if (kind == Kind::Look) {
       ForEachHeld(object, Holds::Named, [&](QorObj look) { open.push_back({look, kind}); });
     } else {
       parts_.push_back({object, kind});
       for (Entry const& entry : EntriesOf(kind)) {
         Meaning const& meaning = *entry.meaning;
-        if (meaning.kind == Kind::Value && !IsClosed(kind)) continue;
+        if (meaning.kind == Kind::Referred || (meaning.kind == Kind::Value && !IsClosed(kind))) continue;
         QorObj const value = GetEntry(object, entry.key);
         if (meaning.kind == Kind::Value) {
           if (IsIndirect(value)) kinds_[value.value] |= BitOf(Kind::Value);
@@ -302,15 +297,7 @@ std::vector<QorObj> DocumentParts::Of(PartKind kind) const {
 
 bool DocumentParts::Has(QorObj object) const {
   auto const found = kinds_.find(object.value);
-  return found != kinds_.end() && (found->second & ~(BitOf(Kind::Value) | BitOf(Kind::Referred)));
-}
-
-std::vector<QorObj> DocumentParts::Strays() const {
-  std::vector<QorObj> strays;
-  for (QorObj const object : referred_) {
-    if (!Has(object)) strays.push_back(object);
-  }
-  return strays;
+  return found != kinds_.end() && (found->second & ~BitOf(Kind::Value));
 }
 
 void DocumentParts::RemoveOtherEntries() const {
@@ -318,7 +305,7 @@ void DocumentParts::RemoveOtherEntries() const {
   Atom const programsOwn = MakeAtom("PieceInfo");
   for (auto const& [object, kind] : parts_) {
     if (HasEntry(object, programsOwn)) RemoveEntry(object, programsOwn);
-    uint64_t const kinds = kinds_.at(object.value) & ~BitOf(Kind::Referred);
+    uint64_t const kinds = kinds_.at(object.value);
     std::vector<Kind> all;
     for (int i = 0; i < kKinds; i++) {
       if (kinds >> i & 1) all.push_back(static_cast<Kind>(i));

@@ -14,7 +14,7 @@
 
 enum class PartKind : uint8_t {
   Value,     // that is read no further
-  Referred,  // a part that has its place elsewhere
+  Referred,  // what has its place elsewhere
   Unseen,    // texts that no reader shows, with all that lies in there
   Trailer,
   Catalog,
@@ -64,7 +64,6 @@ class DocumentParts {
   std::vector<QorObj> Of(PartKind kind) const;
 
   bool Has(QorObj object) const;
-  std::vector<QorObj> Strays() const;  // what parts refer to, although it is none
 
   // Takes entries without a meaning from all that no program extends: from the document itself, but not from pages,
   // content and annotations. What drawing programs keep there for themselves goes, too: it has the texts of all pages.
@@ -74,7 +73,6 @@ class DocumentParts {
   Document& document_;
   std::vector<Part> parts_;
   std::unordered_map<uint64_t, uint64_t> kinds_;  // bits by object: damaged files have one in several places
-  std::vector<QorObj> referred_;
 };
 
 // Entries that tell of something, or that nobody knows: all but those that say how it works and where it belongs.

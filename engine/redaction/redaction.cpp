@@ -473,6 +473,7 @@ void Redaction::Rewrite() {
 void Redaction::Sweep() {
   Attempt([&] { DropUnusedResources(document_, &resources_); });  // what cannot be read may need all of them
   RemoveUnseenValues(document_, words_);
+  document_.Part<Pages>().PutInOrder();  // so that pages need no other tree
   DocumentParts const parts(document_);
   unused_->Remove(parts, words_);
   parts.RemoveOtherEntries();

@@ -1,6 +1,8 @@
 #include "engine/redaction/unused_parts.h"
 
+#include <map>
 #include <unordered_set>
+#include <vector>
 
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
@@ -13,38 +15,98 @@
 
 namespace {
 
-void RemoveOldPages(DocumentParts const& now, std::vector<QorObj> const& pages) {
-  std::unordered_set<uint64_t> old;
-  for (QorObj const page : pages) old.insert(page.value);
-  if (old.empty()) return;
+// Annotations that pages have, with their pop-ups and the fields above them.
+std::unordered_set<uint64_t> AnnotationsOn(std::vector<QorObj> const& pages) {
+  std::unordered_set<uint64_t> all;
+  for (QorObj const page : pages) {
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      all.insert(GetEntry(annotation, Names::Popup).value);
+      for (QorObj field = annotation; IsDictionary(field) && all.insert(field.value).second;) {
+        field = GetEntry(field, Names::Parent);
+      }
+      return true;
+    });
+  }
+  return all;
+}
+
+bool IsPageOrNode(QorObj object) {
+  Atom const type = GetName(GetEntry(object, Names::Type));
+  return type == Names::Page || type == Names::Pages || type == MakeAtom("Template") ||
+         HasEntry(object, Names::MediaBox);
+}
+
+bool IsAnnotationOrField(QorObj object) {
+  auto const has = [object](Atom key) { return HasEntry(object, key); };
+  return GetName(GetEntry(object, Names::Type)) == Names::Annot || (has(Names::Subtype) && has(Names::Rect)) ||
+         has(Names::FT) || (has(Names::T) && (has(Names::Kids) || has(Names::Parent)));
+}
+
+void RemoveNullKids(QorObj field) {
+  QorObj const kids = GetEntry(field, Names::Kids);
+  if (!IsArray(kids)) return;
+  QorObj const left = NewArray({});
+  for (int32_t i = 0; i < CountItems(kids); i++) {
+    if (QorObj const kid = GetItem(kids, i); !IsNull(kid)) Append(left, kid);
+  }
+  PutEntry(field, Names::Kids, left);
+}
+
+// What somebody took out of the document may still be in the file: links, articles, comments, fields with several
+// places and much else lead there. So all that can be reached is looked at, whatever leads to it.
+void RemoveStrays(Document& document, DocumentParts const& now, RedactedWords const& redacted) {
+  std::unordered_set<uint64_t> const shown = AnnotationsOn(now.Of(PartKind::Page));
+  for (QorObj const field : now.Of(PartKind::Annotation)) {
+    if (shown.count(field.value)) continue;
+    for (Atom const look : {Names::AP, MakeAtom("MK")}) RemoveEntry(field, look);
+  }
+
+  std::vector<QorObj> pages, annotations, open{document.Store().Trailer()};
+  std::unordered_set<uint64_t> seen, old;
+  while (!open.empty()) {
+    QorObj const object = open.back();
+    open.pop_back();
+    if (IsIndirect(object) && !seen.insert(object.value).second) continue;
+    if (IsDictionary(object) && !now.Has(object)) {
+      if (IsPageOrNode(object)) {
+        pages.push_back(object);
+        old.insert(object.value);
+        continue;
+      }
+      if (IsAnnotationOrField(object) && !shown.count(object.value)) {
+        annotations.push_back(object);
+        continue;
+      }
+      if (HasEntry(object, Names::S) && redacted.AreIn(DescriptionsOf(object))) RemoveDescriptions(object);
+    }
+    EnumerateEntries(object, [&open](QorObj, QorObj value) {
+      ObjectType const type = TypeOf(value);
+      bool const isContainer =
+          type == ObjectType::Array || type == ObjectType::Dictionary || type == ObjectType::Stream;
+      if (isContainer) open.push_back(value);
+      return true;
+    });
+  }
+
   for (QorObj const tag : now.Of(PartKind::Tag)) {
     if (old.count(GetEntry(tag, Names::Pg).value)) RemoveDescriptions(tag);
   }
-  for (QorObj const page : pages) {
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
-      if (!now.Has(annotation)) Destroy(annotation);  // else it is a field
-      return true;
-    });
-    Destroy(page);
+  std::map<uint64_t, QorObj> fields;  // that lose some of their places
+  for (QorObj const annotation : annotations) {
+    QorObj const field = GetEntry(annotation, Names::Parent);
+    fields[field.value] = field;
   }
+  for (std::vector<QorObj> const* const strays : {&pages, &annotations}) {
+    for (QorObj const stray : *strays) Destroy(stray);
+  }
+  for (auto const& [handle, field] : fields) RemoveNullKids(field);
 }
 
 }  // namespace
 
 void UnusedParts::Remove(DocumentParts const& now, RedactedWords const& redacted) const {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
-  std::vector<QorObj> oldPages;
-  for (QorObj const stray : now.Strays()) {
-    Atom const type = GetName(GetEntry(stray, Names::Type));
-    bool const isNode = HasEntry(stray, Names::Kids);  // from which pages may inherit
-    bool const isPage = type == Names::Page || type == MakeAtom("Template") || HasEntry(stray, Names::MediaBox);
-    if (isPage && !isNode) {
-      oldPages.push_back(stray);
-    } else if (HasEntry(stray, Names::S) && redacted.AreIn(DescriptionsOf(stray))) {
-      RemoveDescriptions(stray);
-    }
-  }
-  RemoveOldPages(now, oldPages);
+  RemoveStrays(document_, now, redacted);
 
   auto const isUnused = [&](QorObj part) { return before_.Has(part) && !now.Has(part); };
   auto const isLost = [&](QorObj part) {

@@ -17,9 +17,9 @@ class UnusedParts {
   UnusedParts(Document& document, std::vector<DocumentParts::Part> losing)
       : document_(document), before_(document, std::move(losing)) {}
 
-  // Files, looks and films leave the lists by which others find them, unless something still has them, too. Older
-  // pages, to which links may lead although no page tree has them, go in any case. Tags that have lost their place in
-  // the tree have no redacted words any more, nor have notes that nobody sees.
+  // Files, looks and films leave the lists by which others find them, unless something still has them, too. Pages,
+  // annotations and fields that have no place in the document any more go in any case, and so does what fields on no
+  // page look like. Tags that have lost their place have no redacted words any more, nor have notes that nobody sees.
   void Remove(DocumentParts const& now, RedactedWords const& redacted) const;
 
  private:

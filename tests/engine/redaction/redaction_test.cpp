@@ -765,6 +765,32 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/Outlines<</First 23 0 R/Last 23 0 R>>/Dests<</a[20 0 R/Fit]>>/StructTreeRoot 24 0 R",
        "",
        {"/Title(SEEN)"}},
+      // The same by longer ways: another tree, articles, comments, actions, and fields that the document's form does
+      // not
+      // have.
+      {text,
+       {"<</Type/Page/Parent 28 0 R/MediaBox[0 0 9 9]/Contents 21 0 R/Annots[23 0 R 27 0 R]>>", Stream("(ZEBRA) Tj"),
+        "<</Type/Annot/Subtype/Widget/Rect[60 60 90 90]/Parent 25 0 R/T(SEEN)>>",
+        "<</Type/Annot/Subtype/Widget/Rect[0 0 9 9]/Parent 25 0 R/P 20 0 R/T(b)/V(ZEBRA)>>",
+        "<</Type/Annot/Subtype/Text/Rect[60 60 90 90]/Contents(SEEN 2)/IRT 27 0 R/Popup<</Subtype/Popup/P 20 0 R>>>>",
+        "<</T(SEEN 3)/Kids[22 0 R 23 0 R 26 0 R]>>", "<</T(c)/FT/Tx/V(ZEBRA)/Parent 25 0 R>>",
+        "<</Type/Annot/Subtype/Text/Rect[0 0 9 9]/P 20 0 R/Contents(ZEBRA)>>",
+        "<</Type/Pages/Kids[20 0 R]/Count 1/Resources<</XObject<</X 21 0 R>>>>>>",
+        "<</Subtype/Link/Rect[60 60 90 90]/Dest[28 0 R/Fit]/A<</S/Hide/T[23 0 R]/Next<</S/Rendition/AN 27 0 R>>>>>>",
+        "<</F 31 0 R>>", "<</T 30 0 R/P 3 0 R/N 32 0 R/V 32 0 R/R[60 60 90 90]>>",
+        "<</T 30 0 R/P 20 0 R/N 31 0 R/V 31 0 R/R[0 0 9 9]>>"},
+       "/Threads[30 0 R]",
+       "/Annots[5 0 R 22 0 R 24 0 R 29 0 R]",
+       {"/T(SEEN)", "(SEEN 2)", "(SEEN 3)", "/S/Hide"}},
+      // Places of a field that no page has.
+      {text,
+       {"<</FT/Tx/T(SEEN)/V(SEEN 2)/Kids[21 0 R 22 0 R]>>",
+        "<</Type/Annot/Subtype/Widget/Rect[60 60 90 90]/Parent 20 0 R/AP<</N 23 0 R>>>>",
+        "<</Type/Annot/Subtype/Widget/Rect[60 60 90 90]/Parent 20 0 R/AP<</N 24 0 R>>>>",
+        Stream("(SEEN 3) Tj", "/Subtype/Form/BBox[0 0 9 9]"), Stream("(ZEBRA) Tj", "/Subtype/Form/BBox[0 0 9 9]")},
+       "/AcroForm<</Fields[20 0 R]>>",
+       "/Annots[5 0 R 21 0 R]",
+       {"/T(SEEN)", "(SEEN 2)", "(SEEN 3)"}},
       // Forms that nothing draws, in resources that pages share.
       {text,
        {"<</Font<</F 9 0 R>>/XObject<</Old 21 0 R/New 22 0 R>>/ColorSpace<</DefaultRGB[/CalRGB<</WhitePoint[1 1 "

@@ -55,7 +55,12 @@ void AddKeysOnPages(Document& document, std::set<int32_t>& keys) {
 void PutOnWayBack(Document& document, QorObj owner, Atom key, QorObj elements) {
   static Atom const nextNumber = MakeAtom("ParentTreeNextKey");
   QorObj const root = TagRoot(document);
-  NumberTree tags(NeedDictionary(document.Store().Handle(), root, Names::ParentTree));
+  // A tree within the root would be looked through each time, since the root changes with it.
+  if (QorObj const old = GetEntry(root, Names::ParentTree); !IsDictionary(old) || !IsIndirect(old)) {
+    PutEntry(root, Names::ParentTree,
+             IsDictionary(old) ? Copy(old, document.Store().Handle(), Indirect::Yes) : NewNumberTree(document));
+  }
+  NumberTree tags(GetEntry(root, Names::ParentTree));
   int32_t number = GetInteger(GetEntry(root, nextNumber));
   if (number < 0 || number == INT32_MAX || !HasEntry(root, nextNumber) || !IsNull(tags.Find(number))) {
     std::set<int32_t> taken{-1};

@@ -527,15 +527,6 @@ void KeyTree<Key>::Remove(Key key) {
 }
 
 template <class Key>
-void KeyTree<Key>::PutInOrder() {
-  Tolerance const tolerance(document_.Store(), Damage::Accept);
-  auto& tree = CheckedTrees<Key>::Check(document_, root_);
-  if (tree.isSound) return;
-  Mend<Key>(document_.Store().Handle(), root_, tree);
-  tree.Accept();
-}
-
-template <class Key>
 std::vector<typename KeyTree<Key>::Entry> KeyTree<Key>::Entries() const {
   Walk<Key> const walk(document_, root_);
   return {walk.entries.begin(), walk.entries.end()};

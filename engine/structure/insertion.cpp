@@ -1,7 +1,6 @@
 #include "engine/structure/insertion.h"
 
 #include <algorithm>
-#include <memory>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>

@@ -105,6 +105,18 @@ QorObj ProperValue(QorObj field) {
   return isText ? NewString({}, EncodeTextString(text)) : NewName({}, Utf16ToUtf8(text));
 }
 
+// Whether viewers that are not asked for looks show a button, or a signature, as those that are.
+bool NeedsNoViewer(QorObj widget) {
+  if (GetName(InheritedEntry(widget, Names::FT)) != Names::Btn) return true;
+  bool const hasLook = HasNormalLook(widget);
+  if (!HasStates(widget)) return hasLook || !HasEntry(widget, Names::MK);
+  QorObj const looks = GetEntry(GetEntry(widget, Names::AP), Names::N);
+  Atom const state = StateOf(widget);
+  if (state != Names::Off) return hasLook && (!IsDictionary(looks) || HasEntry(looks, state));
+  Atom const value = GetName(ValueOf(widget));  // which programs that leave looks to viewers may have set alone
+  return (hasLook || !HasEntry(widget, Names::MK)) && (value == Names::Off || !HasEntry(looks, value));
+}
+
 std::u16string WithoutBlanks(std::u16string text) {  // which are often but distances
   text.erase(std::remove_if(text.begin(), text.end(), [](char16_t unit) { return unit <= ' ' || unit == 0xA0; }),
              text.end());
@@ -295,13 +307,12 @@ void FilledFields::Add(Additions& additions) {
     });
   }
   for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
-  // Viewers that are asked for looks draw all of them anew, often without the letters that their own fonts lack. They
-  // may know better what buttons look like.
+  // Viewers that are asked for looks draw all of them anew, often without the letters that their own fonts lack.
   bool const isAsked = isFilledIn && AsksForLooks(document_);
-  bool hasButtons = false;
+  bool areButtonsDrawn = true;
   auto const takeToo = [&](QorObj one) {
     if (!IsWidget(one)) return;
-    hasButtons |= !HasText(one);
+    areButtonsDrawn = areButtonsDrawn && (HasText(one) || NeedsNoViewer(one));
     bool const isOwn = IsCallersOwn(GetEntry(GetEntry(one, Names::AP), Names::N));
     if (HasText(one) && !isOwn && seen.insert(one.value).second) widgets.push_back(one);
   };
@@ -311,7 +322,7 @@ void FilledFields::Add(Additions& additions) {
       GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
   for (auto const& [button, states] : signs) GiveSigns(additions, button, states);
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
-  if (isAsked && areAllMade && !hasButtons) {
+  if (isAsked && areAllMade && areButtonsDrawn) {
     additions.Put(GetEntry(store.Catalog(), Names::AcroForm), Names::NeedAppearances, {});
   }
   if (isFilledIn) DropXfa(additions);

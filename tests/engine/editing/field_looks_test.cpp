@@ -116,14 +116,14 @@ TEST(FieldLooks, HaveTheBordersAndChoicesThatTheyAskFor) {
 }
 
 // One field for itself, one with two widgets, and a check box, one below the other.
-std::string Form(std::string const& entries) {
+std::string Form(std::string const& entries, std::string const& box = "/AP<</N 9 0 R>>/V/On/AS/On") {
   std::string const widget = "<</Subtype/Widget/AP<</N 9 0 R>>";
   return MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R 5 0 R 8 0 R]" + entries + ">>>>",
                   "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R 6 0 R 7 0 R 8 0 R]>>",
                   widget + "/Rect[0 300 100 350]/FT/Tx/T(a)/V(alone)>>", "<</FT/Tx/T(b)/V(both)/Kids[6 0 R 7 0 R]>>",
                   widget + "/Rect[0 200 100 250]/Parent 5 0 R>>", widget + "/Rect[0 100 100 150]/Parent 5 0 R>>",
-                  widget + "/Rect[0 0 100 50]/FT/Btn/T(c)/V/On/AS/On>>", kDrawn});
+                  "<</Subtype/Widget/Rect[0 0 100 50]/FT/Btn/T(c)" + box + ">>", kDrawn});
 }
 
 // As other programs leave them that tell viewers to make the looks.
@@ -141,17 +141,29 @@ TEST(FilledFields, ShowTheirValueWhereTheFormAsksForLooks) {
 TEST(FilledFields, LeaveNoLooksToViewers) {
   ThrowErrors const throws;
   Folder const folder;
-  for (bool const isFilledIn : {false, true}) {
-    std::string file = Form("/NeedAppearances true");
-    file.replace(file.find(" 8 0 R]"), 7, "]      ");  // there is no check box
-    TestDocument const document(file);
-    if (isFilledIn) PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
-    std::string const path = folder / "copy.pdf";
-    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
-    TestDocument const copy(OpenOnDisk(path));
-    EXPECT_EQ(isFilledIn ? "filled both both drawn" : "alone both both drawn", WordsOf(Document::Of(copy)));
-    QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
-    EXPECT_EQ(!isFilledIn, HasEntry(form, Names::NeedAppearances));
+  struct {
+    char const *box, *words;  // a check box beside the texts, and what is seen
+    bool isLeft;              // to viewers
+  } const kCases[] = {
+      {"/V/On/AS/On/AP<</N<</On 9 0 R>>>>", " both both drawn", false},
+      {"/V/Off/AS/Off/AP<</N<</On 9 0 R/Off 9 0 R>>>>", " both both drawn", false},
+      {"/AP<</N<</On 9 0 R>>>>", " both both", false},
+      {"/V/On/AS/On/MK<<>>", " both both ✔", true},
+      {"/V/On/AS/Off/AP<</N<</On 9 0 R>>>>", " both both", true},
+      {"/Ff 65536/MK<</CA(Send)>>", " both both Send", true},
+  };
+  for (auto const& [box, words, isLeft] : kCases) {
+    for (bool const isFilledIn : {false, true}) {
+      SCOPED_TRACE(box);
+      TestDocument const document(Form("/NeedAppearances true", box));
+      if (isFilledIn) PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
+      std::string const path = folder / "copy.pdf";
+      Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+      TestDocument const copy(OpenOnDisk(path));
+      EXPECT_EQ((isFilledIn ? "filled" : "alone") + std::string(words), WordsOf(Document::Of(copy)));
+      QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+      EXPECT_EQ(!isFilledIn || isLeft, HasEntry(form, Names::NeedAppearances));
+    }
   }
 }
 

@@ -325,10 +325,12 @@ void FilledFields::Add(Additions& additions) {
   if (isAsked && areAllMade && areButtonsDrawn) {
     additions.Put(GetEntry(store.Catalog(), Names::AcroForm), Names::NeedAppearances, {});
   }
-  if (isFilledIn) DropXfa(additions);
+  bool const hasOtherPages = HasChanged(GetEntry(store.Catalog(), Names::Pages), Names::Count);
+  if (isFilledIn || hasOtherPages) DropXfa(additions);
 }
 
-// Viewers that know XFA would show the old values. Some documents have nothing else to show.
+// Viewers that know XFA would show the old values, and fields on the pages that had their numbers. Some documents have
+// nothing else to show.
 void FilledFields::DropXfa(Additions& additions) {
   QorObj const catalog = document_.Store().Catalog(), form = GetEntry(catalog, Names::AcroForm);
   if (!IsDictionary(form) || !HasEntry(form, Names::XFA) || HasChanged(form, Names::XFA)) return;

@@ -56,7 +56,7 @@ class CLibrary {
   GUARDED
 
   /// Whether documents with XFA forms are opened; they are refused otherwise. Such a form is left alone, but goes with
-  /// the first field that is filled in or removed, since it still has the old value.
+  /// the first field that is filled in or removed, since it still has the old value, and when pages come or go.
   PROPERTY(bool, AllowOpeningXFA)
   /// Whether malformed objects are read as well as possible; they are refused otherwise.
   PROPERTY(bool, AllowRelaxedSyntax)

@@ -167,6 +167,25 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
   }
 }
 
+// It says which field is on which page, for viewers that know it.
+TEST(FilledFields, KeepNoXfaFormThatDoesNotKnowAllPages) {
+  ThrowErrors const throws;
+  KXExtras::SetAcceptXFA(1);
+  Folder const folder;
+  TestDocument const other(Form(""));
+  for (bool const isInserted : {false, true}) {
+    TestDocument const document(Form("/XFA(old)"));
+    if (isInserted)
+      RARuziv::InsertPages(document, -1, other, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    std::string const path = folder / "copy.pdf";
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+    EXPECT_EQ(!isInserted, HasEntry(form, Names::XFA));
+  }
+  KXExtras::SetAcceptXFA(0);
+}
+
 TEST(FilledFields, ShowTheNewColorsOfABox) {
   ThrowErrors const throws;
   TestDocument const document(

@@ -110,8 +110,10 @@ class Composer {
   void WritePath(Path const& path, Matrix const& matrix);
   QorObj ExplicitStreamOf(ImageElement const& inlineImage);
   void WriteText(TextElement const& text, Element const* next);
-  void WriteRun(TextRun const& run, Element const* next);
+  bool MayFollow(TextRun const& before, TextRun const& run);
+  void WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Element const* next);
   void ShowRun(TextRun const& run, TextState const& wanted, Matrix const& matrix);
+  void WriteTextMatrix(Matrix const& matrix);
   void WriteContainer(ContainerElement const& container, Element const* next);
   void WriteFramed(ContainerElement const& container, Element const* next);
 
@@ -131,6 +133,11 @@ class Composer {
   std::map<std::string, QorObj> madeStates_;  // dictionaries of effects, by what they say
   DefaultSpaces const* meanings_ = nullptr;   // of its device colors, where it has come among other resources
   std::string out_;
+  // Of the last run in a text object, as it was wanted and as it is spelled.
+  struct TextMatrix {
+    Matrix wanted, spelled;
+  };
+  std::optional<TextMatrix> textMatrix_;
   bool needsFrame_ = false;         // a "q" and "Q" around everything
   ClipList const* clip_ = nullptr;  // of the innermost container that has a "q" and "Q" of its own
   int frames_ = 0;                  // such containers around this place
@@ -547,6 +554,7 @@ void Composer::WriteClip(ClipList const& clip) {
       Put(Has(path.paint, PaintOp::EvenOddFill) ? "W* n" : "W n");
     } else if (part->Type() == ElementType::Text) {
       Put("BT 7 Tr");
+      textMatrix_ = {};
       written_.text.mode = TextRenderMode::Clip;
       for (Ref<TextRun> const& run : static_cast<TextElement const&>(*part).runs) {
         if (!run->state->text.font) continue;
@@ -595,7 +603,12 @@ void Composer::ChangeState(GraphicState const& wanted, Matrix matrix) {
     std::string intent;
     SpellName(wanted.intent, intent);
     Put(intent + " ri");
+    written_.intent = wanted.intent;
   }
+  written_.fill = wanted.fill;
+  written_.stroke = wanted.stroke;
+  written_.line = wanted.line;
+  written_.flatness = wanted.flatness;
   WriteMatrix(matrix);
 }
 
@@ -634,20 +647,81 @@ void Composer::WritePath(Path const& path, Matrix const& matrix) {
   ForEachSegment(path, matrix, Pen{*this});
 }
 
+bool HaveSameEffects(TextRun const& a, TextRun const& b) {
+  Effects const &one = *a.state->effects, &other = *b.state->effects;
+  if (&one == &other) return true;
+  QorObj const dictionary = one.dictionary;  // chosen once more
+  return !IsNull(dictionary) && other.dictionary == dictionary && IsNull(one.softMask) && !a.LastEditOfEffects() &&
+         !b.LastEditOfEffects();
+}
+
 void Composer::WriteText(TextElement const& text, Element const* next) {
-  for (size_t i = 0; i < text.runs.size(); i++) {
-    WriteRun(*text.runs[i], i + 1 < text.runs.size() ? text.runs[i + 1].Get() : next);
+  auto const& runs = text.runs;
+  for (size_t i = 0; i < runs.size();) {
+    size_t end = i + 1;
+    while (end < runs.size() && MayFollow(*runs[end - 1], *runs[end])) end++;
+    WriteRuns(&runs[i], &runs[i] + (end - i), end < runs.size() ? runs[end].Get() : next);
+    i = end;
   }
 }
 
-// Each run stands alone, where it was or where it was moved to.
-void Composer::WriteRun(TextRun const& run, Element const* next) {
-  if (!run.state->text.font) return;
-  Frame const frame = Begin(run, run.state->matrix, next);
+// Whether one text object can show both, since they differ only in what can change there.
+bool Composer::MayFollow(TextRun const& before, TextRun const& run) {
+  GraphicState const &a = *before.state, &b = *run.state;
+  auto const hasNewClip = [](TextRun const& one) { return one.hasOwnClip || (one.clip && one.clip->LastEdit()); };
+  bool const isClipNew = hasNewClip(run);
+  bool const isClippedAlike =
+      isClipNew == hasNewClip(before) && (isClipNew ? run.clip == before.clip : a.clip == b.clip);
+  auto const clips = [](TextState const& text) { return text.mode >= TextRenderMode::FillClip; };
+  return a.text.font && b.text.font && run.origin.content == before.origin.content && isClippedAlike &&
+         a.matrix == b.matrix && HaveSameEffects(before, run) && a.defaults == b.defaults && !clips(a.text) &&
+         !clips(b.text) && (MustSay(before, Frame::New) & ~MustSay(run, Frame::New)) == Settings::None;
+}
+
+// Each text object stands alone, where it was or where it was moved to.
+void Composer::WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Element const* next) {
+  if (!(*first)->state->text.font) return;
+  Frame const frame = Begin(**first, (*first)->state->matrix, next);
   Put("BT");
-  ShowRun(run, run.state->text, run.MatrixInState());
+  textMatrix_ = {};
+  for (Ref<TextRun> const* run = first; run != end; run++) {
+    GraphicState const& state = *(*run)->state;
+    if (run != first) {
+      Take(MustSay(**run, Frame::New) & ~MustSay(*run[-1], Frame::New), unknown_, written_);
+      written_.effects = state.effects;
+      ChangeState(state, Matrix());
+    }
+    ShowRun(**run, state.text, (*run)->MatrixInState());
+  }
   Put("ET");
   End(frame);
+}
+
+// Many files place each letter: its steps from the one before are the same again and again, so that they compress well.
+void Composer::WriteTextMatrix(Matrix const& matrix) {
+  auto const hasSameAxes = [&matrix](Matrix const& other) {
+    return matrix.a == other.a && matrix.b == other.b && matrix.c == other.c && matrix.d == other.d;
+  };
+  std::optional<Matrix> const back =
+      textMatrix_ && hasSameAxes(textMatrix_->wanted) ? textMatrix_->spelled.Inverse() : std::nullopt;
+  if (back) {
+    Matrix& spelled = textMatrix_->spelled;
+    Point const step = back->Direction({matrix.e - spelled.e, matrix.f - spelled.f});
+    constexpr int kDecimals = 8;  // as many as such files have
+    std::string const x = SpellNumber(step.x, kDecimals), y = SpellNumber(step.y, kDecimals);
+    Put(x + ' ' + y + " Td");
+    spelled = Matrix::Move(syntax::Lexer(x).Next().Number(), syntax::Lexer(y).Next().Number()) * spelled;
+    textMatrix_->wanted = matrix;
+    return;
+  }
+  std::string const text = SpellMatrix(matrix);
+  Put(text + " Tm");
+  textMatrix_ = {matrix, {}};
+  Matrix& spelled = textMatrix_->spelled;
+  syntax::Lexer lexer(text);
+  for (double* const number : {&spelled.a, &spelled.b, &spelled.c, &spelled.d, &spelled.e, &spelled.f}) {
+    *number = lexer.Next().Number();
+  }
 }
 
 // Within a text object.
@@ -656,7 +730,7 @@ void Composer::ShowRun(TextRun const& run, TextState const& wanted, Matrix const
   if (wanted.font != written_.text.font || wanted.size != written_.text.size) Put(font);
   out_ += SpellChange(written_.text, wanted);
   written_.text = wanted;
-  Put(SpellMatrix(matrix) + " Tm");
+  WriteTextMatrix(matrix);
   std::string line = "[";
   for (TextRun::Piece const& piece : run.pieces) {
     SpellString(piece.string, wanted.font->Type() == FontKind::Composite, line);

@@ -442,7 +442,8 @@ TEST_F(Annotations, FreeTextKeepsAllLinesOfItsOldLook) {
   std::unique_ptr<CAnnotation> found = page.GetAnnotation(0);
   auto const lastBaseline = [&found] {
     std::unique_ptr<CContent> const content = found->GenerateAppearance()->GetContent();
-    return As<CText>(content->GetElement(content->GetNumElements() - 1))->GetRun(0).GetMatrix().V;
+    auto const text = As<CText>(content->GetElement(content->GetNumElements() - 1));
+    return text->GetRun(text->GetNumberOfRuns() - 1).GetMatrix().V;
   };
   EXPECT_GT(lastBaseline(), 0);
   dynamic_cast<CFreeTextAnnotation&>(*found).SetFontSize(12);

@@ -204,10 +204,15 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        },
        "q 1 g 0 0 1 1 re f Q q q 4 4 1 1 re f Q 1 g 2 2 1 1 re f Q"},
       {"BT /F 9 Tf 1 0 0 1 5 5 Tm (AB) Tj ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
-       "/F 9 Tf q BT 1 0 0 1 5 5 Tm [(A)] TJ ET Q q BT 1 0 0 1 9.5 5 Tm [(B)] TJ ET Q"},
+       "/F 9 Tf q BT 1 0 0 1 5 5 Tm [(A)] TJ 4.5 0 Td [(B)] TJ ET Q"},
       // Where spacing comes first, nothing moves either.
       {"BT /F 10 Tf [-1000(A)-500(B)] TJ ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
-       "/F 10 Tf q BT 1 0 0 1 0 0 Tm [()-1000(A)-500] TJ ET Q q BT 1 0 0 1 20 0 Tm [(B)] TJ ET Q"},
+       "/F 10 Tf q BT 1 0 0 1 0 0 Tm [()-1000(A)-500] TJ 20 0 Td [(B)] TJ ET Q"},
+      // A text object stays one, and says only what changes in it, but for what clips.
+      {"/G gs BT /F 9 Tf 1 g (A) Tj 3 w 2 Ts (B) Tj 0 g /G gs 1 0 0 1 5 5 Tm (C) Tj 7 Tr (D) Tj ET",
+       [](CoreContent c) { Touch(GetElement(c, 0)); },
+       "/G gs /F 9 Tf 1 g q BT 1 0 0 1 0 0 Tm [(A)] TJ 3 w 2 Ts 4.5 0 Td [(B)] TJ 0 g 0.5 5 Td [(C)] TJ ET Q "
+       "3 w 2 Ts 0 g /G gs 7 Tr q BT 1 0 0 1 9.5 5 Tm [(D)] TJ ET Q"},
       // New text keeps the blanks around what stays, but those that it brings itself.
       {"BT /F 9 Tf [(AB)-278(CD)-278(DD)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "ABADD"); },
        "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(AB)-278(A)-278(DD)] TJ ET Q"},
@@ -743,6 +748,18 @@ TEST(Elements, OfFormsKeepTheirLooks) {
          SetGraphicState(GetElement(content, 0), &state, sizeof state);
        },
        "q 1 g 0 0 5 5 re f Q"},
+      // Text that has the color around it by chance only, and text that has always that.
+      {"BT /F 9 Tf (A) Tj 1 g (B) Tj 0 g (C) Tj ET", [](CoreContent content) { Touch(GetElement(content, 0)); },
+       "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(A)] TJ 1 g 6.00299996 0 Td [(B)] TJ 0 g 6.00299996 0 Td [(C)] TJ ET Q"},
+      {"BT /F 9 Tf (A) Tj (B) Tj ET",
+       [](CoreContent content) {
+         CoreElement const run = GetRun(GetElement(content, 0), 0);
+         CoreGraphicStateRecord state;
+         GetGraphicState(run, &state, sizeof state);
+         state.marks = GraphicStateMarks::FillColor;
+         SetGraphicState(run, &state, sizeof state);
+       },
+       "/F 9 Tf q 1 g BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q q BT 1 0 0 1 6.003 0 Tm [(B)] TJ ET Q"},
       // New things get more room, and bring no others back.
       {"0 0 5 5 re f 0 0 30 5 re f",
        [](CoreContent content) {

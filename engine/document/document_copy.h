@@ -8,11 +8,15 @@
 // It has all changes that a save would write, and no protection.
 #pragma once
 
+#include <vector>
+
 #include "engine/document/document.h"
 
 class DocumentCopy {
  public:
   explicit DocumentCopy(Document& original);
+  // With these pages alone, and without what leads to the others: bookmarks, names, tags and the form.
+  DocumentCopy(Document& original, std::vector<QorObj> const& pages);
   ~DocumentCopy();  // closes it
   DocumentCopy(DocumentCopy const&) = delete;
 
@@ -23,5 +27,7 @@ class DocumentCopy {
   CoreDoc GiveOut();
 
  private:
+  DocumentCopy(Document& original, std::vector<QorObj> const* pages);
+
   Document* copy_;
 };

@@ -72,6 +72,7 @@ class Save {
   CoreSaveRecord const& record_;
   SaveFlags const flags_;
   bool const isWhole_ = Has(flags_, SaveFlags::Full);
+  bool isForOldPrograms_ = false;
   bool isCopy_ = !isWhole_ || Has(flags_, SaveFlags::Copy);  // the document keeps its file
   Progress progress_;
   std::optional<Additions> additions_;
@@ -95,9 +96,7 @@ void Save::Write() {
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
   document_.Part<Pages>();  // which puts a damaged tree in order
   document_.Settle(Purpose::Saving, flags_);
-  if (StandardCheck::beforeSaving(document_) && Has(flags_, SaveFlags::Compressed)) {
-    Refuse("Compression of objects in a copy that follows a standard without it");
-  }
+  isForOldPrograms_ = StandardCheck::beforeSaving(document_);
   additions_.emplace(document_);
   ChooseLayout();
   EditVersion();
@@ -118,7 +117,8 @@ void Save::Write() {
 
 void Save::ChooseLayout() {
   FileFacts const& facts = store_.Facts();
-  bool const isPlain = Has(flags_, SaveFlags::Uncompressed), isCompressed = Has(flags_, SaveFlags::Compressed);
+  bool const isPlain = Has(flags_, SaveFlags::Uncompressed) || (isForOldPrograms_ && isWhole_),
+             isCompressed = Has(flags_, SaveFlags::Compressed) && !isForOldPrograms_;
   settings_.objectStreams = !isPlain && (isCompressed || facts.hasObjectStreams);
   settings_.referenceStream = !isPlain && (isCompressed || facts.hasReferenceStream);
   settings_.isLinearized = Has(flags_, SaveFlags::Linearized);

@@ -14,6 +14,7 @@
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
+#include "engine/document/save.h"
 #include "engine/document/stream_target.h"
 #include "engine/document/xmp.h"
 #include "engine/editing/cut_fonts.h"
@@ -55,21 +56,7 @@ bool DropMetadata(Document& copy) {
   return hadOne;
 }
 
-// Whether it follows PDF/A-1, PDF/X-1a or PDF/X-3, which know neither object streams nor JPEG 2000.
-bool FollowsOldStandard(Document& document) {
-  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
-  std::string_view const press = GetString(GetEntry(info, KeyIn(info, "GTS_PDFXVersion")));
-  if (press.substr(0, 7) == "PDF/X-1" || press.substr(0, 7) == "PDF/X-3") return true;
-  QorObj const metadata = GetEntry(document.Store().Catalog(), Names::Metadata);
-  if (TypeOf(metadata) != ObjectType::Stream) return false;
-  std::string const text = ReadAll(*OpenStream(metadata, StreamMode::Decoded));
-  std::string part;
-  EngineError const status = StatusOf([&] {
-    part = XmpPacket(text).Get({"http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part"});
-  });
-  return part == "1" || (status != EngineError::None && text.find("pdfaid") != std::string::npos);
-}
-
+// Which know neither object streams nor JPEG 2000.
 OptimizerSettings ForOldStandards(OptimizerSettings settings) {
   settings.Set(OptimizerOption::ObjectStreams, false);
   for (OptimizerSettings::Pictures& pictures : settings.pictures) {
@@ -125,8 +112,8 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
   };
   if (isInFile && HasSignature(document)) return copyAsItIs();  // which signs the bytes
 
+  bool const isOldStandard = StandardCheck::beforeSaving(document);
   DocumentCopy const copy(document);
-  bool const isOldStandard = FollowsOldStandard(*copy);
   OptimizerSettings const settings = isOldStandard ? ForOldStandards(wanted) : wanted;
   progress(0.1);
   bool mayGrow = settings.Has(OptimizerOption::Linearize) ||

@@ -60,6 +60,7 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
 // The information and the XMP packet, which names the standard if the document follows it.
 void ConformMetadata(Document& document, Standard standard);
 void RemoveLabel(Document& document);
+std::optional<Standard> NamedStandard(Document& document);  // nothing: none, or one that nobody here knows
 
 // The object, and the direct ones that lie in it: dictionaries, streams and arrays.
 void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure);
@@ -82,8 +83,9 @@ std::vector<QorObj> FontsOf(Document& document);
 
 std::string FaultOfAnnotation(QorObj annotation, Standard standard);  // empty for a good one
 
-// What still breaks the rules; empty when nothing does.
+// What still breaks the rules; empty when nothing does. The second does not look at pages.
 std::vector<std::string> FindFaults(Document& document, Standard standard);
+std::vector<std::string> FindFaults(Document& document, std::vector<QorObj> const& objects, Standard standard);
 
 bool IsSheet(Box const& box);  // neither too small nor too large for a page
 

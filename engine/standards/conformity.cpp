@@ -13,7 +13,13 @@ namespace {
 
 class Inspection : private Sink {
  public:
-  Inspection(Document& document, Standard standard) : document_(document), standard_(standard) {}
+  Inspection(Document& document, Standard standard)
+      : document_(document), standard_(standard), outputColors_(OutputColors(document, standard)) {}
+
+  std::vector<std::string> LookAt(std::vector<QorObj> const& objects) {
+    for (QorObj const object : objects) ForEachContainer(object, [&](QorObj container) { LookAtObject(container); });
+    return std::move(faults_);
+  }
 
   std::vector<std::string> Run() {
     LookAtObjects();
@@ -31,18 +37,20 @@ class Inspection : private Sink {
   // ---- Objects ------------------------------------------------------------------
 
   void LookAtObjects() {
-    size_t const count = ForEachSaved(document_, [&](QorObj container) {
-      LookAtContainer(container);
-      EnumerateEntries(container, [&](QorObj key, QorObj value) {
-        if (!IsArray(container)) LookAtName(key);
-        LookAtValue(value);
-        return true;
-      });
-    });
+    size_t const count = ForEachSaved(document_, [&](QorObj container) { LookAtObject(container); });
     constexpr size_t kMostObjects = 8'388'607;
     if (count > kMostObjects) Add("It has more than 8,388,607 objects");
-    if (!HasEntry(document_.Store().Catalog(), Names::OutputIntents))
+    if (!standard_.IsForArchives() && !HasEntry(document_.Store().Catalog(), Names::OutputIntents))
       Add("It does not say for which output its colors are");
+  }
+
+  void LookAtObject(QorObj container) {
+    LookAtContainer(container);
+    EnumerateEntries(container, [&](QorObj key, QorObj value) {
+      if (!IsArray(container)) LookAtName(key);
+      LookAtValue(value);
+      return true;
+    });
   }
 
   void LookAtContainer(QorObj container) {
@@ -66,6 +74,9 @@ class Inspection : private Sink {
     }
     if (TypeOf(container) == ObjectType::Stream) {
       if (HasEntry(container, Names::F)) Add("A stream lies in another file");
+      if (standard_.IsForArchives() && GetBoolean(GetEntry(container, Names::Interpolate))) {
+        Add("An image wants to be smoothed");
+      }
       QorObj const filters = GetEntry(container, Names::Filter);
       for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
         Atom const filter = GetName(IsArray(filters) ? GetItem(filters, i) : filters);
@@ -129,9 +140,37 @@ class Inspection : private Sink {
 
   // ---- Content ------------------------------------------------------------------------------------------------------
 
+  // How many components colors have on the output; 0: the document does not say.
+  static int OutputColors(Document& document, Standard standard) {
+    int found = 0;
+    EnumerateEntries(GetEntry(document.Store().Catalog(), Names::OutputIntents), [&](QorObj, QorObj intent) {
+      QorObj const profile = GetEntry(intent, Names::DestOutputProfile);
+      constexpr int kInks = 4;  // of print shops, which may know the output by its name
+      if (!found)
+        found = IsNull(profile) && !standard.IsForArchives() ? kInks : GetInteger(GetEntry(profile, Names::N));
+      return true;
+    });
+    return found;
+  }
+
+  void LookAtColor(std::string_view space, GraphicState const& state) {
+    if (space.substr(0, 1) == "/") space.remove_prefix(1);
+    bool const isGray = space == "DeviceGray" || space == "G", isRgb = space == "DeviceRGB" || space == "RGB",
+               isCmyk = space == "DeviceCMYK" || space == "CMYK";
+    if (!isGray && !isRgb && !isCmyk) return;
+    int const components = isGray ? 1 : isRgb ? 3 : 4;
+    if (isGray ? outputColors_ != 0 : outputColors_ == components) return;
+    if (state.defaults && state.defaults->Of(components)) return;
+    Add("It has colors in " + std::string(space) + ", which its output does not define");
+  }
+
   unsigned Wishes() const override { return kHidden | kOperators | kImages; }
   bool BeginForm(PlacedForm const&) override { return false; }
   void TakeOperator(Operator const& op) override {
+    if (op.name == "rg" || op.name == "RG") LookAtColor("RGB", op.state);
+    if (op.name == "k" || op.name == "K") LookAtColor("CMYK", op.state);
+    if (op.name == "g" || op.name == "G") LookAtColor("G", op.state);
+    if ((op.name == "cs" || op.name == "CS") && !op.operands.empty()) LookAtColor(op.operands.back().text, op.state);
     if (!op.info.IsKnown()) Add("Its content has the unknown operator " + std::string(op.name.substr(0, 40)));
     LookAtLength(op.operands.size());
     for (syntax::Token const& operand : op.operands) {
@@ -144,6 +183,12 @@ class Inspection : private Sink {
   }
   void TakeRest(Range) override { Add("Its content ends with something that is no operator"); }
   void TakeImage(ShownImage const& image) override {
+    QorObj const dictionary = image.inlineImage ? image.inlineImage->dictionary : image.stream;
+    for (char const* const key : {"CS", "ColorSpace"}) {
+      QorObj const space = GetEntry(dictionary, KeyIn(dictionary, key));
+      LookAtColor(AtomText(GetName(space)), image.state);
+      LookAtColor(AtomText(GetName(GetItem(space, 1))), image.state);  // of an indexed one
+    }
     if (!image.inlineImage) return;
     std::string const fault = FaultOf(*image.inlineImage);
     if (!fault.empty()) Add(fault);
@@ -151,6 +196,7 @@ class Inspection : private Sink {
 
   Document& document_;
   Standard const standard_;
+  int const outputColors_;
   std::vector<std::string> faults_;
   SavedStates states_;
 };
@@ -164,4 +210,8 @@ bool IsSheet(Box const& box) {
 
 std::vector<std::string> FindFaults(Document& document, Standard standard) {
   return Inspection(document, standard).Run();
+}
+
+std::vector<std::string> FindFaults(Document& document, std::vector<QorObj> const& objects, Standard standard) {
+  return Inspection(document, standard).LookAt(objects);
 }

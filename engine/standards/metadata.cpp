@@ -87,3 +87,26 @@ void RemoveLabel(Document& document) {
   QorObj const info = document.Store().InfoDictionary();
   RemoveEntry(info, KeyIn(info, "GTS_PDFXVersion"));
 }
+
+std::optional<Standard> NamedStandard(Document& document) {
+  std::string part, conformance, print;
+  MeetsDamage([&] {
+    std::string const text = ReadPacket(document.Store().Catalog());
+    if (text.find("pdfaid") == text.npos && text.find("pdfxid") == text.npos) return;
+    XmpPacket const packet(text);
+    part = packet.Get(kPart);
+    conformance = packet.Get(kConformance);
+    print = packet.Get(kPrintVersion);
+  });
+  bool const needsCharacters = conformance == "U" || conformance == "A";
+  if (part == "1") return Standard{Standard::A1, needsCharacters};
+  if (part == "2") return Standard{Standard::A2, needsCharacters};
+  if (part == "3") return Standard{Standard::A3, needsCharacters};
+  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
+  if (print.empty()) print = GetString(GetEntry(info, KeyIn(info, "GTS_PDFXVersion")));
+  std::string const kind = print.substr(0, 7);
+  if (kind == "PDF/X-1") return Standard{Standard::X1a};
+  if (kind == "PDF/X-3") return Standard{Standard::X3};
+  if (kind == "PDF/X-4") return Standard{Standard::X4};
+  return std::nullopt;
+}

@@ -1,11 +1,19 @@
 #include "engine/standards/standards.h"
 
+#include <algorithm>
+#include <iterator>
+#include <unordered_map>
+#include <unordered_set>
+
 #include "engine/api/extensions.h"
 #include "engine/api/raruziv_documents.h"
+#include "engine/base/names.h"
+#include "engine/base/switches.h"
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 #include "engine/document/document_copy.h"
+#include "engine/document/pages.h"
 #include "engine/document/save.h"
 #include "engine/standards/conforming.h"
 
@@ -15,13 +23,11 @@ struct Refusal : ThreadPart {
   std::string reason;  // of the last one
 };
 
-// Of a clone, for as long as it lives.
-struct FollowedStandard : DocumentPart {
-  explicit FollowedStandard(Document&) {}
+struct CheckedChanges : DocumentPart {
+  explicit CheckedChanges(Document&) {}
 
-  std::optional<Standard> standard;  // nothing: it follows none, or none any more
-  uint64_t changes = 0;              // of the document, when it was checked
-  std::string newFault;              // which the last save has found
+  uint64_t count = 0;    // of the document's changes, when it was checked
+  std::string newFault;  // which the last save has found
 };
 
 // Answers why the document cannot comply; empty when it can.
@@ -46,25 +52,129 @@ void Check(Document& document, Standard standard) {
   if (!faults.empty()) throw CannotComply{faults[0]};
 }
 
-// What callers have changed in a clone may have broken the rules.
+bool HasNewAttachment(Document& document) {
+  bool hasOne = false;
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    ForEachContainer(changed, [&](QorObj container) { hasOne = hasOne || HasEntry(container, Names::EF); });
+  }
+  return hasOne;
+}
+
+// A title, say.
+bool ChangesDescriptionAlone(Document& document) {
+  QorObj const catalog = document.Store().Catalog(), info = GetEntry(document.Store().Trailer(), Names::Info);
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (changed == info || GetName(GetEntry(changed, Names::Type)) == Names::Metadata) continue;
+    bool const isSame = changed == catalog && !IsNew(catalog) && EnumerateEntries(catalog, [&](QorObj key, QorObj) {
+                          return GetName(key) == Names::Metadata || !HasChanged(catalog, GetName(key));
+                        });
+    if (!isSame) return false;
+  }
+  return true;
+}
+
+// The pages that are new or show something new. Parts that they share are walked once.
+std::vector<QorObj> ChangedPages(Document& document) {
+  std::vector<QorObj> const pages = document.Part<Pages>().All();
+  std::unordered_set<uint64_t> arePages;
+  for (QorObj const page : pages) arePages.insert(page.value);
+  std::unordered_map<uint64_t, std::vector<uint64_t>> users;  // the objects that refer to one, up to pages
+  std::vector<QorObj> waiting = pages;
+  while (!waiting.empty()) {
+    QorObj const user = waiting.back();
+    waiting.pop_back();
+    bool const isPage = arePages.count(user.value) != 0;
+    auto const look = [&](QorObj container) {
+      EnumerateEntries(container, [&](QorObj key, QorObj value) {
+        bool const leadsUp = isPage && container == user && GetName(key) == Names::Parent;
+        if (!IsIndirect(value) || leadsUp || arePages.count(value.value)) return true;
+        auto const [place, isFirst] = users.try_emplace(value.value);
+        place->second.push_back(user.value);
+        if (isFirst) waiting.push_back(value);
+        return true;
+      });
+    };
+    ForEachContainer(user, look);
+    if (isPage && !HasEntry(user, Names::Resources)) {
+      ForEachContainer(document.Part<Pages>().Attribute(user, Names::Resources), look);
+    }
+  }
+  std::unordered_set<uint64_t> changed;
+  std::vector<uint64_t> reached;
+  for (QorObj const object : document.Store().ChangedObjects()) reached.push_back(object.value);
+  while (!reached.empty()) {
+    uint64_t const object = reached.back();
+    reached.pop_back();
+    if (!changed.insert(object).second) continue;
+    if (auto const found = users.find(object); found != users.end()) {
+      reached.insert(reached.end(), found->second.begin(), found->second.end());
+    }
+  }
+  std::vector<QorObj> found;
+  std::copy_if(pages.begin(), pages.end(), std::back_inserter(found),
+               [&](QorObj page) { return changed.count(page.value) != 0; });
+  return found;
+}
+
+std::vector<std::string> FaultsOf(Document& document, Standard standard) {
+  std::vector<std::string> faults;
+  std::string const reason = ReasonAgainst([&] { faults = FindFaults(document, standard); });
+  if (!reason.empty()) faults.push_back(reason);
+  return faults;
+}
+
+// What its file had before the changes, which are not to blame for that.
+std::vector<std::string> FaultsBefore(Document& document, Standard standard) {
+  if (!document.Source().file || document.Store().FileEncryption()) return {};
+  std::unique_ptr<File> file = MakeTemporaryFile();
+  CopyBytes(*document.Source().file, *file);
+  struct Before {
+    Document& document;
+    ~Before() { document.Release(); }
+  } const before{Document::Open(std::move(file), Damage::Repair)};
+  return FaultsOf(before.document, standard);
+}
+
+std::string FaultOfChanges(Document& document, Standard standard) {
+  if (document.EncryptionToSave()) return "It is encrypted";
+  if (ChangesDescriptionAlone(document)) return {};
+  // Those that archives came with follow PDF/A themselves.
+  bool const looksAtAttachments = standard.kind == Standard::A3 || HasNewAttachment(document);
+  std::string const reason = ReasonAgainst([&] {
+    if (looksAtAttachments) ConformAttachments(document, standard);
+  });
+  if (!reason.empty()) return reason;
+  std::vector<std::string> faults = FindFaults(document, document.Store().ChangedObjects(), standard);
+  if (std::vector<QorObj> const pages = ChangedPages(document); !pages.empty()) {
+    // As they will be read, whatever callers hold of them.
+    std::vector<std::string> const shown = FaultsOf(*DocumentCopy(document, pages), standard);
+    faults.insert(faults.end(), shown.begin(), shown.end());
+  }
+  if (faults.empty()) return {};
+  std::vector<std::string> const known = FaultsBefore(document, standard);
+  auto const fault = std::find_if(faults.begin(), faults.end(), [&](std::string const& one) {
+    return std::find(known.begin(), known.end(), one) == known.end();
+  });
+  return fault == faults.end() ? std::string() : *fault;
+}
+
+// What callers have changed may have broken the rules of the standard that the document names.
 bool CheckBeforeSaving(Document& document) {
-  FollowedStandard& followed = document.Part<FollowedStandard>();
-  followed.newFault.clear();
-  if (!followed.standard) return false;
-  if (document.ChangeCount() != followed.changes) {
-    followed.newFault = ReasonAgainst([&] {
-      if (document.EncryptionToSave()) throw CannotComply{"It is encrypted"};
-      ConformAttachments(document, *followed.standard);
-      Check(*DocumentCopy(document), *followed.standard);  // as it will be read, whatever callers hold of it
-    });
-    if (!followed.newFault.empty()) {
+  CheckedChanges& checked = document.Part<CheckedChanges>();
+  checked.newFault.clear();
+  std::optional<Standard> const standard = NamedStandard(document);
+  if (!standard) return false;
+  bool const isAsOpened =
+      !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
+  if (!isAsOpened && document.ChangeCount() != checked.count) {
+    checked.newFault = FaultOfChanges(document, *standard);
+    if (!checked.newFault.empty()) {
       RemoveLabel(document);
-      followed.standard.reset();
       return false;
     }
-    followed.changes = document.ChangeCount();
+    checked.count = document.ChangeCount();
   }
-  return followed.standard->IsOld();
+  return standard->IsOld();
 }
 
 }  // namespace
@@ -91,9 +201,7 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     std::string const fault = ReasonAgainst([&] { Check(*copy, standard); });
     if (!fault.empty() && options.isChecked) throw CannotComply{fault};
     if (!fault.empty()) RemoveLabel(*copy);
-    FollowedStandard& followed = copy->Part<FollowedStandard>();
-    if (fault.empty()) followed.standard = standard;
-    followed.changes = copy->ChangeCount();
+    copy->Part<CheckedChanges>().count = copy->ChangeCount();
     clone = copy.GiveOut();
   });
   if (!clone) Part<Refusal>().reason = reason;
@@ -167,7 +275,7 @@ void FillStandardSlots() {
   StandardCheck::beforeSaving = CheckBeforeSaving;
   Fill(PDFProcessor::GetNewFault, [](CoreDoc doc) {
     Document* const document = Document::Find(doc);  // which a procedure of the save may have closed
-    return document ? document->Part<FollowedStandard>().newFault.c_str() : "";
+    return document ? document->Part<CheckedChanges>().newFault.c_str() : "";
   });
   Fill(PDFProcessor::ConvertToPdfA,
        [](CoreDoc source, CoreDoc* target, PdfAType kind, CorePdfARecord const* record, CoreSaveRecord* save) {

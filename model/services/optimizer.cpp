@@ -82,4 +82,5 @@ void CPDFOptimizer::Optimize(CDocument const& document, CorePath path, CoreFileS
   KXExtras::Optimize(document.GetCoreDocument(), path, fileSystem, implementation_->Settings(),
                      progress ? &*progress : nullptr, progress ? &*progress : nullptr,
                      cancel ? CancelTrampoline : nullptr, cancel);
+  LogLostStandard(document.GetCoreDocument());
 }

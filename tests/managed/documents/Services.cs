@@ -108,6 +108,8 @@ trailer <</Root 1 0 R>>");
   static void ArchivesNameTheirStandardAsLongAsTheyFollowIt() {
     Func<float, Action<Document>> stamp = opacity => copy => copy.Watermark(
         new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { Opacity = opacity, Scale = 1 });
+    Action<Document> stampInInk = copy => copy.Watermark(
+        new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(0, 1, 0, 0) }, new WatermarkParams { Scale = 1 });
     Action<Document> attach = copy => new FileAttachment(copy, In("archive.pdf"));
     var cases = new[] {
       new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },
@@ -117,22 +119,28 @@ trailer <</Root 1 0 R>>");
             Follows = false },
       new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => copy.Secure(Permissions.Print, "owner", "")),
             Follows = false },
+      new { Type = PdfAType.A2b, Change = stampInInk, Follows = false },  // which its output does not define
       new { Type = PdfAType.A2b, Change = attach, Follows = false },
       new { Type = PdfAType.A3b, Change = attach, Follows = true },
     };
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
       foreach (var one in cases) {
-        using (var copy = document.CloneAsPDFADocument(one.Type, new PDFAConvertParams())) {
-          var flags = copy.RetrieveCloneAsPDFADocumentSaveFlags();
-          copy.Save(flags, In("archive.pdf"));
-          one.Change(copy);
-          copy.Save(flags, In("archive.pdf"));
-          Equal(one.Follows, OutputOf("pdfinfo -meta " + In("archive.pdf")).Contains("pdfaid:part"));
-          if (one.Type == PdfAType.A3b) Equal(true, copy.Root["AF"] is PDFArray);  // which the standard wants of it
-          if (one.Type != PdfAType.A1b || !one.Follows) continue;
-          var error = ErrorOf(() => copy.Save(SaveFlags.Full | SaveFlags.Compressed, In("archive.pdf")));
-          Equal(true, error.Contains("a standard without it"));
+        using (var clone = document.CloneAsPDFADocument(one.Type, new PDFAConvertParams())) {
+          var flags = clone.RetrieveCloneAsPDFADocumentSaveFlags();
+          clone.Save(flags | SaveFlags.Copy, In("archive.pdf"));
+          using (var opened = new Document(In("archive.pdf")))
+          using (var shrunk = new Document(In("archive.pdf"))) {
+            foreach (var copy in new[] { clone, opened, shrunk }) {
+              one.Change(copy);
+              if (copy == shrunk) new PDFOptimizer().Optimize(copy, In("changed.pdf"));
+              else copy.Save(SaveFlags.Full | SaveFlags.Compressed, In("changed.pdf"));
+              Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
+              if (one.Type == PdfAType.A3b) Equal(true, copy.Root["AF"] is PDFArray);  // which the standard wants of it
+              if (one.Type != PdfAType.A1b || !one.Follows) continue;
+              Equal(false, File.ReadAllText(In("changed.pdf")).Contains("/ObjStm"));  // of which it knows nothing
+            }
+          }
         }
       }
     }

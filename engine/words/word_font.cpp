@@ -84,8 +84,10 @@ bool IsPresentationForm(char32_t character, bool keepsLigatures) {
 }
 
 // Some letters stand twice in Unicode: the Greek ones with an accent, signs such as that of ohms, and Chinese ones that
-// Korean reads in two ways. Fonts may list either, and people write the first.
+// Korean reads in two ways; and hyphens three times. Fonts may list either, and people write the first.
 char32_t FirstOf(char32_t character) {
+  constexpr char32_t kHyphen = 0x2010, kNoBreakHyphen = 0x2011;
+  if (character == kHyphen || character == kNoBreakHyphen) return '-';
   if (character < 0x340 || (character > 0x3000 && (character < 0xF900 || character > 0xFA0B))) return character;
   utf8proc_int32_t letters[8];
   utf8proc_ssize_t count =
@@ -117,6 +119,7 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
   for (Ligature const& ligature : kLigatures) {
     if (keepsLigatures && text == ligature.letters) return {ligature.character};
   }
+  char32_t last = 0;
   for (size_t i = 0; i < text.size(); i++) {
     char32_t const character = CharacterAt(text, i);
     if (character >= 0x10000) i++;
@@ -135,7 +138,11 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
       // Marks that stand alone begin with a blank.
       for (utf8proc_ssize_t j = letters[0] == ' '; j < count; j++) AppendCharacter(cleaned, letters[j]);
     } else if (!IsSilent(character)) {
-      AppendCharacter(cleaned, FirstOf(character));
+      char32_t const first = FirstOf(character);
+      // Macs say all characters that a glyph stands for, such as both hyphens: it shows one.
+      bool const isSaid = !cleaned.empty() && cleaned.back() == first && character != last;
+      if (!isSaid) AppendCharacter(cleaned, first);
+      last = character;
     }
   }
   return cleaned;

@@ -33,7 +33,6 @@ bool IsSmallLetter(char32_t character) { return CategoryOf(character) == UTF8PRO
 bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
 
 constexpr char16_t kSoftHyphen = 0xAD;
-bool IsHyphen(char16_t unit) { return unit == '-' || unit == 0x2010; }
 
 class WordFinder {
  public:
@@ -102,7 +101,7 @@ class WordFinder {
     bool isInAddress;  // of a kind that may be broken like other words
     bool isUnclear;    // kept, though the line's end may have made it
   };
-  bool IsMistaken(Hyphen const& hyphen, std::u16string_view page, size_t begin, size_t end) const;
+  bool IsMistaken(Hyphen const& hyphen, std::u16string_view page, size_t begin, size_t end, bool breaksWords) const;
   std::vector<Hyphen> hyphens_;                 // at ends of lines, as they were taken
   std::unordered_map<uint32_t, bool> leftOut_;  // by their lines, as the same words stand elsewhere on the page
   std::vector<uint32_t> row_;
@@ -551,7 +550,7 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   Line const& line = lines_.lines[read.line];
   if (next->direction != line.direction || next->owner != line.owner) return false;
   if (!MeetInOneSize(line, *next)) return false;
-  if (!IsHyphen(text.back())) {
+  if (text.back() != '-') {
     if (!IsBrokenForRoom(line, *next)) return false;
     found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
     return true;
@@ -597,7 +596,7 @@ bool WordFinder::EndsWithHyphen(Line const& line) const {
     return text.empty() ? u' ' : text.back();
   };
   char16_t const hyphen = lastOf(end - 1);
-  return (IsHyphen(hyphen) || hyphen == kSoftHyphen) && IsLetter(lastOf(end - 2)) && IsLetter(lastOf(end - 3));
+  return (hyphen == '-' || hyphen == kSoftHyphen) && IsLetter(lastOf(end - 2)) && IsLetter(lastOf(end - 3));
 }
 
 // Of two lines of one text: whether the second one begins in the middle of a sentence, or of a word.
@@ -687,7 +686,7 @@ bool WordFinder::HasWholeWord(std::u16string_view page, std::u16string_view word
     Word const& around = WordAt(place);
     if (end > around.end) continue;
     bool const goesOnBefore = place > around.begin && isOfWord(place - 1) && isOfWord(place);
-    if (goesOnBefore || (end < around.end && isOfWord(end))) continue;
+    if (goesOnBefore || (end < around.end && isOfWord(end - 1) && isOfWord(end))) continue;
     auto const start = std::lower_bound(found_.lineStarts.begin(), found_.lineStarts.end(), place);
     if (start == found_.lineStarts.end() || *start >= around.end || *start > end + 1) return true;
   }
@@ -696,17 +695,25 @@ bool WordFinder::HasWholeWord(std::u16string_view page, std::u16string_view word
 
 // Whether the page shows by the parts of a word on both sides of a line's end that the hyphen there is taken wrongly.
 // "preci" and "sion" of "high-preci-sion" stand nowhere else, unlike "to" and "date" of "up-to-date". "Risk" and
-// "based" are no "riskbased" where "risk" and "rule-based" stand, too.
-bool WordFinder::IsMistaken(Hyphen const& hyphen, std::u16string_view page, size_t begin, size_t end) const {
+// "based" are no "riskbased" where "risk-free" or "rule-based" stand, too, or where lines break hardly any words and
+// "risk" stands by itself.
+bool WordFinder::IsMistaken(Hyphen const& hyphen, std::u16string_view page, size_t begin, size_t end,
+                            bool breaksWords) const {
   size_t const lastOfWord = hyphen.unit - !hyphen.isLeftOut;
-  size_t first = lastOfWord, behind = hyphen.unit;
-  while (first > begin && !IsHyphen(page[first - 1])) first--;
-  while (behind < end && !IsHyphen(page[behind])) behind++;
-  std::u16string_view const before = page.substr(first, lastOfWord - first),
+  size_t start = lastOfWord, behind = hyphen.unit;
+  while (start > begin && page[start - 1] != '-') start--;
+  while (behind < end && page[behind] != '-') behind++;
+  std::u16string_view const before = page.substr(start, lastOfWord - start),
                             after = page.substr(hyphen.unit, behind - hyphen.unit);
   if (hyphen.isLeftOut) {
-    bool const isLong = before.size() > 3 && after.size() > 4;  // unlike "more" and "over"
-    return isLong && HasWholeWord(page, u'-' + std::u16string(after)) && HasWholeWord(page, before);
+    auto const has = [&](std::u16string const& text) { return HasWholeWord(page, text); };
+    std::u16string const first(before), second(after);
+    bool const isFirstLong = first.size() > 3, isSecondLong = second.size() > 4;  // unlike "more" and "over"
+    bool const hasEnd = isFirstLong && isSecondLong && has(u'-' + second);
+    bool const mayBeName = isFirstLong && !IsSmallLetter(first[0]) && IsSmallLetter(first[1]);  // William, Williamson
+    if (mayBeName) return hasEnd && has(first);
+    if (hasEnd || (isFirstLong && has(first + u'-'))) return true;
+    return !breaksWords && (behind < end || (isFirstLong && has(first)) || (isSecondLong && has(second)));
   }
   constexpr size_t kShortest = 6;  // both: "CD-ROM" is shorter
   return hyphen.isUnclear && before.size() > 1 && after.size() > 1 && before.size() + after.size() >= kShortest &&
@@ -725,7 +732,7 @@ bool WordFinder::LearnFromWholeWords() {
   bool const breaksWords =
       std::count_if(hyphens_.begin(), hyphens_.end(), [](Hyphen const& hyphen) { return hyphen.isLeftOut; }) >= kFewest;
   for (Hyphen const& hyphen : hyphens_) {
-    auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || IsHyphen(all[unit]); };
+    auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || all[unit] == '-'; };
     size_t begin = hyphen.unit, end = hyphen.unit;
     while (begin > hyphen.word && isOfWord(begin - 1)) begin--;
     while (end < all.size() && isOfWord(end)) end++;
@@ -744,7 +751,8 @@ bool WordFinder::LearnFromWholeWords() {
     if (isKnown || !(breaksWords || hyphen.isLeftOut)) continue;
     // German words go on in small letters, and begin with a capital behind a hyphen of their own.
     std::u16string_view const page = hyphen.isLeftOut ? all : small;
-    if (hyphen.isInAddress || IsMistaken(hyphen, page, begin, end)) leftOut_[hyphen.line] = !hyphen.isLeftOut;
+    if (hyphen.isInAddress || IsMistaken(hyphen, page, begin, end, breaksWords))
+      leftOut_[hyphen.line] = !hyphen.isLeftOut;
   }
   return !leftOut_.empty();
 }

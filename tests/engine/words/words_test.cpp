@@ -106,6 +106,17 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(more risk, rule-based, left-over, re-) Tj 0 -12 Td (based risk-) Tj 0 -12 Td (based more-) Tj 0 -12 Td "
             "(over) Tj"),
        "more risk, rule-based, left-over, rebased risk-based moreover"},
+      {"words whose first part stands elsewhere before a hyphen, unless it may be a name, on a page that breaks words",
+       Show("(long-lived John-Paul, re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone long-) Tj "
+            "0 -12 Td (term John-) Tj 0 -12 Td (son) Tj"),
+       "long-lived John-Paul, reply, remark, alone long-term Johnson"},
+      {"words one part of which stands elsewhere, or with a second hyphen, on a page that breaks hardly any",
+       Show("(his client, client-) Tj 0 -12 Td (server, use-) Tj 0 -12 Td (after-free) Tj"),
+       "his client, client-server, use-after-free"},
+      {"hyphens that Unicode has more than once, and all of them for one glyph, as Macs write them",
+       Show("(IL) Tj /Span <</ActualText <FEFF2011>>> BDC (-) Tj EMC (1040 in) Tj /Span <</ActualText "
+            "<FEFF002D00AD2010>>> BDC (-) Tj EMC (house, ) Tj /Span <</ActualText (--)>> BDC (=) Tj EMC (help) Tj"),
+       "IL-1040 in-house, --help"},
       {"a broken mail address whose name stands elsewhere",
        Show("(Lee Wetherby: ann.wether-) Tj 0 -12 Td (by@x.org) Tj"), "Lee Wetherby: ann.wetherby@x.org"},
       {"addresses on a page that breaks words",

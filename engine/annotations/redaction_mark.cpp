@@ -59,16 +59,6 @@ std::string SpellColor(Components const& color, bool isStroke) {
   return text + kOperators[color.size()][isStroke];
 }
 
-// ---- Areas ----------------------------------------------------------------------------------------------------------
-
-// Most programs write the upper corners first and then the lower ones, the standard asks for a way around.
-Quad Sorted(Quad const& p) {
-  Point const first = p[1] - p[0], second = p[3] - p[2], next = p[2] - p[1];
-  if (first.x * second.x + first.y * second.y >= 0) return p;
-  bool const turnsLeft = first.x * next.y - first.y * next.x > 0;
-  return turnsLeft ? Quad{p[3], p[2], p[0], p[1]} : Quad{p[0], p[1], p[3], p[2]};
-}
-
 // ---- Text -----------------------------------------------------------------------------------------------------------
 
 QorObj FontIn(QorObj annotation, std::string const& name) {
@@ -123,40 +113,6 @@ QorObj NewAppearance(QorObj annotation, RedactionMark const& mark) {
 }
 
 }  // namespace
-
-std::vector<Quad> ReadQuads(QorObj annotation) {
-  QorObj const entry = GetEntry(annotation, Names::QuadPoints);
-  if (IsNull(entry)) {
-    std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
-    if (!box) Fail(EngineError::Damaged, "A redaction does not say what it removes");
-    return {{{{box->left, box->top}, {box->right, box->top}, {box->left, box->bottom}, {box->right, box->bottom}}}};
-  }
-  std::vector<double> numbers;
-  for (int32_t i = 0; i < CountItems(entry); i++) {
-    QorObj const number = GetItem(entry, i);
-    ObjectType const type = TypeOf(number);
-    if (type != ObjectType::Integer && type != ObjectType::Real) break;
-    numbers.push_back(GetDouble(number));
-  }
-  if (!IsArray(entry) || numbers.size() != static_cast<size_t>(CountItems(entry)) || numbers.size() % 8) {
-    Fail(EngineError::Damaged, "The corners of a redaction are malformed");
-  }
-  std::vector<Quad> quads;
-  for (size_t i = 0; i < numbers.size(); i += 8) {
-    double const* const n = &numbers[i];
-    quads.push_back(Sorted({{{n[0], n[1]}, {n[2], n[3]}, {n[4], n[5]}, {n[6], n[7]}}}));
-  }
-  return quads;
-}
-
-Box Bounds(std::vector<Quad> const& quads) {
-  if (quads.empty()) return {};
-  Box box = Box::Empty();
-  for (Quad const& quad : quads) {
-    for (Point const corner : quad) box.Add(corner);
-  }
-  return box;
-}
 
 // The standard lacks words for some of it. These stand in a dictionary of our own.
 RedactionMark ReadRedactionMark(QorObj annotation) {

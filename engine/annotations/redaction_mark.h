@@ -5,17 +5,16 @@
 //   WriteRedactionMark(annotation, mark);
 #pragma once
 
-#include <array>
 #include <string>
 #include <vector>
 
 #include "engine/api/codes_annotations.h"
 #include "engine/base/geometry.h"
+#include "engine/editing/mark_quads.h"
 #include "engine/fonts/font.h"
 
 struct RedactionMark {
-  // Upper left, upper right, lower left, lower right, as what is written there runs.
-  using Quad = std::array<Point, 4>;
+  using Quad = MarkQuad;
   std::vector<Quad> quads;  // none: nothing will be removed
 
   // A color's components, whose number tells gray, RGB or CMYK; empty: none.
@@ -43,7 +42,3 @@ RedactionMark ReadRedactionMark(QorObj annotation);
 
 // Writes the mark with its rectangle and its appearance. The form goes when what it stands for changes.
 void WriteRedactionMark(QorObj annotation, RedactionMark const& mark);
-
-// Reads the areas of any mark on text; its rectangle when it has none. Raises Damaged when they are malformed.
-std::vector<RedactionMark::Quad> ReadQuads(QorObj annotation);
-Box Bounds(std::vector<RedactionMark::Quad> const& quads);

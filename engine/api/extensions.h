@@ -53,9 +53,6 @@ namespace PDFProcessor {
 
 inline constexpr Slot<Table::PDFProcessor, 1, Bool16()> Start{};
 
-// A copy without protection, for callers who complete a document before they convert it. They close it.
-inline constexpr Slot<Table::PDFProcessor, 2, CoreDoc(CoreDoc source)> Copy{};
-
 // Writes a PDF/A version of `source` into `*target`, an empty document that the caller made, and leaves `source` as it
 // was. 1: done, and `save` holds the flags and version to save it with. 0: the document cannot comply; the caller
 // closes `*target`. Never a mere label.

@@ -9,9 +9,11 @@
 #include "engine/color/device_color.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/editing/field_looks.h"
 #include "engine/editing/filled_fields.h"
+#include "engine/editing/plain_looks.h"
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
@@ -23,10 +25,12 @@ AnnotationFlags FlagsOf(QorObj annotation) {
   return static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
 }
 
-bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
+bool IsVisible(QorObj annotation, ShownOn where, CoreOCContext layers) {
   AnnotationFlags const flags = FlagsOf(annotation);
   if (Has(flags, AnnotationFlags::Hidden) || IsLeftOutAsUnknown(annotation)) return false;
-  if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
+  bool const isPrinted = where != ShownOn::Screen && Has(flags, AnnotationFlags::Print);
+  bool const isSeen = where != ShownOn::Paper && !Has(flags, AnnotationFlags::NoView);
+  if (!isPrinted && !isSeen) return false;
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
   QorObj const layer = GetEntry(annotation, Names::OC);
   return IsNull(layer) || IsShown(layer, layers);
@@ -78,21 +82,30 @@ bool IsLeftOutAsUnknown(QorObj annotation) {
              std::end(kKnown);
 }
 
-std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers) {
+std::vector<Appearance> AppearancesOf(Document& document, QorObj page, ShownOn where, CoreOCContext layers) {
   int const rotation = document.Part<Pages>().Rotation(page);
   std::vector<Appearance> appearances;
   QorObj const annotations = GetEntry(page, Names::Annots);
   for (int32_t i = 0; i < CountItems(annotations); i++) {
     MeetsDamage([&] {
       QorObj const annotation = GetItem(annotations, i);
-      if (!IsDictionary(annotation) || !IsVisible(annotation, isPrinting, layers)) return;
-      QorObj const form = ShownForm(document, annotation);
-      std::optional<Matrix> const place = PlaceOf(annotation, form);
+      if (!IsDictionary(annotation) || !IsVisible(annotation, where, layers)) return;
+      QorObj form = ShownForm(document, annotation);
+      std::optional<Matrix> place = PlaceOf(annotation, form);
+      if (!place && !HasNormalLook(annotation)) {
+        form = MakePlainLook(Document::Temporary(), annotation);
+        if (!IsNull(form)) place = Matrix{};
+      }
       appearances.push_back(
           {annotation, place ? form : QorObj(), place.value_or(Matrix{}) * Upright(annotation, rotation)});
     });
   }
   return appearances;
+}
+
+bool ShowsTransparency(Document& document, QorObj page) {
+  auto const isOpaque = [](QorObj, QorObj annotation) { return !HasTransparentPlainLook(annotation); };
+  return HasTransparency(document, page, true) || !EnumerateEntries(GetEntry(page, Names::Annots), isOpaque);
 }
 
 Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form) {

@@ -1,6 +1,6 @@
 // The forms that show annotations on a page.
 //
-//   for (Appearance const& shown : AppearancesOf(document, page, false, {})) {
+//   for (Appearance const& shown : AppearancesOf(document, page, ShownOn::Screen, {})) {
 //     if (!IsNull(shown.form)) interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
 //   }
 #pragma once
@@ -28,8 +28,13 @@ QorObj ShownForm(Document& document, QorObj annotation);
 // The place on the page of a form that shows the annotation, whatever its state: what the form's matrix leads to.
 Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form);
 
-// Lists the looks of visible annotations in the order of drawing. What is damaged is left out.
-std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers);
+// Lists the looks of visible annotations in the order of drawing. What is damaged is left out. Notes and marks that
+// lack one have a plain one, in the temporary document.
+enum class ShownOn { Screen, Paper, Any };
+std::vector<Appearance> AppearancesOf(Document& document, QorObj page, ShownOn where, CoreOCContext layers);
+
+// Whether the page or one of its annotations has transparency, also where a note has only such a plain look.
+bool ShowsTransparency(Document& document, QorObj page);
 
 // Flagged "Invisible", and of a kind that PDF does not know: no viewer shows it, whatever its form.
 bool IsLeftOutAsUnknown(QorObj annotation);

@@ -17,6 +17,7 @@
 #include "engine/content/graphic_state.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
 #include "engine/editing/element_handles.h"
 #include "engine/editing/layer_flattening.h"
 #include "engine/editing/live_content.h"
@@ -635,7 +636,9 @@ void FillElementSlots() {
   });
   Fill(RARuziv::HasTransparency, [](CorePage handle, TransparencyScope scope) {
     Page const& page = Page::Of(handle);
-    return Bool16(HasTransparency(page.document, page.object, scope == TransparencyScope::WithAnnotations));
+    bool const withAnnotations = scope == TransparencyScope::WithAnnotations;
+    return Bool16(withAnnotations ? ShowsTransparency(page.document, page.object)
+                                  : HasTransparency(page.document, page.object, false));
   });
   Fill(RARuziv::GetPageBounds, [](CorePage handle, FixedRect* bounds) {
     Need(bounds);

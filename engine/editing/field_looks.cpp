@@ -39,7 +39,7 @@ class FieldLook {
   FieldLook(Document& document, QorObj widget);
 
   QorObj Make(std::optional<Atom> state);
-  QorObj MakeText();  // of a note
+  QorObj MakeText(Box const& box);  // of a note
 
  private:
   QorObj Entry(Atom key) const { return InheritedEntry(widget_, key); }
@@ -337,9 +337,9 @@ QorObj FieldLook::Make(std::optional<Atom> state) {
   return NewForm(Document::Temporary(), *content_, whole_, turned_);
 }
 
-QorObj FieldLook::MakeText() {
+QorObj FieldLook::MakeText(Box const& box) {
+  inner_ = whole_ = {0, 0, box.Width(), box.Height()};
   if (!(whole_.right > 0) || !(whole_.top > 0)) return {};
-  inner_ = whole_;
   font_ = FontCalled(appearance_.font, {GetEntry(form_, Names::DR)});
   AddParagraphs(ReadText(GetEntry(widget_, Names::Contents)));
   return content_->elements.empty() ? QorObj() : NewForm(Document::Temporary(), *content_, whole_, turned_);
@@ -347,9 +347,9 @@ QorObj FieldLook::MakeText() {
 
 }  // namespace
 
-QorObj MakeFreeTextLook(Document& document, QorObj annotation) {
+QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box) {
   ShowTemporarilyFor(document.Store().Handle());
-  return FieldLook(document, annotation).MakeText();
+  return FieldLook(document, annotation).MakeText(box);
 }
 
 QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state) {

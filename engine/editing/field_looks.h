@@ -5,10 +5,11 @@
 
 #include <optional>
 
+#include "engine/base/geometry.h"
 #include "engine/document/document.h"
 
 // A form XObject as high and wide as the widget's rectangle: background, border and value. Null for what is no field,
 // and for one that shows nothing. A button can be shown in another state than its own.
 QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state = {});
-// The same of a note that is text on the page: its text alone, about where viewers show it that make a look themselves.
-QorObj MakeFreeTextLook(Document& document, QorObj annotation);
+// The text alone of a note that is text on the page, set into a box of that size.
+QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box);

@@ -1,5 +1,6 @@
 #include "engine/flattening/flattening.h"
 
+#include <algorithm>
 #include <map>
 #include <unordered_set>
 
@@ -18,6 +19,7 @@
 #include "engine/editing/content_writer.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/operator_filter.h"
+#include "engine/editing/plain_looks.h"
 #include "engine/flattening/plain_masks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -40,6 +42,14 @@ std::string WidthIn(QorObj procedure) {
   while (token.kind == syntax::TokenKind::Number) token = lexer.Next();
   if (token.text != "d0" && token.text != "d1") return "0 0 d0";
   return text.substr(0, static_cast<size_t>(token.text.data() + token.text.size() - text.data()));
+}
+
+// Around what an annotation draws; a point more, since hairlines have an area, too.
+Box DrawnBox(Appearance const& shown) {
+  bool const isForm = !IsNull(shown.form);
+  Box const box =
+      ReadBox(isForm ? GetEntry(shown.form, Names::BBox) : GetEntry(shown.annotation, Names::Rect)).value_or(Box());
+  return (isForm ? box.Transformed(ReadMatrix(GetEntry(shown.form, Names::Matrix)) * shown.place) : box).Grown(1);
 }
 
 class FlatteningFilter : public OperatorFilter {
@@ -124,6 +134,7 @@ class FlatteningFilter : public OperatorFilter {
     content.isInner = kind != ContentKind::Page;
     if (kind == ContentKind::Page) {
       page_ = ContentObject();
+      appearances_.reset();
       PaintAreas(page_);
       content.isHidden = isWhole_;
     }
@@ -345,16 +356,40 @@ class FlatteningFilter : public OperatorFilter {
   void TakeAnnotation(QorObj annotation) override {
     annotation_ = annotation;
     OperatorFilter::TakeAnnotation(annotation);
+    if (HasTransparentPlainLook(annotation)) TakePlainLook(annotation);
     annotation_ = {};
   }
 
+  // Viewers would draw it themselves, and mix its colors with the page's.
+  void TakePlainLook(QorObj annotation) {
+    QorObj const form = MakePlainLook(document_, annotation);
+    std::vector<Appearance> const& all = Appearances();
+    auto const shown =
+        std::find_if(all.begin(), all.end(), [&](Appearance const& one) { return one.annotation == annotation; });
+    Matrix const place = shown == all.end() ? Matrix{} : shown->place;
+    QorObj const looks = NewDictionary({});
+    PutEntry(looks, Names::N, RewriteForm(form, {}, Interpreter::InitialState(place)));
+    PutLater(annotation, Names::AP, looks);
+    PutLater(annotation, Names::Rect, GetEntry(form, Names::BBox));
+  }
+
+  std::vector<Appearance> const& Appearances() {
+    if (appearances_) return *appearances_;
+    appearances_ = AppearancesOf(document_, page_, ShownOn::Screen, {});
+    drawnBoxes_.clear();
+    for (Appearance const& one : *appearances_) drawnBoxes_.push_back(DrawnBox(one));
+    return *appearances_;
+  }
+
   AreaPictures PaintAppearance(PlacedForm const& form) {
+    Appearance const own{annotation_, form.stream, form.state.matrix};
+    Box const box = DrawnBox(own);
     std::vector<Appearance> appearances;
-    for (Appearance const& shown : AppearancesOf(document_, page_, false, {})) {
-      if (shown.annotation == annotation_) break;
-      appearances.push_back(shown);
+    std::vector<Appearance> const& all = Appearances();
+    for (size_t i = 0; i < all.size() && all[i].annotation != annotation_; i++) {
+      if (!box.Intersection(drawnBoxes_[i]).IsEmpty()) appearances.push_back(all[i]);
     }
-    appearances.push_back({annotation_, form.stream, form.state.matrix});
+    appearances.push_back(own);
     return painter_.Paint(page_, colors_, appearances);
   }
 
@@ -371,7 +406,9 @@ class FlatteningFilter : public OperatorFilter {
   std::unordered_set<uint64_t> withText_;  // forms, as they have become
   std::unordered_map<uint64_t, QorObj> changed_;
   QorObj withoutOverprint_, annotation_, page_;
-  SeenColors colors_;  // of the page
+  SeenColors colors_;                                   // of the page
+  std::optional<std::vector<Appearance>> appearances_;  // the same
+  std::vector<Box> drawnBoxes_;                         // around each
   bool isWhole_ = false;
 };
 
@@ -440,7 +477,7 @@ int FlattenTransparency(Document& document, std::vector<QorObj> const& pages, Fl
   std::vector<QorObj> changed;
   int transparent = 0;
   for (QorObj const page : pages) {
-    bool const isTransparent = HasTransparency(document, page, true);
+    bool const isTransparent = ShowsTransparency(document, page);
     transparent += isTransparent;
     if (isTransparent || settings.dropsGroups) changed.push_back(page);
   }

@@ -42,17 +42,8 @@ PrintedPages::PrintedPages(Document& document, PrintedPagesSettings settings)
 
 std::vector<Appearance> PrintedPages::AppearancesIn(Document& document, QorObj page, CoreOCContext layers) const {
   if (settings_.what == PrintWhat::WithoutAnnotations || settings_.annotations == PrintAnnots::None) return {};
-  std::vector<Appearance> shown = AppearancesOf(document, page, true, layers);
-  if (settings_.annotations == PrintAnnots::All) {  // those that are only seen on screens, too
-    QorObj const annotations = GetEntry(page, Names::Annots);
-    for (Appearance& other : AppearancesOf(document, page, false, layers)) {
-      auto const isSame = [&](Appearance const& one) { return one.annotation == other.annotation; };
-      if (std::none_of(shown.begin(), shown.end(), isSame)) shown.push_back(std::move(other));
-    }
-    std::stable_sort(shown.begin(), shown.end(), [&](Appearance const& a, Appearance const& b) {
-      return FindItem(annotations, a.annotation) < FindItem(annotations, b.annotation);
-    });
-  }
+  bool const areAllPrinted = settings_.annotations == PrintAnnots::All;  // those that are only seen on screens, too
+  std::vector<Appearance> shown = AppearancesOf(document, page, areAllPrinted ? ShownOn::Any : ShownOn::Paper, layers);
   if (settings_.what == PrintWhat::FormFieldsOnly) {
     auto const isNone = [](Appearance const& one) {
       return GetName(GetEntry(one.annotation, Names::Subtype)) != Names::Widget;

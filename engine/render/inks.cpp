@@ -147,12 +147,10 @@ std::vector<Ink> ProcessInks() {
 std::vector<Ink> InksOf(Document& document, QorObj page) {
   InkLister lister(document);
   lister.RunPage(page);
-  for (bool const isPrinting : {false, true}) {
-    for (Appearance const& shown : AppearancesOf(document, page, isPrinting, {})) {
-      Attempt([&] {
-        if (!IsNull(shown.form)) lister.RunForm(shown.form);
-      });
-    }
+  for (Appearance const& shown : AppearancesOf(document, page, ShownOn::Any, {})) {
+    Attempt([&] {
+      if (!IsNull(shown.form)) lister.RunForm(shown.form);
+    });
   }
   constexpr double kAngles[] = {30, 60, 22.5, 52.5, 82.5, 7.5, 37.5, 67.5};  // between those of process inks
   for (size_t i = 0; i < lister.inks.size(); i++) lister.inks[i].angle = kAngles[i % std::size(kAngles)];

@@ -96,7 +96,9 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
       std::vector<Appearance> const shownAppearances =
           drawing.appearances
               ? *drawing.appearances
-              : AppearancesOf(document, page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers);
+              : AppearancesOf(document, page,
+                              Has(drawing.flags, DrawFlags::ForPrinting) ? ShownOn::Paper : ShownOn::Screen,
+                              drawing.layers);
       for (Appearance const& shown : shownAppearances) {
         EndIfCancelled();
         Attempt([&] {  // one that is damaged does not hide the others

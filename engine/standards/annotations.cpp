@@ -6,7 +6,6 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/content/graphic_state.h"
-#include "engine/content/transparency.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
@@ -14,9 +13,9 @@
 #include "engine/editing/field_looks.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/page_stamp.h"
+#include "engine/editing/plain_looks.h"
 #include "engine/objects/import.h"
 #include "engine/standards/conforming.h"
-#include "engine/standards/plain_looks.h"
 #include "engine/structure/file_specifications.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/shared_annotations.h"
@@ -91,7 +90,8 @@ class AnnotationsOfPage {
     // A mark for a redaction would cover what can still be read.
     if (IsOneOf(kind, {"Redact", "Popup"})) return false;
     QorObj form = LookOf(annotation);
-    if (IsNull(form) && IsOneOf(kind, {"StrikeOut", "Squiggly", "Caret", "Stamp"})) form = PlainLook(annotation);
+    // The sign of a note or file says only that there is one.
+    if (IsNull(form) && !IsOneOf(kind, {"Text", "FileAttachment"})) form = PlainLook(annotation);
     if (IsNull(form)) return false;
     Matrix const place = PlaceOfForm(document_, page_, annotation, form);
     stamps_.Put(page_, InLayerOf(annotation, Own(form)), place, PageStamps::Side::Above);
@@ -130,11 +130,11 @@ class AnnotationsOfPage {
     ConformAction(annotation, Names::A, standard_);
     RemoveEntry(annotation, Names::AA);
     RemoveEntry(annotation, Names::PA);
-    if (standard_.IsOld()) RemoveEntry(annotation, Names::CA);  // its look has it
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
     PutEntry(annotation, Names::F, NewInteger({}, (flags & ~(kInvisible | kToggleNoView)) | kPrint));
     if (kind == Names::Popup) return RemoveEntry(annotation, Names::AP);
     ConformLook(annotation, kind);
+    if (standard_.IsOld()) RemoveEntry(annotation, Names::CA);  // its look has it
   }
 
   // One for its normal state, and states only for buttons.
@@ -143,12 +143,8 @@ class AnnotationsOfPage {
     QorObj normal = GetEntry(looks, Names::N);
     bool const hasStates = kind == Names::Widget && IsButton(annotation);
     QorObj look = LookOf(annotation);
-    // Without one, viewers draw it as they do elsewhere. But nobody sees that beneath what becomes an opaque picture.
-    bool const mayLackOne = kind == Names::Link || (standard_.kind == Standard::A1 && IsNull(normal) &&
-                                                    kind != Names::Widget && !HasTransparentLooks());
-    if (mayLackOne && IsNull(look)) return RemoveEntry(annotation, Names::AP);
+    if (kind == Names::Link && IsNull(look)) return RemoveEntry(annotation, Names::AP);
     if (IsNull(look)) look = PlainLook(annotation);
-
     if (IsNull(look)) look = NewEmptyForm();
     if (!hasStates) {
       normal = Own(look);
@@ -194,18 +190,13 @@ class AnnotationsOfPage {
     return shown == looks_.end() ? QorObj() : shown->second;
   }
 
-  bool HasTransparentLooks() {
-    if (!hasTransparentLooks_) {
-      hasTransparentLooks_ = std::any_of(looks_.begin(), looks_.end(),
-                                         [&](auto const& look) { return HasTransparency(document_, look.second); });
-    }
-    return *hasTransparentLooks_;
-  }
-
   // Where the file gives none at all. Null for most kinds.
   QorObj PlainLook(QorObj annotation) {
-    bool const isGiven = !IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N));
-    return isGiven ? QorObj() : MakePlainLook(document_, annotation);
+    if (!IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N))) return {};
+    QorObj const look = MakePlainLook(document_, annotation);
+    // Else it would be fitted into the rectangle, which may be anywhere.
+    if (!IsNull(look)) PutEntry(annotation, Names::Rect, GetEntry(look, Names::BBox));
+    return look;
   }
 
   QorObj LookOfState(QorObj annotation, QorObj state) {
@@ -228,7 +219,6 @@ class AnnotationsOfPage {
   Standard const standard_;
   PageStamps& stamps_;
   std::unordered_map<uint64_t, QorObj> looks_;  // by the annotation, also of those in hidden layers
-  std::optional<bool> hasTransparentLooks_;
 };
 
 }  // namespace

@@ -270,7 +270,6 @@ std::optional<Standard> StandardOf(PdfXType type) {
 void FillStandardSlots() {
   Fill(PDFProcessor::Start, [] { return Bool16(1); });
   Fill(PDFProcessor::End, [] {});
-  Fill(PDFProcessor::Copy, [](CoreDoc source) { return DocumentCopy(Document::Of(source)).GiveOut(); });
   Fill(PDFProcessor::GetReason, [] { return Part<Refusal>().reason.c_str(); });
   StandardCheck::beforeSaving = CheckBeforeSaving;
   Fill(PDFProcessor::GetNewFault, [](CoreDoc doc) {

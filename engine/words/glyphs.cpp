@@ -13,7 +13,6 @@
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
-#include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
@@ -389,13 +388,7 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
     collector.NumberTagged(document.Part<StructureOrder>());
   }
   if (!options.noAnnots) {
-    for (Appearance shown : AppearancesOf(document, page, false, {})) {
-      // Most viewers show such notes even then.
-      bool const isBareText = GetName(GetEntry(shown.annotation, Names::Subtype)) == MakeAtom("FreeText");
-      if (IsNull(shown.form) && isBareText) {
-        shown.form = MakeFreeTextLook(document, shown.annotation);
-        shown.place = PlaceOfForm(document, page, shown.annotation, shown.form);
-      }
+    for (Appearance const& shown : AppearancesOf(document, page, ShownOn::Screen, {})) {
       if (IsNull(shown.form)) continue;
       size_t const first = glyphs.glyphs.size();
       glyphs.BeginOwner();

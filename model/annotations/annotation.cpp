@@ -102,15 +102,6 @@ bool LacksAppearance(CAnnotation const* annotation) {
 
 }  // namespace
 
-bool LacksAppearances(CPage const& page) {
-  bool lacks = false;
-  for (int32_t i = 0; i < RARuziv::CountAnnotations(page.GetCorePage()) && !lacks; i++) {
-    RunAndLog(
-        [&] { lacks = LacksAppearance(MakeAnnotation(page, RARuziv::GetAnnotation(page.GetCorePage(), i)).get()); });
-  }
-  return lacks;
-}
-
 void GenerateMissingAppearances(CPage const& page) {
   PageWords words(page);
   for (int32_t i = 0; i < RARuziv::CountAnnotations(page.GetCorePage()); i++) {

@@ -123,7 +123,6 @@ std::unique_ptr<CAnnotation> MakeAnnotation(CPage const& page, CoreAnnotation an
 
 // What "AP" says, but for those of kinds that draw themselves, which get one when they have none.
 void GenerateMissingAppearances(CPage const& page);
-bool LacksAppearances(CPage const& page);  // whether that would make any
 
 // Kinds that have a border. It is solid, dashed or something else that is drawn solid: a BorderStyle.
 class BorderedAnnotation : public CAnnotation {

@@ -2,31 +2,11 @@
 
 #include <cmath>
 
+#include "engine/api/line_endings.h"
+
 namespace {
 
-constexpr double kDiamond = 4.2426406872;
-
-struct Ending {
-  char const* name;
-  char const* otherName = nullptr;  // in files of some programs
-  // Along the line, away from its end, and to the side; in line widths, times the width again where `isSquared`.
-  std::vector<CPoint> points = {};
-  bool isSquared = false, isClosed = false;
-};
-
-// By LineEndingStyle.
-Ending const kEndings[] = {
-    {"Square", nullptr, {{0, 3}, {0, -3}, {6, -3}, {6, 3}}, true, true},
-    {"Circle", nullptr, {}, false, true},
-    {"Diamond", nullptr, {{kDiamond, kDiamond}, {0, 0}, {kDiamond, -kDiamond}, {2 * kDiamond, 0}}, true, true},
-    {"OpenArrow", nullptr, {{7.79, 4.5}, {0, 0}, {7.79, -4.5}}},
-    {"ClosedArrow", nullptr, {{7.79, 4.5}, {0, 0}, {7.79, -4.5}}, false, true},
-    {"Butt", nullptr, {{0, 3}, {0, -3}}, true},
-    {"ROpenArrow", "ReverseOpenArrow", {{-7.79, 4.5}, {0, 0}, {-7.79, -4.5}}},
-    {"RClosedArrow", "ReverseClosedArrow", {{-7.79, 4.5}, {0, 0}, {-7.79, -4.5}}, false, true},
-    {"Slash", nullptr, {{1.5, 1.5 * 1.7320508076}, {-1.5, -1.5 * 1.7320508076}}, true},
-};
-constexpr int32_t kCount = static_cast<int32_t>(std::size(kEndings));
+constexpr int32_t kCount = static_cast<int32_t>(std::size(kLineEndings));
 
 bool Is(Atom name, char const* text) { return text && name == Core::MakeAtom(text); }
 
@@ -38,7 +18,7 @@ LineEndingStyle ReadLineEnding(QorObj annotation, int32_t end) {
   QorObj const name = Qor::TypeOf(names) == ObjectType::Name && end == 0 ? names : Qor::GetItem(names, end);
   if (Qor::TypeOf(name) != ObjectType::Name) return LineEndingStyle::None;
   for (int32_t i = 0; i < kCount; i++) {
-    if (Is(Qor::GetNameAtom(name), kEndings[i].name) || Is(Qor::GetNameAtom(name), kEndings[i].otherName)) {
+    if (Is(Qor::GetNameAtom(name), kLineEndings[i].name) || Is(Qor::GetNameAtom(name), kLineEndings[i].otherName)) {
       return LineEndingStyle(i);
     }
   }
@@ -53,13 +33,13 @@ void WriteLineEnding(QorObj annotation, int32_t end, LineEndingStyle style) {
   }
   int32_t const index = static_cast<int32_t>(style);
   bool const isKnown = index >= 0 && index < kCount;
-  Qor::PutItem(names, end, Qor::NewName(store, false, isKnown ? kEndings[index].name : "None"));
+  Qor::PutItem(names, end, Qor::NewName(store, false, isKnown ? kLineEndings[index].name : "None"));
 }
 
 void AddLineEnding(Appearance& appearance, LineEndingStyle style, CPoint const& from, CPoint const& at) {
   int32_t const index = static_cast<int32_t>(style);
   if (index < 0 || index >= kCount) return;
-  Ending const& ending = kEndings[index];
+  LineEnding const& ending = kLineEndings[index];
   double const width = appearance.LineWidth();
   CPath path;
   if (style == LineEndingStyle::Circle) {
@@ -68,9 +48,10 @@ void AddLineEnding(Appearance& appearance, LineEndingStyle style, CPoint const& 
   } else {
     double const dh = from.H - at.H, dv = from.V - at.V, length = std::max(std::hypot(dh, dv), 1e-10);
     double const size = ending.isSquared ? width * width : width, h = dh / length * size, v = dv / length * size;
-    for (CPoint const& p : ending.points) {
-      CPoint const point(at.H + p.H * h - p.V * v, at.V + p.H * v + p.V * h);
-      &p == &ending.points.front() ? path.MoveTo(point) : path.AddLine(point);
+    for (int i = 0; i < ending.count; i++) {
+      auto const& [along, aside] = ending.points[i];
+      CPoint const point(at.H + along * h - aside * v, at.V + along * v + aside * h);
+      i ? path.AddLine(point) : path.MoveTo(point);
     }
     if (ending.isClosed) path.ClosePath();
   }

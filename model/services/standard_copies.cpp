@@ -12,38 +12,6 @@
 
 namespace {
 
-// The document itself, or a copy of it in which all annotations have the looks that viewers would draw for them.
-class WithAllLooks {
- public:
-  explicit WithAllLooks(CDocument const& document) : document_(document) {
-    auto const lacksSome = [](CPage const& page) {
-      bool lacks = false;
-      Attempt([&] { lacks = LacksAppearances(page); });  // what is malformed does not count
-      return lacks;
-    };
-    if (!Any(lacksSome)) return;
-    copy_ = std::make_unique<CDocument>(CoreDocumentHolder(PDFProcessor::Copy(document.GetCoreDocument())));
-    for (int32_t i = 0; i < copy_->GetNumPages(); i++) GenerateMissingAppearances(copy_->GetPage(i));
-  }
-  ~WithAllLooks() {
-    if (copy_) copy_->Close();
-  }
-
-  CoreDoc Get() const { return (copy_ ? *copy_ : document_).GetCoreDocument(); }
-
- private:
-  template <class Test>
-  bool Any(Test&& test) {
-    for (int32_t i = 0; i < document_.GetNumPages(); i++) {
-      if (test(document_.GetPage(i))) return true;
-    }
-    return false;
-  }
-
-  CDocument const& document_;
-  std::unique_ptr<CDocument> copy_;
-};
-
 // Many documents share a log.
 std::string NameInLog(CDocument const& document) {
   if (std::optional<WString> const file = document.GetFileName()) return WStringToString(*file);
@@ -70,10 +38,9 @@ std::unique_ptr<CDocument> CDocument::Clone(SaveFlags CDocument::*flags, Convert
     }
     ~Processor() { PDFProcessor::End(); }
   } const processor;
-  WithAllLooks const source(*this);
   CoreDocumentHolder target(RARuziv::CreateDocument());
   CoreSaveRecord save;
-  if (!convert(source.Get(), target.Receive(), &save)) {
+  if (!convert(GetCoreDocument(), target.Receive(), &save)) {
     LogException(NameInLog(*this) + " cannot follow the standard: " + PDFProcessor::GetReason());
     return nullptr;
   }

@@ -216,7 +216,7 @@ TEST_F(Drawings, OnlyAppearancesThatAreAskedForChangeTheDocument) {
     params.PageDrawFlags = flags;
     page.ListInks();
     Pixels const pixels = page.GetImage(all_, params).GetData();
-    EXPECT_EQ(pixels[3 * (20 * 83 + 60)], isWanted ? 0 : 255);  // blue covers the white half
+    EXPECT_EQ(pixels[3 * (20 * 83 + 60)], 0);  // blue covers the white half
     EXPECT_EQ(document_->Is(DocumentFlags::NeedsSave), isWanted);
   }
 }

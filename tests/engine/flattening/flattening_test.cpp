@@ -12,6 +12,7 @@
 #include "engine/content/interpreter.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
 #include "engine/standards/conforming.h"
 #include "tests/engine/document_support.h"
 
@@ -160,6 +161,9 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
       {"an annotation", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",
        "/Annots[<</Subtype/Highlight/Rect[10 20 70 80]/AP<</N 9 0 R>>>>]"},
+      {"annotations that have no look in the file", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",
+       "/Annots[<</Subtype/Highlight/Rect[0 0 1 1]/QuadPoints[10 50 70 50 10 20 70 20]>>"
+       "<</Subtype/Highlight/Rect[50 30 90 90]/C[0 0 1]/CA .5>><</Subtype/Highlight/F 36/Rect[0 0 90 90]>>]"},
       {"something that is not seen", "/Multiply gs 1 g 0 0 200 200 re f 1 0 0 rg /Full gs 20 20 10 10 re f"},
       {"large letters over small ones on a plain color",
        ".9 1 1 rg 0 0 200 200 re f 0 g BT /F 12 Tf 10 80 Td 3 Tc 90 Tz (Many small letters) Tj ET q 0 1 0 rg 5 w 1 0 0 "
@@ -182,9 +186,9 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
     ThrowErrors const throws;
     Document& document = Document::Of(opened.doc);
     Seen const before = Look(document, 0, test.format);
-    ASSERT_TRUE(HasTransparency(document, document.Part<Pages>().At(0), true));
+    ASSERT_TRUE(ShowsTransparency(document, document.Part<Pages>().At(0)));
     EXPECT_EQ(Flatten(opened), 1);
-    EXPECT_FALSE(HasTransparency(document, document.Part<Pages>().At(0), true));
+    EXPECT_FALSE(ShowsTransparency(document, document.Part<Pages>().At(0)));
     Seen const after = Look(document, 0, test.format);
     EXPECT_LT(Difference(before, after), 0.5);
     EXPECT_EQ(before.letters, after.letters);

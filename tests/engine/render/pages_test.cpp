@@ -608,6 +608,33 @@ TEST(RenderedPages, ShowWhatIsToBePrinted) {
   EXPECT_EQ("255,0,0 255,255,255", printed.At(10, 50) + " " + printed.At(90, 50));
 }
 
+TEST(RenderedPages, ShowNotesThatTheFileGivesNoLook) {
+  std::string const kRed = "/C[1 0 0]", kQuads = "/QuadPoints[10 72 90 72 10 40 90 40]";
+  struct {
+    std::string note;
+    int x, y;
+    char const* color;
+  } const kCases[] = {
+      {"/Subtype/Highlight/Rect[0 0 1 1]" + kQuads, 80, 50, "255,255,0"},  // wherever the rectangle is
+      {"/Subtype/Highlight/Rect[10 40 90 60]" + kQuads, 20, 50, "0,0,0"},  // text stays readable
+      {"/Subtype/Highlight/Rect[10 40 90 60]/C[]" + kQuads, 80, 50, "255,255,255"},
+      {"/Subtype/Highlight/F 2/Rect[10 40 90 60]" + kQuads, 80, 50, "255,255,255"},
+      {"/Subtype/StrikeOut/Rect[10 40 90 60]" + kRed + kQuads, 80, 54, "255,0,0"},
+      {"/Subtype/Line/Rect[40 40 90 60]/BS<</W 4>>/L[40 50 90 50]" + kRed, 60, 50, "255,0,0"},
+      {"/Subtype/Line/Rect[40 40 90 60]/BS<</W 4>>/LE[/None/Square]/L[40 50 90 50]" + kRed, 50, 80, "255,255,255"},
+      {"/Subtype/Ink/Rect[40 40 90 60]/BS<</W 4>>/InkList[[40 50 90 50]]" + kRed, 60, 50, "255,0,0"},
+      {"/Subtype/Circle/Rect[40 40 90 60]/IC[0 0 1]" + kRed, 60, 50, "0,0,255"},
+      {"/Subtype/FreeText/Rect[40 40 90 60]/DA(/Helv 9 Tf)/Contents(x)" + kRed, 80, 50, "255,0,0"},
+      {"/Subtype/Text/Rect[50 50 70 70]" + kRed, 54, 62, "255,0,0"},
+      {"/Subtype/Text/Rect[50 50 70 70]/IRT<<>>" + kRed, 54, 62, "255,255,255"},  // read with what it answers
+      {"/Subtype/Text/F 16/Rect[50 50 70 70]" + kRed, 54, 62, "255,0,0"},
+  };
+  for (auto const& test : kCases) {
+    std::string const pdf = Page("0 0 30 100 re f", {"<<>>"}, "/Annots[<<" + test.note + ">>]");
+    EXPECT_EQ(test.color, Draw(pdf).At(test.x, test.y)) << test.note;
+  }
+}
+
 TEST(RenderedPages, ShowAnnotationsUprightThatDoNotTurn) {
   std::string const note = "<</Subtype/Text/F 16/Rect[40 40 60 60]/AP<</N 6 0 R>>>>";
   Drawn const drawn = Draw(Page("", {"<<>>", Stream("/Subtype/Form/BBox[0 0 1 1]", "0 1 0 rg 0 0 1 1 re f")},

@@ -96,7 +96,7 @@ TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
   } const cases[] = {
       {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::A2}, true},
       {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::X4}, true},
-      {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::A1}, false},  // viewers draw it
+      {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::A1}, true},  // drawn without one
       {std::string("/Subtype/Squiggly/C[1 0 0]/CA .9") + kQuads, {Standard::A3}, true},
       {"/Subtype/StrikeOut/C[1 0 0]/QuadPoints[60 90 90 90 60 70 90 70]", {Standard::A2}, true},  // not in Rect
       {"/Subtype/Text/C[1 0 0]", {Standard::A2}, true},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <unordered_set>
 #include <utility>
 
 #include "engine/base/names.h"
@@ -33,13 +34,14 @@ class ScriptPlace {
     for (size_t i = 0; i < code.size(); i++) {
       char16_t const unit = code[i];
       if (IsBlank(unit)) continue;
+      if (!open_.empty() && unit != ')') open_.back().hasCode = true;
       size_t end = i;
       while (end < code.size() && IsOfWord(code[end])) end++;
       if (end > i) {
         word_ = code.substr(i, end - i);
         i = end - 1;
       } else {
-        Read(unit);
+        Read(unit, code.data() + i);
         word_ = {};
       }
       last_ = unit;
@@ -60,23 +62,30 @@ class ScriptPlace {
 
   void Skip() { last_ = '"'; }
 
+  // What "getField" is asked for where that is no mere text.
+  std::vector<std::u16string_view> const& BuiltNames() const { return builtNames_; }
+
  private:
   struct Bracket {
     int firstName, argument = 0;
     bool takesLists = false;
+    char16_t const* name = nullptr;  // that of a field begins here
+    bool hasCode = false;
   };
 
   bool CanName() const { return !open_.empty() && open_.back().argument >= open_.back().firstName; }
 
-  void Read(char16_t unit) {
+  void Read(char16_t unit, char16_t const* at) {
     if (unit == '(') {
       int const firstName = word_ == u"Array" ? CanName() ? 0 : kNone : FirstNameOf(word_);
-      open_.push_back({firstName, 0, word_ == u"AFSimple_Calculate"});
+      open_.push_back({firstName, 0, word_ == u"AFSimple_Calculate", word_ == u"getField" ? at + 1 : nullptr});
     } else if (unit == '[') {
       open_.push_back({CanName() ? 0 : kNone});
     } else if (unit == '{') {  // "submitForm({aFields: …})"
       open_.push_back({!open_.empty() && open_.back().firstName != kNone ? 0 : kNone});
     } else if ((unit == ')' || unit == ']' || unit == '}') && !open_.empty()) {
+      Bracket const& last = open_.back();
+      if (last.name && last.hasCode && unit == ')') builtNames_.push_back({last.name, size_t(at - last.name)});
       open_.pop_back();
     } else if (unit == ',' && !open_.empty()) {
       open_.back().argument++;
@@ -84,6 +93,7 @@ class ScriptPlace {
   }
 
   std::vector<Bracket> open_;
+  std::vector<std::u16string_view> builtNames_;
   std::u16string_view word_;  // right before the place
   char16_t last_ = 0;
 };
@@ -116,12 +126,52 @@ std::u16string RenameEach(std::u16string_view names, Rename const& rename) {
   return result;
 }
 
+// A function that answers the new name for an old one, and others as they are.
+std::u16string LookupOf(std::map<std::u16string, std::u16string> const& newNames) {
+  auto const quoted = [](std::u16string const& text) {
+    std::u16string result = u"\"";
+    for (char16_t const unit : text) {
+      if (unit == '"' || unit == '\\') result += u'\\';
+      result += unit;
+    }
+    return result + u"\"";
+  };
+  std::u16string entries;
+  for (auto const& [old, name] : newNames)
+    entries += (entries.empty() ? u"" : u",") + quoted(old) + u":" + quoted(name);
+  return u"function(name){var names={" + entries +
+         u"},parts=String(name).split(\".\");"
+         u"if(names.hasOwnProperty(parts[0]))parts[0]=names[parts[0]];return parts.join(\".\")}";
+}
+
+// Texts that the names of fields may begin with, or their outermost names with a point.
+std::vector<std::u16string> PartsIn(std::u16string_view script) {
+  std::vector<std::u16string> parts;
+  for (auto const& [kind, text] : PiecesOf(script)) {
+    if (kind != ScriptPiece::Kind::Text || text.empty() || text[0] == '.') continue;
+    parts.emplace_back(text.substr(0, std::min(text.find(u'.'), text.size() - 1) + 1));
+  }
+  return parts;
+}
+
+bool BuildsNames(std::u16string_view script) {
+  ScriptPlace place;
+  for (auto const& [kind, text] : PiecesOf(script)) {
+    if (kind == ScriptPiece::Kind::Code) place.Read(text);
+  }
+  return !place.BuiltNames().empty();
+}
+
 }  // namespace
 
-std::u16string RenameFields(std::u16string_view script, Rename const& rename) {
+std::u16string RenameFields(std::u16string_view script, Rename const& rename,
+                            std::map<std::u16string, std::u16string> const& newNames) {
   std::vector<ScriptPiece> const pieces = PiecesOf(script);
-  std::u16string result;
-  size_t copied = 0;
+  struct Change {
+    size_t begin, end;
+    std::u16string text;
+  };
+  std::vector<Change> changes;
   ScriptPlace place;
   for (size_t i = 0; i < pieces.size(); i++) {
     auto const& [kind, text] = pieces[i];
@@ -130,11 +180,25 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename) {
     bool const isBeforeCode = i + 1 < pieces.size() && pieces[i + 1].kind == ScriptPiece::Kind::Code;
     if (kind == ScriptPiece::Kind::Text && isBeforeCode && place.IsName(pieces[i + 1].text)) {
       size_t const begin = size_t(text.data() - script.data());
-      result += script.substr(copied, begin - copied);
-      result += place.TakesLists() ? RenameEach(text, rename) : rename(text);
-      copied = begin + text.size();
+      changes.push_back({begin, begin + text.size(), place.TakesLists() ? RenameEach(text, rename) : rename(text)});
     }
     place.Skip();
+  }
+  if (!newNames.empty()) {
+    std::u16string const lookup = LookupOf(newNames);
+    for (std::u16string_view const name : place.BuiltNames()) {
+      size_t const begin = size_t(name.data() - script.data()), end = begin + name.size();
+      changes.push_back({begin, begin, lookup + u"("});
+      changes.push_back({end, end, u")"});
+    }
+  }
+  std::sort(changes.begin(), changes.end(), [](Change const& a, Change const& b) { return a.begin < b.begin; });
+  std::u16string result;
+  size_t copied = 0;
+  for (Change const& change : changes) {
+    result += script.substr(copied, change.begin - copied);
+    result += change.text;
+    copied = change.end;
   }
   result += script.substr(copied);
   return result;
@@ -142,8 +206,19 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename) {
 
 void FieldReferences::Follow(NewFieldNames const& names) {
   std::vector<QorObj> actions;
+  std::unordered_set<uint64_t> builders;
   for (auto const& [old, renamed] : names) {
     names_[old] = renamed;
+    if (renamed.name != old && !parts_.empty()) {
+      std::u16string const whole = old + u".";
+      for (size_t length = 1; length <= whole.size(); length++) {
+        auto const found = parts_.find(whole.substr(0, length));
+        if (found == parts_.end()) continue;
+        for (QorObj const action : found->second) {
+          if (builders.insert(action.value).second) actions.push_back(action);
+        }
+      }
+    }
     if (auto const found = actions_.find(old); found != actions_.end()) {
       actions.insert(actions.end(), found->second.begin(), found->second.end());
       actions_.erase(found);
@@ -159,6 +234,37 @@ RenamedField const* FieldReferences::Find(std::u16string const& old) const {
   return found != names_.end() && IsThere(found->second.field) ? &found->second : nullptr;
 }
 
+std::map<std::u16string, std::u16string> FieldReferences::NewNamesFor(std::u16string_view script) const {
+  constexpr size_t kMost = 1000;
+  std::map<std::u16string, std::u16string> newNames;
+  auto const add = [&](auto const& name) {
+    if (Find(name->first) && name->second.name != name->first) newNames[name->first] = name->second.name;
+  };
+  for (std::u16string const& part : PartsIn(script)) {
+    if (part.back() == '.') {
+      if (auto const name = names_.find(part.substr(0, part.size() - 1)); name != names_.end()) add(name);
+      continue;
+    }
+    for (auto name = names_.lower_bound(part); name != names_.end() && newNames.size() < kMost; ++name) {
+      if (name->first.compare(0, part.size(), part) != 0) break;
+      add(name);
+    }
+  }
+  return newNames;
+}
+
+std::u16string FieldReferences::UpdateScript(QorObj action, std::u16string const& script, Rename const& rename) {
+  auto found = lookups_.find(action.value);
+  if (found == lookups_.end()) {
+    if (!BuildsNames(script)) return RenameFields(script, rename);
+    found = lookups_.try_emplace(action.value, Lookup{script, script}).first;
+    for (std::u16string const& part : PartsIn(script)) parts_[part].push_back(action);
+  }
+  auto& [original, last] = found->second;
+  if (script != last) original = script;  // callers have changed it
+  return last = RenameFields(original, rename, NewNamesFor(original));
+}
+
 void FieldReferences::Update(QorObj action) {
   auto const rename = [this, action](std::u16string_view name) {
     std::u16string outermost(name.substr(0, name.find(u'.')));
@@ -172,7 +278,7 @@ void FieldReferences::Update(QorObj action) {
   static Atom const script = MakeAtom("JS"), fields = MakeAtom("Fields");
   if (HasEntry(action, script)) {
     QorObj const old = GetEntry(action, script);
-    std::u16string const text = ScriptOf(old), renamed = RenameFields(text, rename);
+    std::u16string const text = ScriptOf(old), renamed = UpdateScript(action, text, rename);
     if (renamed != text) PutText(action, script, renamed);
   }
   for (Atom const key : {fields, Names::T}) {

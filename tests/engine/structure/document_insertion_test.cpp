@@ -870,8 +870,12 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
            {"/JS(AFSimple_Calculate\\('SUM', new Array \\('a', 'b.c', 'x'\\)\\);)",
             "(AFSimple_Calculate\\('SUM', new Array \\('a_2', 'b_2.c', 'x'\\)\\);)"},
            {"/JS(AFSimple_Calculate('SUM', 'b.c , a,x'))", "(AFSimple_Calculate\\('SUM', 'b_2.c , a_2,x'\\))"},
-           {"/JS(this.getField( \"a\" ).value == 'a' ? o['a'] : getField('a' + 1))",
-            "(this.getField\\( \"a_2\" \\).value == 'a' ? o['a'] : getField\\('a' + 1\\))"},
+           {"/JS(this.getField( \"a\" ).value == 'a' ? o['a'] : f('a' + 1))",
+            "(this.getField\\( \"a_2\" \\).value == 'a' ? o['a'] : f\\('a' + 1\\))"},
+           {"/JS(getField('a' + ['.x', 'c'][i]))",
+            "(getField\\(function\\(name\\){var names={\"a\":\"a_2\"},parts=String\\(name\\).split\\(\".\"\\);"
+            "if\\(names.hasOwnProperty\\(parts[0]\\)\\)parts[0]=names[parts[0]];return parts.join\\(\".\"\\)}"
+            "\\('a' + ['.x', 'c'][i]\\)\\))"},
            {"/JS(/'/; resetForm(['b', 'a']); // getField('a'))",
             "(/'/; resetForm\\(['b_2', 'a_2']\\); // getField\\('a'\\))"},
            {"/JS(submitForm({cURL: 'a', aFields: ['a']}); submitForm('a', f('a')))",

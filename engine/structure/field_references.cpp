@@ -20,13 +20,6 @@ int FirstNameOf(std::u16string_view function) {
   return kNone;
 }
 
-bool IsOfWord(char16_t unit) {
-  return (unit >= 'a' && unit <= 'z') || (unit >= 'A' && unit <= 'Z') || (unit >= '0' && unit <= '9') || unit == '_' ||
-         unit == '$' || unit > 127;
-}
-
-bool IsBlank(char16_t unit) { return unit == ' ' || (unit >= '\t' && unit <= '\r'); }
-
 // Where a script can name fields, as far as it was read.
 class ScriptPlace {
  public:
@@ -97,12 +90,6 @@ class ScriptPlace {
   std::u16string_view word_;  // right before the place
   char16_t last_ = 0;
 };
-
-std::u16string ScriptOf(QorObj value) {
-  constexpr size_t kMost = 1 << 24;
-  if (TypeOf(value) != ObjectType::Stream) return DecodeTextString(GetString(value));
-  return DecodeTextString(ReadWhole(value, kMost).value_or(""));
-}
 
 // Those that are widgets, too, outlive their deleted pages until the document is saved.
 bool IsThere(QorObj field) {

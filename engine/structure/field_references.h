@@ -24,6 +24,9 @@ class FieldReferences {
   void Follow(NewFieldNames const& names);
   RenamedField const* Find(std::u16string const& old) const;  // null when no such field has come, or it has gone
 
+  QorObj functions;  // the action that has those of their document; null for none yet
+  std::u16string nameOfFunctions;
+
  private:
   // A script that builds names, such as "Price" + i, looks up the new ones.
   struct Lookup {

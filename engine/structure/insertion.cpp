@@ -14,6 +14,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/structure/actions.h"
+#include "engine/structure/copied_scripts.h"
 #include "engine/structure/copies.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
@@ -366,6 +367,10 @@ class Copying {
     if (import_) KeepAddresses(copy, source_);
     PutEntry(copy, Names::Next, BringAction(next, level + 1));
     if (destination) PutEntry(copy, Names::D, destination);
+    if (static Atom const script = MakeAtom("JS"); HasEntry(copy, script)) {
+      if (!scripts_) scripts_.emplace(source_, target_, references_);
+      scripts_->Complete(copy);
+    }
     references_.Add(copy);
     return copy;
   }
@@ -475,6 +480,7 @@ class Copying {
     std::vector<QorObj> missing;  // pages that it, or one behind it, leads to
   };
   std::unordered_map<uint64_t, Action> actions_;
+  std::optional<CopiedScripts> scripts_;
   std::vector<QorObj> missing_;                     // the same of what is being copied
   std::unordered_map<uint64_t, QorObj> inherited_;  // shared by pages that inherit the same
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/document/containers.h"
+
 namespace {
 
 using Kind = ScriptPiece::Kind;
@@ -32,6 +34,12 @@ size_t EndOfExpression(std::u16string_view script, size_t at) {
 }
 
 }  // namespace
+
+std::u16string ScriptOf(QorObj value) {
+  constexpr size_t kMost = 1 << 24;
+  if (TypeOf(value) != ObjectType::Stream) return DecodeTextString(GetString(value));
+  return DecodeTextString(ReadWhole(value, kMost).value_or(""));
+}
 
 std::vector<ScriptPiece> PiecesOf(std::u16string_view script) {
   std::vector<ScriptPiece> pieces;

@@ -1,6 +1,8 @@
 #include <unistd.h>
 
 #include "engine/api/raruziv_annotations.h"
+#include "engine/base/atom.h"
+#include "engine/document/containers.h"
 #include "engine/document/document.h"
 #include "engine/structure/layers.h"
 #include "engine/writing/writer.h"
@@ -906,6 +908,45 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
     RARuziv::DeletePages(target, 0, 5, nullptr, nullptr);  // and with them the new names
     Insert(target, -1, source, 0, 2);
     EXPECT_EQ(std::string::npos, TextAt(Page(target, 1), "Annots/0/A/" + key).find("_2"));
+  }
+}
+
+// Each copy of a form has its own where they name fields; all share those that do not.
+TEST_F(PageCopies, BringTheFunctionsThatTheirScriptsCall) {
+  struct {
+    char const *functions, *first, *second;  // as they come along
+  } const kCases[] = {
+      {"app.alert('Hello'); var rate = 2, other = function() { return rate; }; function sum() { return getField('a'); "
+       "}",
+       "var functionsOfForm1=(function(){\nvar rate = 2, other = function() { return rate; };\n"
+       "function sum() { return getField('a'); }\nreturn {rate:rate,other:other,sum:sum};\n}).call(this);",
+       "var functionsOfForm2=(function(){\nvar rate = 2, other = function() { return rate; };\n"
+       "function sum() { return getField('a_2'); }\nreturn {rate:rate,other:other,sum:sum};\n}).call(this);"},
+      {"function sum() { return 5; }",
+       "var functionsOfForm1=(function(){\nfunction sum() { return 5; }\nreturn {sum:sum};\n}).call(this);", ""},
+      {"function another() {}", "", ""},
+  };
+  for (auto const& [functions, first, second] : kCases) {
+    SCOPED_TRACE(functions);
+    TestDocument const source(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/Names<</JavaScript<</Names[(a)<</JS 5 0 R>>]>>>>>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+        "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a)/AA<</C<</S/JavaScript/JS(event.value = sum\\(\\);)>>>>>>",
+        Stream(functions),
+    })),
+        target(empty);
+    for (int i = 0; i < 2; i++) Insert(target, PagePosition::Last, source, 0, 1);
+    auto const functionsAt = [&](int place) {
+      QorObj const action = At(Catalog(target), "Names/JavaScript/Names/" + std::to_string(2 * place + 1));
+      return Utf16ToUtf8(GetText(action, MakeAtom("JS")));
+    };
+    EXPECT_EQ(first, functionsAt(0));
+    EXPECT_EQ(second, functionsAt(1));
+    std::string const call = *second  ? "(function(sum){\nevent.value = sum();\n}).call(this,functionsOfForm2.sum);"
+                             : *first ? "(function(sum){\nevent.value = sum();\n}).call(this,functionsOfForm1.sum);"
+                                      : "event.value = sum();";
+    EXPECT_EQ(call, Utf16ToUtf8(GetText(At(Page(target, 1), "Annots/0/AA/C"), MakeAtom("JS"))));
   }
 }
 

@@ -101,7 +101,8 @@ namespace {
 // ---- Both in step ---------------------------------------------------------------------------------------------------
 
 constexpr char kPdf[] = "http://ns.adobe.com/pdf/1.3/", kPdfx[] = "http://ns.adobe.com/pdfx/1.3/",
-               kXmp[] = "http://ns.adobe.com/xap/1.0/", kDublinCore[] = "http://purl.org/dc/elements/1.1/";
+               kXmp[] = "http://ns.adobe.com/xap/1.0/", kDublinCore[] = "http://purl.org/dc/elements/1.1/",
+               kMediaManagement[] = "http://ns.adobe.com/xap/1.0/mm/";
 
 struct SharedEntry {
   Atom key;
@@ -513,6 +514,30 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
   }
 }
 
+// What was done to the document, in the words that all archives know.
+static void KeepHistory(XmpPacket& old, XmpPacket& packet) {
+  constexpr size_t kMost = 100;  // the newest steps
+  auto const pathTo = [](size_t step, std::string const& rest) {
+    return "History[" + std::to_string(step) + ']' + rest;
+  };
+  for (XmpPacket* const one : {&old, &packet}) {
+    one->Declare("stEvt", "http://ns.adobe.com/xap/1.0/sType/ResourceEvent#");
+  }
+  size_t const count = old.GetItems({kMediaManagement, "xmpMM", "History"}).size();
+  size_t kept = 0;
+  for (size_t i = count - std::min(count, kMost); i < count; i++) {
+    bool isKept = false;
+    for (char const* const field : {"action", "instanceID", "parameters", "softwareAgent", "when"}) {
+      std::string const name = std::string("/stEvt:") + field;
+      std::string const value = old.Get({kMediaManagement, "xmpMM", pathTo(i, name)});
+      if (value.empty() || (name == "/stEvt:when" && XmpDateToPdf(value).empty())) continue;
+      packet.Set({kMediaManagement, "xmpMM", pathTo(kept, name)}, value);
+      isKept = true;
+    }
+    kept += isKept;
+  }
+}
+
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add) {
   QorObj const catalog = document.Store().Catalog();
   auto old = std::make_unique<XmpPacket>();
@@ -535,10 +560,14 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
       SetShared(packet, entry, value);
     }
   }
-  static constexpr char kMedia[] = "http://ns.adobe.com/xap/1.0/mm/", kRights[] = "http://ns.adobe.com/xap/1.0/rights/";
+  static constexpr char kRights[] = "http://ns.adobe.com/xap/1.0/rights/";
   static constexpr XmpPath kTexts[] = {
-      {kDublinCore, "dc", "rights"},          {kDublinCore, "dc", "identifier"}, {kDublinCore, "dc", "source"},
-      {kDublinCore, "dc", "coverage"},        {kMedia, "xmpMM", "DocumentID"},   {kMedia, "xmpMM", "InstanceID"},
+      {kDublinCore, "dc", "rights"},
+      {kDublinCore, "dc", "identifier"},
+      {kDublinCore, "dc", "source"},
+      {kDublinCore, "dc", "coverage"},
+      {kMediaManagement, "xmpMM", "DocumentID"},
+      {kMediaManagement, "xmpMM", "InstanceID"},
       {kRights, "xmpRights", "WebStatement"},
   };
   static constexpr XmpPath kLists[] = {
@@ -558,6 +587,7 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
     if (packet.Get(path).empty() || packet.Get(path) != old->Get(path)) continue;
     for (XmpPacket::Translation const& translation : old->GetTranslations(path)) packet.Add(path, translation);
   }
+  Attempt([&] { KeepHistory(*old, packet); });
   KeepDescribed(*old, packet);
   add(packet);
   WritePacket(catalog, packet.Text());

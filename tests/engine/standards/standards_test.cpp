@@ -306,7 +306,10 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
       "<rdf:Seq><rdf:li>Ann</rdf:li><rdf:li>Bob</rdf:li></rdf:Seq></dc:creator><dc:title><rdf:Alt><rdf:li "
       "xml:lang='x-default'>Bill</rdf:li><rdf:li "
       "xml:lang='de'>Rechnung</rdf:li></rdf:Alt></dc:title><o:List><rdf:Seq><rdf:li>1</rdf:li><rdf:li>2</rdf:li></"
-      "rdf:Seq></o:List><pdfaExtension:schemas><rdf:Bag><rdf:li "
+      "rdf:Seq></o:List><m:History xmlns:m='http://ns.adobe.com/xap/1.0/mm/' "
+      "xmlns:e='http://ns.adobe.com/xap/1.0/sType/ResourceEvent#'><rdf:Seq><rdf:li e:action='converted' e:other='x'/>"
+      "<rdf:li rdf:parseType='Resource'><e:action>signed off</e:action><e:when>2023-05-06</e:when></rdf:li></rdf:Seq>"
+      "</m:History><pdfaExtension:schemas><rdf:Bag><rdf:li "
       "rdf:parseType='Resource'>"
       "<pdfaSchema:namespaceURI>urn:invoices</pdfaSchema:namespaceURI><pdfaSchema:prefix>i</pdfaSchema:prefix>"
       "<pdfaSchema:property><rdf:Seq>" +
@@ -326,9 +329,10 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
   EXPECT_EQ(text.find("soon"), text.npos);
   EXPECT_EQ(Converted(pdf, {Standard::X4}).find("pdfaid"), std::string::npos);
   EXPECT_NE(Converted(pdf, {Standard::A1}).find(">Ann; Bob<"), std::string::npos);
-  for (char const* const kept : {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<",
-                                 ">two</i:Pages>", ">own<", "<rdf:li>2</rdf:li>", ":valueType>seq Text<", ">2024<",
-                                 ">Ann<", ">Bob<", "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
+  for (char const* const kept :
+       {">INVOICE</i:Kind>", ">2</i:Count>", "<pdfaSchema:schema>i<", ":name>Kind<", ">two</i:Pages>", ">own<",
+        "<rdf:li>2</rdf:li>", ":valueType>seq Text<", ">2024<", ">Ann<", ">Bob<", ">converted<", ">signed off<",
+        ">2023-05-06<", "\"x-default\">Bill<", "\"de\">Rechnung<"}) {
     EXPECT_NE(text.find(kept), text.npos) << kept;
   }
 }

@@ -220,6 +220,12 @@ double Font::FindWidthOf(FontCode code) const {
   return width;
 }
 
+bool Font::SaysWidthOf(FontCode code) const {
+  if (kind_ != FontKind::Composite) return WidthOf(code) != 0;
+  Body::Width const* const width = body_->widthsByCid.Find(code.cid);
+  return width && !std::isnan(width->value);
+}
+
 Font::Vertical Font::VerticalOf(FontCode code) const {
   auto const found = body_->verticalByCid.find(code.cid);
   if (found != body_->verticalByCid.end()) return found->second;

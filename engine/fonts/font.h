@@ -91,9 +91,15 @@ class Font : public Counted {
   // The name under which the encoding of a simple font has a code; empty when there is none.
   virtual std::string GlyphNameOf(uint8_t code) const;
 
+  // Whether the file itself says what other readers need for a code: what it means, and how wide it is. Fonts often say
+  // so of those codes only that the document shows.
+  bool SaysTextOf(FontCode code) const;
+  bool SaysWidthOf(FontCode code) const;
+
   // The codes that show a text. None when the font cannot show all of it; then `firstMissing` (if not null) gets the
   // place of the first character that it lacks, in UTF-16 units.
   virtual std::optional<std::string> Encode(std::u16string_view text, size_t* firstMissing = nullptr) const;
+  std::vector<FontCode> CodesOfNewText() const;  // all that this can answer
 
   // ---- Shapes -------------------------------------------------------------------------------------------------------
 

@@ -397,11 +397,7 @@ bool Font::Body::CanShow(FontCode code, std::u16string_view meaning) {
   if (!HasGlyph(code)) return false;
   if (std::all_of(meaning.begin(), meaning.end(), IsInvisible)) return true;
   if (font.kind_ == FontKind::Type3) return font.WidthOf(code) != 0;
-  uint32_t const glyph = font.GlyphOf(code);
-  // Browsers embed whole fonts for blanks, but say the widths of no other glyphs: letters would lie on each other.
-  bool const lacksWidth = font.kind_ == FontKind::Composite && font.WidthOf(code) == 0;
-  if (lacksWidth && font.ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF) > 0) return false;
-  if (font.OutlineOf(glyph)) return true;
+  if (font.OutlineOf(font.GlyphOf(code))) return true;
   return IsSaid(code) && font.WidthOf(code) != 0 && !DrawsAnything();
 }
 
@@ -415,6 +411,19 @@ bool Font::Body::DrawsAnything() {
     drawsAnything = draws;
   }
   return *drawsAnything;
+}
+
+bool Font::SaysTextOf(FontCode code) const {
+  if (!body_->text) body_->ReadText();
+  return body_->IsSaid(code);
+}
+
+std::vector<FontCode> Font::CodesOfNewText() const {
+  if (!body_->text) body_->ReadText();
+  if (!body_->codes) body_->ReadCodes();
+  std::vector<FontCode> all;
+  for (auto const& [text, code] : body_->codes->byText) all.push_back(code);
+  return all;
 }
 
 std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstMissing) const {

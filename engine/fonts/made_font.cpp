@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <map>
 #include <memory>
 #include <tuple>
@@ -596,7 +597,7 @@ QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
 
 namespace {
 
-// The copies that new text has brought.
+// The copies that new text has brought, which stand for themselves, too.
 struct CompleteFonts : DocumentPart {
   explicit CompleteFonts(Document&) {}
   struct Copy {
@@ -605,39 +606,101 @@ struct CompleteFonts : DocumentPart {
   std::map<uint64_t, Copy> bySource;
 };
 
+bool LacksWidth(Font const& font, FontCode code) {
+  constexpr double kSame = 0.002;  // files round
+  return std::abs(FullWidthOf(font, code) - font.WidthOf(code)) > kSame;
+}
+
+bool LacksText(Font const& font, FontCode code) {
+  return font.Type() == FontKind::Composite && !font.SaysTextOf(code) && !font.TextOf(code).empty();
+}
+
+// Those that draw something, and blanks: many subsets keep all glyphs, but only the shapes of those they need.
+std::vector<FontCode> CodesThatCanBeSeen(Font const& font) {
+  std::vector<FontCode> codes = font.CodesOfNewText();
+  auto const isEmpty = [&font](FontCode code) {
+    std::u16string_view const text = font.TextOf(code);
+    if (std::all_of(text.begin(), text.end(), IsInvisible)) return false;
+    uint32_t const glyph = font.GlyphOf(code);
+    return font.ProgramOf(glyph)->OutlineOf(glyph & 0xFFFF).IsEmpty();
+  };
+  codes.erase(std::remove_if(codes.begin(), codes.end(), isEmpty), codes.end());
+  return codes;
+}
+
+void AddWidths(Font const& font, std::vector<FontCode> const& codes, QorObj dictionary) {
+  if (font.Type() != FontKind::Composite) {
+    std::string widths = "[";
+    for (uint32_t code = 0; code < 256; code++) widths += FormatReal(FullWidthOf(font, {code, code, 1}) * 1000) + ' ';
+    PutEntry(dictionary, Names::FirstChar, NewInteger({}, 0));
+    PutEntry(dictionary, Names::LastChar, NewInteger({}, 255));
+    PutEntry(dictionary, Names::Widths, NewFromText(widths + ']'));
+    return;
+  }
+  std::map<uint32_t, int> byCid;
+  for (FontCode const code : codes) {
+    if (LacksWidth(font, code)) byCid[code.cid] = static_cast<int>(std::lround(FullWidthOf(font, code) * 1000));
+  }
+  std::vector<CodeWidth> widths;
+  for (auto const& [cid, width] : byCid) widths.push_back({cid, width});
+  QorObj const descendant = OwnDescendant(dictionary), old = GetEntry(descendant, Names::W),
+               all = NewFromText(SpellCidWidths(widths));
+  for (int32_t i = 0; i < CountItems(old); i++) PutItem(all, CountItems(all), GetItem(old, i));
+  PutEntry(descendant, Names::W, all);
+}
+
+// Else other readers would find nothing there, or other letters.
+void AddTexts(Font const& font, std::vector<FontCode> const& codes, QorObj dictionary) {
+  QorObj const source = GetEntry(dictionary, Names::ToUnicode);
+  std::map<uint32_t, CodeText> texts;
+  for (FontCode const code : codes) {
+    if (LacksText(font, code)) texts[code.value] = {code, font.TextOf(code)};
+  }
+  if (texts.empty() || TypeOf(source) == ObjectType::Name) return;
+  std::deque<std::u16string> said;
+  if (CharacterMap::Shared const old = ReadCharacterMap(source)) {
+    CMap::From(GetEntry(dictionary, Names::Encoding))->ForEachCode([&](FontCode code) {
+      std::u16string text = old->TextOf(code.value);
+      if (text.empty() && !old->IsSilent(code.value)) return;
+      texts.try_emplace(code.value, CodeText{code, said.emplace_back(std::move(text))});
+    });
+  }
+  std::vector<CodeText> all;
+  for (auto const& [value, text] : texts) all.push_back(text);
+  PutEntry(dictionary, Names::ToUnicode, NewToUnicode(GetStore(dictionary), all));
+}
+
 }  // namespace
 
 double FullWidthOf(Font const& font, FontCode code) {
   double const width = font.WidthOf(code);
-  if (width != 0 || font.Type() == FontKind::Type3) return width;
+  if (font.SaysWidthOf(code) || font.Type() == FontKind::Type3) return width;
+  if (font.Type() == FontKind::Composite && font.HasSubstitute()) return width;
   uint32_t const glyph = font.GlyphOf(code);
   FontProgram const* const program = glyph ? font.ProgramOf(glyph) : nullptr;
-  return program ? program->AdvanceOf(glyph & 0xFFFF) : 0;
+  return program ? program->AdvanceOf(glyph & 0xFFFF) : width;
 }
 
 Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes) {
   QorObj const dictionary = font->Dictionary();
   Document* const document = Document::Find(dictionary);
-  if (!document || AsMade(*font) || font->Type() == FontKind::Composite) return font;
-  auto const codeOf = [](char byte) {
-    uint32_t const value = static_cast<uint8_t>(byte);
-    return FontCode{value, value, 1};
-  };
-  bool const isComplete = std::all_of(codes.begin(), codes.end(), [&](char byte) {
-    return FullWidthOf(*font, codeOf(byte)) == font->WidthOf(codeOf(byte));
-  });
+  if (!document || AsMade(*font) || !MapOfSimpleFont(dictionary).empty()) return font;
+  bool isComplete = true;
+  while (isComplete && !codes.empty()) {
+    FontCode const code = font->Next(codes);
+    isComplete = !LacksWidth(*font, code) && !LacksText(*font, code);
+  }
   if (isComplete) return font;
-  CompleteFonts::Copy& copy = document->Part<CompleteFonts>().bySource[dictionary.value];
+  auto& copies = document->Part<CompleteFonts>().bySource;
+  CompleteFonts::Copy& copy = copies[dictionary.value];
   if (copy.source != font) {
-    std::string widths = "[";
-    for (int i = 0; i < 256; i++) {
-      widths += FormatReal(FullWidthOf(*font, codeOf(static_cast<char>(i))) * 1000) + ' ';
-    }
     QorObj const complete = Copy(dictionary, GetStore(dictionary), Indirect::Yes);
-    PutEntry(complete, Names::FirstChar, NewInteger({}, 0));
-    PutEntry(complete, Names::LastChar, NewInteger({}, 255));
-    PutEntry(complete, Names::Widths, NewFromText(widths + ']'));
+    bool const isComposite = font->Type() == FontKind::Composite;
+    std::vector<FontCode> const seen = isComposite ? CodesThatCanBeSeen(*font) : std::vector<FontCode>();
+    AddWidths(*font, seen, complete);
+    AddTexts(*font, seen, complete);
     copy = {font, Font::Of(complete)};
+    copies[complete.value] = {copy.font, copy.font};
   }
   return copy.font;
 }

@@ -31,8 +31,8 @@ std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16
 // The width of a code, which is that of its glyph where the font of a file leaves it out, as many do for all letters
 // that nothing shows.
 double FullWidthOf(Font const& font, FontCode code);
-// The font for new text with these codes: the same, or for a font of a file that leaves widths out, a copy in that file
-// which has all of them. The font itself stays as it is, so that no other text moves.
+// The font for new text with these codes: the same, or for a font of a file that leaves out their widths or what they
+// mean, a copy in that file which says both. The font itself stays as it is, so that no other text moves.
 Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes);
 
 // Raises CannotEmbed when the font shows no text at all for want of the right to embed it.

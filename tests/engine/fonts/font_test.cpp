@@ -8,6 +8,7 @@
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "tests/engine/document_support.h"
 #include "tests/failing_memory.h"
@@ -395,13 +396,27 @@ TEST(Fonts, NewTextIsSeen) {
     std::u16string_view text;
     std::optional<std::string> codes;
   } const rows[] = {
-      {2, u"a", "a"},           {3, u"T", "T"},  {3, u"T-", std::nullopt}, {4, u" ", " "},
-      {4, u"T", std::nullopt},  {5, u"O", "\5"}, {5, u"j", std::nullopt},  {11, u" ", std::string("\0\3", 2)},
-      {11, u"T", std::nullopt},
+      {2, u"a", "a"},
+      {3, u"T", "T"},
+      {3, u"T-", std::nullopt},
+      {4, u" ", " "},
+      {4, u"T", std::nullopt},
+      {5, u"O", "\5"},
+      {5, u"j", std::nullopt},
+      {11, u" ", std::string("\0\3", 2)},
+      {11, u"T", std::string("\0\67", 2)},
   };
   for (Row const& row : rows) {
     EXPECT_EQ(Font::Of(document.Object(row.object))->Encode(row.text), row.codes) << row.object << Utf8(row.text);
   }
+  // Other readers learn what the file did not say of the letter, and nothing else changes for them.
+  Ref<Font> const given = Font::Of(document.Object(11)), complete = FontForNewText(given, {"\0\67", 2});
+  FontCode const blank{3, 3, 2}, letter{067, 067, 2};
+  EXPECT_EQ(given->WidthOf(letter), 0);
+  EXPECT_NEAR(complete->WidthOf(letter), 0.611, 1e-6);
+  EXPECT_EQ(complete->WidthOf(blank), 0.25);
+  EXPECT_TRUE(complete->SaysTextOf(letter) && complete->TextOf(letter) == u"T");
+  EXPECT_EQ(FontForNewText(complete, {"\0\67\0\70", 4}), complete);
 }
 
 }  // namespace

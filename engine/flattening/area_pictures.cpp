@@ -319,7 +319,7 @@ QorObj AreaPainter::ImageOf(Part part, MixingColors const& colors) {
 
 // ---- What there is to draw ------------------------------------------------------------------------------------------
 
-AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area) {
+AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area, std::vector<PaintPlace> const& waiting) {
   TurnTo(page);
   MixingColors const& colors = colors_.For(page, area.colors);
   std::optional<Raster> raster;
@@ -338,7 +338,7 @@ AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area) {
   with.flags = without.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
   with.draws = [&](PaintPlace const& place) { return !(place < begin) && place < area.end; };
   without.draws = [&](PaintPlace const& place) {
-    return with.draws(place) && !std::binary_search(area.things.begin(), area.things.end(), place);
+    return with.draws(place) && !std::binary_search(waiting.begin(), waiting.end(), place);
   };
   if (!hasGround) return Paint(page, *raster, colors, with, &without);
   AreaPictures pictures = Paint(page, *raster, colors, with, &without, &ground_.pixels);

@@ -33,8 +33,9 @@ class AreaPainter {
   AreaPainter(Document& document, PageColors& colors, PictureSettings settings)
       : document_(document), colors_(colors), settings_(std::move(settings)) {}
 
-  // All that has been painted until the end of the area.
-  AreaPictures Paint(QorObj page, TransparentArea const& area);
+  // All that has been painted until the end of the area. Things that wait for their pictures, in the order of painting,
+  // cannot be seen beneath this one.
+  AreaPictures Paint(QorObj page, TransparentArea const& area, std::vector<PaintPlace> const& waiting);
 
   // The last one of them, with the page and the others below it.
   AreaPictures Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances);

@@ -81,8 +81,17 @@ class FlatteningFilter : public OperatorFilter {
         opaque_ = FindOpaquePaints(document_, page, box, mixingColors_);
         PageTransparency const found = FindTransparency(document_, page, box, opaque_);
         colors_ = found.colors;
+        std::vector<PaintPlace> waiting;
         for (TransparentArea const& area : found.areas) {
-          AreaPictures const pictures = painter_.Paint(page, area);
+          waiting.insert(waiting.end(), area.things.begin(), area.things.end());
+        }
+        std::sort(waiting.begin(), waiting.end());
+        for (TransparentArea const& area : found.areas) {
+          AreaPictures const pictures = painter_.Paint(page, area, waiting);
+          auto const isIn = [&](PaintPlace const& thing) {
+            return std::binary_search(area.things.begin(), area.things.end(), thing);
+          };
+          waiting.erase(std::remove_if(waiting.begin(), waiting.end(), isIn), waiting.end());
           if (pictures.empty()) continue;
           AreaPictures& there = pictures_[area.end];
           there.insert(there.end(), pictures.begin(), pictures.end());

@@ -46,6 +46,8 @@ class AreaFinder : public Sink {
       Describe(found);
       transparency.areas.push_back(std::move(found.area));
     }
+    std::stable_sort(transparency.areas.begin(), transparency.areas.end(),
+                     [](TransparentArea const& a, TransparentArea const& b) { return a.end < b.end; });
     transparency.colors = SeenIn(all_);
     if (!blends_) FindGround(transparency.areas);
     return transparency;

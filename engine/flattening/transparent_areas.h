@@ -31,8 +31,8 @@ struct TransparentArea {
 inline PaintPlace const kEndOfPage{SIZE_MAX};  // outside all states that content has left open
 
 struct PageTransparency {
-  std::vector<TransparentArea> areas;
-  SeenColors colors;  // of all that is on the page
+  std::vector<TransparentArea> areas;  // in the order of their pictures
+  SeenColors colors;                   // of all that is on the page
 };
 
 // Looks at a page without annotations. What layers hide is no part of any area, nor is what is now painted opaque.

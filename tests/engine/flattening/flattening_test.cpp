@@ -37,7 +37,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "1/BM/Normal>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
-      "R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Dark 23 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -63,6 +63,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream("/Type/XObject/Subtype/Image/Width 4/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray", "\x50\xE0"),
       Stream("/Type/XObject/Subtype/Image/Width 4/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray/Decode[1 0]",
              "\x50\xE0"),
+      Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+             std::string(2, 0)),
   });
 }
 
@@ -154,6 +156,9 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"pictures as large as the page upon each other, with other things between",
        "0 0 60 60 re f q 200 0 0 200 0 0 cm /Image Do Q 20 130 m 60 130 l 60 160 l f q 190 0 0 190 5 5 cm /Image Do Q "
        "40 60 60 60 re f 180 0 0 180 10 10 cm /Image Do"},
+      {"pictures that hide each other, painted by turns",
+       "/Multiply gs q 100 0 0 100 20 20 cm /Dark Do Q q 100 0 0 100 80 80 cm /Dark Do Q 100 0 0 100 20 20 cm /Dark "
+       "Do"},
       {"a mask that the picture's own one replaces", "/Fade gs 100 0 0 100 20 20 cm /Image Do"},
       {"tiles and drawn letters",
        "q /Pattern cs /Tiles scn 0 140 100 60 re f Q /Half gs BT /T 30 Tf 20 20 Td (AA) Tj ET"},

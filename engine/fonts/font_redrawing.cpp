@@ -14,6 +14,7 @@
 #include "engine/base/path_shapes.h"
 #include "engine/base/stream.h"
 #include "engine/document/containers.h"
+#include "engine/document/pages.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_dictionary.h"
@@ -179,6 +180,7 @@ class Redrawing {
     PutEntry(descendant, Names::Type, NewName({}, Names::Font));
     PutEntry(descendant, Names::Subtype, NewName({}, keepsGlyphs_ ? Names::CIDFontType2 : Names::CIDFontType0));
     PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font_, codes_)));
+    RemoveEntry(descendant, Names::DW);  // often the width that most letters had
     if (HasEntry(descendant, Names::W2)) PutEntry(descendant, Names::W2, NewFromText(SpellCidHeights(*font_, codes_)));
     PutEntry(descendant, Names::CIDToGIDMap, keepsGlyphs_ ? GlyphMap() : QorObj());
     PutEntry(descendant, Names::BaseFont, GetEntry(descriptor, Names::FontName));
@@ -215,6 +217,7 @@ class Redrawing {
       for (Atom const key : {Names::Ascent, Names::Descent, Names::CapHeight, Names::XHeight, Names::FontBBox}) {
         PutEntry(descriptor, key, GetEntry(old, key));
       }
+      ForgetExtents(descriptor);
       for (Atom const key : {Names::AvgWidth, Names::MaxWidth}) RemoveEntry(descriptor, key);
     }
     NewProgram const program =
@@ -224,6 +227,26 @@ class Redrawing {
     if (!texts_.empty()) PutEntry(dictionary_, Names::ToUnicode, NewToUnicode(store_, texts_));
     PutEntry(dictionary_, Names::BaseFont, NewName({}, name));
     return descriptor;
+  }
+
+  // Some programs write how far the letters of the text go, in place of all that the font has: no farther than those
+  // of the program.
+  void ForgetExtents(QorObj descriptor) const {
+    constexpr double kUnit = 1;
+    Matrix const toUnits = Matrix::Scale(1000, 1000);
+    Box letters, program = facts_.box;  // with the origin
+    for (auto const& [value, code] : codes_) {
+      if (Path const* const outline = font_->OutlineOf(font_->GlyphOf(code))) letters.Add(Bounds(*outline));
+    }
+    program.Add(Point{});
+    letters = letters.Transformed(toUnits);
+    program = program.Transformed(toUnits).Grown(kUnit);
+    Box const box = ReadBox(GetEntry(descriptor, Names::FontBBox)).value_or(letters);
+    if (!program.Contains({box.left, box.bottom}) || !program.Contains({box.right, box.top})) return;
+    letters = {std::floor(letters.left), std::floor(letters.bottom), std::ceil(letters.right), std::ceil(letters.top)};
+    PutEntry(descriptor, Names::FontBBox, NewBox({}, letters));
+    double const top = GetDouble(GetEntry(descriptor, Names::CapHeight));
+    if (top > letters.top) PutEntry(descriptor, Names::CapHeight, NewReal({}, FormatReal(letters.top)));
   }
 
   Codes const kind_;
@@ -356,7 +379,10 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
     return ForgetOtherWidths(dictionary, byCid);
   }
   QorObj const descendant = OwnDescendant(dictionary);
-  if (HasEntry(descendant, Names::W)) PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font, byCid)));
+  if (HasEntry(descendant, Names::W)) {
+    PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font, byCid)));
+    RemoveEntry(descendant, Names::DW);
+  }
   if (HasEntry(descendant, Names::W2)) PutEntry(descendant, Names::W2, NewFromText(SpellCidHeights(*font, byCid)));
   if (TypeOf(GetEntry(dictionary, Names::Encoding)) == ObjectType::Stream) {
     PutEntry(dictionary, Names::Encoding,

@@ -1,6 +1,7 @@
 #include "engine/fonts/truetype_glyphs.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <stdexcept>
 #include <string_view>
@@ -11,7 +12,8 @@ namespace {
 constexpr size_t kBox = 36, kPlacesAreLong = 50,                   // head
     kLargestAdvance = 10, kLeastBearings = 12, kMetricCount = 34,  // hhea
     kGlyphCount = 4, kMostPoints = 6, kMostContours = 8,           // maxp
-    kPartsOfGlyph = 10;                                            // behind its number of contours and its box
+    kMostPointsOfParts = 10, kMostContoursOfParts = 12, kMostParts = 28, kDepthOfParts = 30,
+                 kPartsOfGlyph = 10;  // behind its number of contours and its box
 
 uint32_t NumberAt(std::string_view bytes, size_t place, int size = 2) {
   uint32_t value = 0;
@@ -72,9 +74,10 @@ void RenumberParts(std::string& outline, Renumber&& renumber) {
 
 // The largest and smallest values of all glyphs, which would tell of those that are gone.
 struct Extremes {
-  int box[4] = {INT16_MAX, INT16_MAX, INT16_MIN, INT16_MIN};
+  int box[4] = {};  // with the origin, which many programs count as that of a blank
   int advance = 0, bearings[3] = {INT16_MAX, INT16_MAX, INT16_MIN};  // left, right; and the extent
   int points = 0, contours = 0;                                      // of plain outlines
+  int parts = 0;                                                     // of others
 
   void Add(std::string_view outline, int width, int bearing) {
     advance = std::max(advance, width);
@@ -94,7 +97,8 @@ struct Extremes {
 
   bool HasBoxOf(std::string const& head) const {
     for (size_t i = 0; i < 4; i++) {
-      if (box[i] != SignedAt(head, kBox + i * 2)) return false;
+      int const side = SignedAt(head, kBox + i * 2);
+      if (box[i] != (i < 2 ? std::min(side, 0) : std::max(side, 0))) return false;
     }
     return true;
   }
@@ -112,7 +116,9 @@ void Order(GlyphTables& tables, std::vector<uint32_t>& order) {
     uint32_t const glyph = order[i], advance = old.AdvanceOf(glyph);
     int const bearing = old.BearingOf(glyph);
     std::string outline(old.OutlineOf(glyph));
+    int parts = 0;
     RenumberParts(outline, [&](uint32_t part) {
+      now.parts = std::max(now.parts, ++parts);
       auto const [number, isNew] = numbers.emplace(part, static_cast<uint32_t>(order.size()));
       if (isNew) order.push_back(part);
       return number->second;
@@ -133,11 +139,18 @@ void Order(GlyphTables& tables, std::vector<uint32_t>& order) {
   SetNumber(made.hhea, kLargestAdvance, now.advance);
   SetNumber(made.maxp, kMostPoints, now.points);
   SetNumber(made.maxp, kMostContours, now.contours);
-  bool const isEmpty = now.box[2] < now.box[0];
+  SetNumber(made.maxp, kMostParts, now.parts);
+  // These may be more than there are.
+  int const depth = now.parts ? std::clamp(static_cast<int>(NumberAt(tables.maxp, kDepthOfParts)), 1, 4) : 0;
+  double const all = now.parts ? std::pow(now.parts, depth) : 0;
+  SetNumber(made.maxp, kDepthOfParts, depth);
+  SetNumber(made.maxp, kMostPointsOfParts, std::lround(std::min(all * now.points, 65535.0)));
+  SetNumber(made.maxp, kMostContoursOfParts, std::lround(std::min(all * now.contours, 65535.0)));
+  bool const isEmpty = made.glyf.empty();
   for (size_t i = 0; i < 3; i++) SetNumber(made.hhea, kLeastBearings + i * 2, isEmpty ? 0 : now.bearings[i]);
   // That of a whole font tells nothing. Some readers place large letters by it.
   for (size_t i = 0; i < 4 && before.HasBoxOf(tables.head); i++) {
-    SetNumber(made.head, kBox + i * 2, isEmpty ? 0 : now.box[i]);
+    SetNumber(made.head, kBox + i * 2, now.box[i]);
   }
   tables = std::move(made);
 }

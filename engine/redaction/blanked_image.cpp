@@ -250,6 +250,8 @@ QorObj SpaceWith(Palette const& palette, ColorSpace const& old, QorDoc store) {
 
 // ---- Letters that an area cuts off ----------------------------------------------------------------------------------
 
+constexpr int kDark = 4, kPale = 32;  // parts
+
 // Tells ink from paper.
 class Ink {
  public:
@@ -345,7 +347,6 @@ void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<double> const& he
                               toPage = toSamples ? toSamples->Inverse() : toSamples;
   if (!toPage) return;
   constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
-  constexpr int kDark = 4, kPale = 32;
   double const samples = shape.width / std::hypot(place.a, place.b);
   std::vector<uint32_t> const blank = BlankOf(image, isOpacity);
   Ink const ink(image, blank, isOpacity ? kPale : kDark);
@@ -394,6 +395,19 @@ class Blanking {
     while (!rows->HasChanged() && rows->Next(row.data())) {
     }
     return rows->HasChanged();
+  }
+
+  // As far as anybody sees: shadows fade away, and packing leaves traces around what there was.
+  bool IsAllBlank() const {
+    std::unique_ptr<BlankedRows> const rows = Rows();
+    PictureShape const& shape = rows->Shape();
+    Ink const ink(image_, blank_, kPale);
+    for (std::vector<uint8_t> row(shape.RowBytes()); rows->Next(row.data());) {
+      for (uint32_t column = 0; column < shape.width; column++) {
+        if (ink.IsAt(row.data(), column, shape)) return false;
+      }
+    }
+    return true;
   }
 
   QorObj NewImage(QorDoc store) const {
@@ -473,6 +487,8 @@ QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, MarkedT
                        !picture.ChangesAnything() && hidesNothing(image.mask, false) &&
                        hidesNothing(image.softMask, true);
   if (isBlank) return image.dictionary;
+  if (image.softMask && Blanking(Image::OfMask(image.softMask), place, area, true).IsAllBlank()) return {};
+  if (isPictureOpacity && marked.isLowest && picture.IsAllBlank()) return {};
   QorObj const blanked = picture.NewImage(store);
   for (Atom const key : {Names::SMask, Names::Mask}) {
     QorObj const mask = GetEntry(blanked, key);

@@ -19,9 +19,10 @@ struct MarkedText {
   std::vector<double> const* heights = nullptr;  // in points, of the highest letters
   std::vector<SeenLetters> const* letters = nullptr;
   bool isBlackClear = false;  // the picture is a part of a mask that lets nothing through where it is black
+  bool isLowest = false;      // and that has nothing below it
 };
 
 // A new image, for one of which some is touched. Every sample there has the same value, with those of its masks, and
 // nothing is left of what else the picture says about itself. Where nothing but paper is touched, as between the lines
-// of a letterhead, the image itself.
+// of a letterhead, the image itself. Null where all that is left is transparent.
 QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, MarkedText const& marked);

@@ -304,20 +304,53 @@ void RedactionFilter::NoteRestOfForm(PlacedForm const& form, Rest rest) {
   if (rest == Rest::Some) NoteLoss();
 }
 
+namespace {
+
+bool IsPlain(QorObj mask) {
+  ObjectType const transfer = TypeOf(GetEntry(mask, Names::TR));
+  return transfer == ObjectType::Null || transfer == ObjectType::Name;
+}
+
+// Whether a soft mask lets nothing through where it has nothing.
+bool HidesAllElse(QorObj mask) { return IsPlain(mask) && !HasEntry(mask, Names::BC); }
+
+std::string KeyOfMask(QorObj mask, Matrix const& place) {
+  return std::to_string(mask.value) + ' ' + SpellMatrix(place);
+}
+
+}  // namespace
+
 // Patterns and glyphs are looked at where something is painted with them.
 QorObj RedactionFilter::RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) {
   if (kind != ResourceKind::ExtGState) return object;
   struct Restore {
-    bool& now;
-    bool const before;
-    ~Restore() { now = before; }
-  } const restore{isBlackClear_, isBlackClear_};
-  if (QorObj const mask = GetEntry(object, Names::SMask); IsDictionary(mask)) {
-    ObjectType const transfer = TypeOf(GetEntry(mask, Names::TR));
-    bool const isPlain = transfer == ObjectType::Null || transfer == ObjectType::Name;
-    isBlackClear_ = isPlain && GetName(GetEntry(mask, Names::S)) == MakeAtom("Luminosity");
+    RedactionFilter& filter;
+    bool const isBlackClear = filter.isBlackClear_;
+    size_t const aroundMask = filter.aroundMask_;
+    ~Restore() {
+      filter.isBlackClear_ = isBlackClear;
+      filter.aroundMask_ = aroundMask;
+    }
+  } const restore{*this};
+  QorObj const mask = GetEntry(object, Names::SMask);
+  if (IsDictionary(mask)) {
+    isBlackClear_ = IsPlain(mask) && GetName(GetEntry(mask, Names::S)) == MakeAtom("Luminosity");
+    aroundMask_ = contents_.size();
   }
-  return OperatorFilter::RewriteResource(kind, object, state);
+  QorObj const rest = OperatorFilter::RewriteResource(kind, object, state);
+  QorObj const group = GetEntry(GetEntry(rest, Names::SMask), Names::G);
+  bool const isEmptied = group != GetEntry(mask, Names::G) && ContentSource::OfStream(group).text.empty();
+  if (isEmptied && HidesAllElse(mask)) {
+    PutEntry(group, Names::BBox, NewBox({}, {}));  // which tells how long a word was
+    emptyMasks_.insert(KeyOfMask(mask, state.matrix));
+  }
+  return rest;
+}
+
+bool RedactionFilter::IsHiddenByMask(GraphicState const& state) const {
+  Effects const& effects = *state.effects;
+  return !emptyMasks_.empty() && effects.softMask &&
+         emptyMasks_.count(KeyOfMask(effects.softMask, effects.softMaskMatrix));
 }
 
 // ---- Marked content -------------------------------------------------------------------------------------------------
@@ -517,16 +550,22 @@ std::vector<Polygon> RedactionFilter::CroppedFrom(ShownImage const& shown) {
   return cropped;
 }
 
-// Null when it cannot be read. Some programs draw one in many strips, each behind a clip, and many pages have the same
-// background, marked in the same place.
-QorObj RedactionFilter::RestOf(ShownImage const& shown) {
+// Nothing when it cannot be read, null when all is gone. Some programs draw one in many strips, each behind a clip, and
+// many pages have the same background, marked in the same place.
+std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
   bool const isOfPage = area_ == &Marked().area;
   if (isOfPage && !seenLetters_) seenLetters_ = SeenLettersIn(document_, Marked().page, *area_);
-  MarkedText const marked{*area_, CroppedFrom(shown), isOfPage ? &letterHeights_ : nullptr,
-                          isOfPage ? &*seenLetters_ : nullptr, isBlackClear_};
+  bool const isLowest = isBlackClear_ && std::none_of(contents_.begin() + aroundMask_, contents_.end(),
+                                                      [](Content const& content) { return content.hasRest; });
+  MarkedText const marked{*area_,
+                          CroppedFrom(shown),
+                          isOfPage ? &letterHeights_ : nullptr,
+                          isOfPage ? &*seenLetters_ : nullptr,
+                          isBlackClear_,
+                          isLowest};
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
-  if (isBlackClear_) use += 'm';
+  if (isBlackClear_) use += isLowest ? "lowest" : "mask";
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     size_t const number = part - area_->Parts().data();
     use += '\n' + (marked.heights ? std::to_string((*marked.heights)[number]) + ' ' : "");
@@ -536,8 +575,8 @@ QorObj RedactionFilter::RestOf(ShownImage const& shown) {
   for (Polygon const& part : marked.cropped) {
     for (Point const corner : part) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
   }
-  QorObj& rest = images_[use];
-  if (!shown.stream) rest = {};  // another one in the content itself
+  std::optional<QorObj>& rest = images_[use];
+  if (!shown.stream) rest.reset();  // another one in the content itself
   if (!rest) {
     static_cast<void>(Attempt([&] { rest = BlankImage(document_.Store().Handle(), ImageOf(shown), place, marked); }));
   }
@@ -546,13 +585,15 @@ QorObj RedactionFilter::RestOf(ShownImage const& shown) {
 
 void RedactionFilter::CutImage(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
-  Touched touched = TouchedOf(place, *area_);
-  QorObj const rest = touched == Touched::Some ? RestOf(shown) : QorObj();
-  if (touched == Touched::Some && !rest) {
+  Touched touched = IsHiddenByMask(shown.state) ? Touched::All : TouchedOf(place, *area_);
+  std::optional<QorObj> const found = touched == Touched::Some ? RestOf(shown) : QorObj();
+  QorObj const rest = found.value_or(QorObj());
+  if (!found) {
     bool const isMarked = !ofPart_ || TouchedOf(place, Marked().area) != Touched::Nothing;
     if (isMarked) Refuse("Removing a part of an image that cannot be written again");
     touched = Touched::Nothing;
   }
+  if (touched == Touched::Some && !rest) touched = Touched::All;
   if (touched == Touched::Some && rest == shown.stream) touched = Touched::Nothing;
   QorObj const entries = shown.stream ? shown.stream : shown.inlineImage->dictionary;
   bool const isStencil = GetBoolean(GetEntry(entries, Names::ImageMask)) || GetBoolean(GetEntry(entries, Names::IM));
@@ -622,7 +663,7 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   Path const& shape = withoutLetters ? *withoutLetters : path.path;
   if (fills) fill = CutFill(shape, state.matrix, isEvenOdd, area);
   if (strokes) lines = CutStroke(shape, state.matrix, state.line, area);
-  bool const isGone = withoutLetters && withoutLetters->IsEmpty();
+  bool const isHidden = IsHiddenByMask(state), isGone = isHidden || (withoutLetters && withoutLetters->IsEmpty());
   bool const isFilled = fills && !isGone && !(fill && fill->IsEmpty()),
              isStroked = strokes && !isGone &&
                          !(lines && lines->lines.IsEmpty() && lines->dashes.IsEmpty() && lines->outlines.IsEmpty());
@@ -630,7 +671,7 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
                                   isStroked ? StrokeBounds(shape, state.line, state.matrix) : Box::Empty());
   isFilled || isStroked ? NoteRest() : NoteLostThing();
   if (strokes) NoteLines(state, lines.has_value(), !lines || !lines->lines.IsEmpty());
-  if (!fill && !lines && !withoutLetters) return;
+  if (!fill && !lines && !withoutLetters && !isHidden) return;
 
   NoteLoss();
   if (fills && !isFilled) patterns_->NoteLoss(state.fill);

@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -120,12 +121,13 @@ class RedactionFilter : public OperatorFilter {
 
   void EndText(Operator const& op);
   void EndPath(Operator const& op);
+  bool IsHiddenByMask(GraphicState const& state) const;
   void NoteLines(GraphicState const& state, bool isCut, bool isLeft);
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
 
   void CutImage(ShownImage const& shown);
   std::vector<Polygon> CroppedFrom(ShownImage const& shown);
-  QorObj RestOf(ShownImage const& shown);
+  std::optional<QorObj> RestOf(ShownImage const& shown);
   void SetArea(RedactedArea const& area);
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
   Box SeenThrough(Clip const& clip) const;                   // of the page
@@ -165,7 +167,10 @@ class RedactionFilter : public OperatorFilter {
   bool hasLost_ = false, hasRest_ = false;  // the content that ended last
   std::map<std::string, Rest> uses_;        // of forms: what is left of them
   bool isBlackClear_ = false;               // in a mask by brightness
-  std::map<std::string, QorObj> images_;  // without what they lost, by what they were, their places and the marks there
+  size_t aroundMask_ = 0;                   // the contents around it
+  std::set<std::string> emptyMasks_;        // that let nothing through any more
+  // Without what they lost, by what they were, their places and the marks there.
+  std::map<std::string, std::optional<QorObj>> images_;
   std::vector<QorObj> lossyForms_;
   struct DashUse {
     std::shared_ptr<Dashes const> held;

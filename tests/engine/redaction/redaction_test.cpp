@@ -293,6 +293,56 @@ TEST(Redaction, TakesTheGlowOfLetters) {
   }
 }
 
+// A mark may be longer than its word, so that nobody can tell how long that was, nor which letters it had.
+TEST(Redaction, LeavesNoExtentsOfWords) {
+  constexpr char kGray[] = "/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8/Height 10/Width ";
+  FontProgram const& whole = *FontCalled("Liberation Serif")->Program();
+  std::vector<std::string> left;
+  for (std::u32string const secret : {U"ill", U"jW\u00C9", U"Q"}) {
+    std::string const width = std::to_string(10 + secret.size() * 2), box = "20 18 " + width + " 20";
+    // Its last rows go on below the mark, where the glow has faded away.
+    std::string const glow = std::string(std::stoi(width) * 8, '\x90') + std::string(std::stoi(width) * 2, '\3');
+    std::vector<uint32_t> glyphs;
+    std::string codes, widths, extents;
+    Box letters = Box::Empty();
+    for (char32_t const letter : U"LANE" + secret) {
+      glyphs.push_back(whole.GlyphOfCharacter(letter));
+      letters.Add(Bounds(whole.OutlineOf(glyphs.back())));
+      widths += std::to_string(std::lround(whole.AdvanceOf(glyphs.back()) * 1000)) + ' ';
+      if (glyphs.size() > 4) codes += "000" + std::to_string(glyphs.size());
+    }
+    for (double const side : {letters.left, letters.bottom, letters.right, letters.top}) {
+      extents += std::to_string(std::lround(side * 1000)) + ' ';
+    }
+    TestDocument const document(Marked(
+        "q /Glow gs " + box + " re f Q q " + width + " 0 0 20 20 18 cm /Shadow Do Q BT /K 10 Tf 20 26 Td <" + codes +
+            "> Tj 0 40 Td <0001000200030004> Tj ET",
+        {"<</SMask<</S/Luminosity/G 21 0 R>>>>",
+         Stream("q " + width + " 0 0 20 20 18 cm /I Do Q",
+                "/Subtype/Form/Group<</S/Transparency/CS/DeviceGray>>/Resources<</XObject<</I 22 0 R>>>>/BBox["
+                "20 18 " +
+                    std::to_string(20 + std::stoi(width)) + " 38]"),
+         Stream(glow, kGray + width), Stream(std::string(glow.size(), '\0'), kGray + width + "/SMask 22 0 R"),
+         "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+Known/Encoding/Identity-H/DescendantFonts[25 0 R]>>",
+         "<</Type/Font/Subtype/CIDFontType2/BaseFont/ABCDEF+Known/CIDToGIDMap/Identity/W[1[" + widths + "]]/DW " +
+             widths.substr(widths.size() - 4) +
+             "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor<<"
+             "/Type/FontDescriptor/FontName/ABCDEF+Known/Flags 4/Ascent 891/Descent -216/FontBBox[" +
+             extents + "]/CapHeight " + std::to_string(std::lround(letters.top * 1000)) + "/FontFile2 26 0 R>>>>",
+         Stream(OrderTrueType(whole, glyphs, {}))},
+        "<</Type/Annot/Subtype/Redact/Rect[10 20 60 40]>>", "",
+        "/Resources<</Font<</K 24 0 R>>/ExtGState<</Glow 20 0 R>>/XObject<</Shadow 23 0 R>>>>"));
+    ThrowErrors const throws;
+    std::vector<uint8_t> const before = Picture(document);
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const after = Picture(document);
+    EXPECT_TRUE(std::equal(before.begin(), before.begin() + 50 * kPixels * kRow, after.begin()));
+    left.push_back(Saved(document));
+  }
+  EXPECT_EQ(left[1], left[0]);
+  EXPECT_EQ(left[2], left[0]);
+}
+
 // Office programs draw the shadow of text as a picture, a little beside it.
 TEST(Redaction, TakesTheShadowsOfWholeWords) {
   std::string const text = "BT /H 10 Tf 10 60 Td (Sure) Tj 45 0 Td (Mild) Tj ET",

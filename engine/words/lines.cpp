@@ -202,17 +202,19 @@ uint32_t LineFinder::FirstFrom(Piece const& piece, float place) const {
   return static_cast<uint32_t>(std::lower_bound(glyphs + piece.begin, glyphs + piece.end, place, isBefore) - glyphs);
 }
 
-// Whether letters hide others on their line, or stand where a cell of a table hides these.
+// Whether letters hide or repeat others on their line, or stand where a cell of a table hides these.
 bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
   if (!line.isSorted) return false;
+  int repeated = 0;
   for (uint32_t i = letters.begin; i < letters.end; i++) {
     Glyph const& glyph = page_.glyphs[i];
     uint32_t const next = FirstFrom(line, (glyph.start + glyph.end) / 2);
     if (next == line.begin) continue;
     Glyph const& below = page_.glyphs[next - 1];
+    repeated += IsSameLetter(below, glyph);
     if (glyph.isCutOff != below.isCutOff || Hides(glyph, below) || HasNoRoom(glyph, line, next)) return true;
   }
-  return false;
+  return repeated > 1 && !options_.preserveRedundantChars;  // as recognised text may have "2," over "2,550"
 }
 
 // Whether one letter lies over another one, which it does not repeat.

@@ -189,6 +189,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(The buyer pays until June 2023) Tj 0 0 Td (The buyer pays until June 2024) Tj"),
        "2023 The buyer pays until June 2024"},
       {"a shorter amount over a longer one", Show("(Sum:1000) Tj 0 0 Td (Sum:100) Tj"), "Sum:1000 Sum:100"},
+      {"the beginning of an amount over it", Show("(2,550) Tj /F 10.5 Tf 0 0 Td (2,) Tj"), "2,550 2,"},
       {"a digit over another", Show("(7) Tj 0 0 Td (5) Tj"), "7 5"},
       {"a bullet over the end of a letter and the beginning of the next", Show("(often) Tj 15.5 0 Td (*) Tj"),
        "often *"},

@@ -5,21 +5,18 @@
 
 namespace {
 
-struct ScannedWord {
-  uint32_t begin, end;  // with the blanks behind it
-  uint16_t direction;
-  Point middle;  // along the text and up from it
-};
+constexpr float kLevel = 0.01F;  // ems
 
-std::vector<ScannedWord> FindScannedWords(PageGlyphs const& page) {
-  constexpr float kLevel = 0.01F;  // ems
-  std::vector<ScannedWord> words;
-  for (uint32_t i = 0; i < page.glyphs.size(); i++) {
-    Glyph const& glyph = page.glyphs[i];
-    GlyphLook const& look = page.looks[glyph.look];
+}  // namespace
+
+std::vector<StraightScan::Word> StraightScan::FindWords() const {
+  std::vector<Word> words;
+  for (uint32_t i = 0; i < page_.glyphs.size(); i++) {
+    Glyph const& glyph = page_.glyphs[i];
+    GlyphLook const& look = page_.looks[glyph.look];
     if (!look.isInvisible) continue;
     if (!words.empty() && words.back().end == i && words.back().direction == look.direction) {
-      Glyph const& last = page.glyphs[i - 1];
+      Glyph const& last = page_.glyphs[i - 1];
       bool const isNext = last.kind == CharacterKind::Blank && glyph.kind != CharacterKind::Blank;
       if (!isNext && std::abs(glyph.base - last.base) < kLevel * look.size) {
         words.back().end++;
@@ -28,15 +25,15 @@ std::vector<ScannedWord> FindScannedWords(PageGlyphs const& page) {
     }
     words.push_back({i, i + 1, look.direction, {}});
   }
-  for (ScannedWord& word : words) {
-    Glyph const &first = page.glyphs[word.begin], &last = page.glyphs[word.end - 1];
+  for (Word& word : words) {
+    Glyph const &first = page_.glyphs[word.begin], &last = page_.glyphs[word.end - 1];
     word.middle = {(first.start + last.end) / 2, first.base};
   }
   return words;
 }
 
 // How far lines rise on their way, if most words say the same; else 0.
-double SlopeOf(std::vector<ScannedWord> const& words) {
+double StraightScan::SlopeOf(std::vector<Word> const& words) const {
   constexpr double kSteepest = 0.2, kLeast = 0.005;  // what is less harms no line
   constexpr size_t kFewest = 8;
   std::vector<double> slopes;  // from one word of a line to the next
@@ -54,32 +51,80 @@ double SlopeOf(std::vector<ScannedWord> const& words) {
   return std::abs(slope) > kLeast && alike * 2 > slopes.size() ? slope : 0;
 }
 
-}  // namespace
+void StraightScan::KeepPlaces() {
+  if (!places_.empty()) return;
+  places_.reserve(page_.glyphs.size());
+  for (Glyph const& glyph : page_.glyphs) {
+    places_.push_back({glyph.start, glyph.end, glyph.next, glyph.base, page_.looks[glyph.look].direction});
+  }
+}
+
+void StraightScan::Move(Word& word, Point step) {
+  auto const along = static_cast<float>(step.x), up = static_cast<float>(step.y);
+  for (uint32_t i = word.begin; i < word.end; i++) {
+    Glyph& glyph = page_.glyphs[i];
+    glyph.start += along;
+    glyph.end += along;
+    glyph.next += along;
+    glyph.base += up;
+  }
+  word.middle = word.middle + step;
+}
+
+// Lines that run nearly as most do are turned around their middle, and then run as these.
+void StraightScan::JoinDirections(std::vector<Word>& words) {
+  constexpr double kMostTurn = 0.1;  // radians
+  std::vector<size_t> letters(page_.directions.size());
+  for (Word const& word : words) letters[word.direction] += word.end - word.begin;
+  auto const most = static_cast<uint16_t>(std::max_element(letters.begin(), letters.end()) - letters.begin());
+  Direction const& main = page_.directions[most];
+  std::vector<bool> isNear(letters.size());
+  for (size_t i = 0; i < letters.size(); i++) {
+    Direction const& direction = page_.directions[i];
+    Point const turn = direction.along - main.along;
+    isNear[i] = letters[i] && i != most && std::hypot(turn.x, turn.y) < kMostTurn && main.Up(direction.up) > 0;
+  }
+  if (std::find(isNear.begin(), isNear.end(), true) == isNear.end()) return;
+  KeepPlaces();
+  for (size_t begin = 0, end; begin < words.size(); begin = end) {
+    Word const first = words[begin];
+    float const base = page_.glyphs[first.begin].base, same = kLevel * page_.looks[page_.glyphs[first.begin].look].size;
+    end = begin + 1;
+    while (end < words.size() && words[end].direction == first.direction && words[end].begin == words[end - 1].end &&
+           words[end].middle.x > words[end - 1].middle.x && std::abs(words[end].middle.y - base) < same) {
+      end++;
+    }
+    if (!isNear[first.direction]) continue;
+    Point const middle{(first.middle.x + words[end - 1].middle.x) / 2, base},
+        place = page_.directions[first.direction].At(middle.x, middle.y),
+        step = Point{main.Along(place), main.Up(place)} - middle;
+    for (size_t i = begin; i < end; i++) {
+      Move(words[i], step);
+      words[i].direction = most;
+    }
+  }
+  for (GlyphLook& look : page_.looks) {
+    if (look.isInvisible && isNear[look.direction]) look.direction = most;
+  }
+}
 
 StraightScan::StraightScan(PageGlyphs& page) : page_(page) {
-  std::vector<ScannedWord> const words = FindScannedWords(page);
+  std::vector<Word> words = FindWords();
+  if (words.empty()) return;
+  JoinDirections(words);
   double const slope = SlopeOf(words);
   if (slope == 0) return;
-  places_.reserve(page.glyphs.size());
-  for (Glyph const& glyph : page.glyphs) places_.push_back({glyph.start, glyph.end, glyph.next, glyph.base});
+  KeepPlaces();
 
   // Turned around their middle, they stay near other text of the page.
   Box all = Box::Empty();
-  for (ScannedWord const& word : words) all.Add(page.directions[word.direction].At(word.middle.x, word.middle.y));
+  for (Word const& word : words) all.Add(page.directions[word.direction].At(word.middle.x, word.middle.y));
   Point const middle{(all.left + all.right) / 2, (all.bottom + all.top) / 2};
   double const cosine = 1 / std::hypot(1, slope), sine = slope * cosine;
-  for (ScannedWord const& word : words) {
+  for (Word& word : words) {
     Direction const& direction = page.directions[word.direction];
     Point const place = word.middle - Point{direction.Along(middle), direction.Up(middle)};
-    auto const along = static_cast<float>(place.x * cosine + place.y * sine - place.x),
-               up = static_cast<float>(place.y * cosine - place.x * sine - place.y);
-    for (uint32_t i = word.begin; i < word.end; i++) {
-      Glyph& glyph = page.glyphs[i];
-      glyph.start += along;
-      glyph.end += along;
-      glyph.next += along;
-      glyph.base += up;
-    }
+    Move(word, Point{place.x * cosine + place.y * sine, place.y * cosine - place.x * sine} - place);
   }
 }
 
@@ -91,5 +136,6 @@ StraightScan::~StraightScan() {
     glyph.end = place.end;
     glyph.next = place.next;
     glyph.base = place.base;
+    page_.looks[glyph.look].direction = place.direction;
   }
 }

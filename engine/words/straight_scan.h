@@ -1,5 +1,5 @@
 // Recognised text of a scan that lies askew. Programs write each of its words level, at a height of its own, so that
-// long lines reach the height of the next ones.
+// long lines reach the height of the next ones; or each line at an angle of its own, and short ones level.
 //
 //   StraightScan const scan(page);  // words stand as if it lay straight
 //   Lines const lines = FindLines(page, options);
@@ -19,8 +19,19 @@ class StraightScan {
  private:
   struct Place {
     float start, end, next, base;
+    uint16_t direction;
   };
+  struct Word {
+    uint32_t begin, end;  // with the blanks behind it
+    uint16_t direction;
+    Point middle;  // along the text and up from it
+  };
+  std::vector<Word> FindWords() const;
+  double SlopeOf(std::vector<Word> const& words) const;
+  void JoinDirections(std::vector<Word>& words);
+  void KeepPlaces();
+  void Move(Word& word, Point step);
 
   PageGlyphs& page_;
-  std::vector<Place> places_;  // of all glyphs before; empty where nothing lies askew
+  std::vector<Place> places_;  // of all glyphs before; empty where nothing is moved
 };

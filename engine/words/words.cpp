@@ -879,7 +879,8 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
   }
   auto const lineStart = std::upper_bound(lineStarts.begin(), lineStarts.end(), word.begin);
   bool const isBroken = lineStart != lineStarts.end() && *lineStart < word.end;
-  if (isBroken && LookAt(*lineStart).direction == LookAt(word.begin).direction) {
+  bool const isScanned = LookAt(word.begin).isInvisible;  // whose lines may lie a little askew to each other
+  if (isBroken && (isScanned || LookAt(*lineStart).direction == LookAt(word.begin).direction)) {
     attributes |= WordAttributes::Hyphenated;
   }
   if (word.begin < word.end) {

@@ -419,6 +419,26 @@ TEST(Words, AreReadAlongTheLinesOfScansThatLieAskew) {
   }
 }
 
+TEST(Words, AreReadInOrderWhereLinesOfAScanHaveAnglesOfTheirOwn) {
+  std::string shown = "BT 3 Tr /F 10 Tf ", lines;
+  auto const slopeOf = [](int line) { return line % 3 * 0.02; };
+  constexpr int kLines = 9;
+  for (int i = 0; i < kLines; i++) {
+    std::string const slope = std::to_string(slopeOf(i)), word = "line" + std::to_string(i);
+    shown += "1 " + slope + " -" + slope + " 1 20 " + std::to_string(300 - i * 12) + " Tm (" + word + " ) Tj ";
+    lines += word + (i + 1 < kLines ? "\n" : "");
+  }
+  TestDocument const document(PageOf(shown + "ET"));
+  EXPECT_EQ(WordsOf(document, 0), lines);
+  Document& opened = Document::Of(document);
+  PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
+  for (size_t i = 0; i < page.words.size(); i++) {  // they stay where the scan shows them
+    Quad const quad = page.QuadsOf(page.words[i])[0];
+    EXPECT_NEAR(quad.bottomRight.y - quad.bottomLeft.y, 30 * slopeOf(static_cast<int>(i)), 0.05);
+    EXPECT_TRUE(quad.bottomLeft.y < 300 - 12.0 * i && quad.topLeft.y > 305 - 12.0 * i) << i;
+  }
+}
+
 TEST(Words, GoOnFromCellToCellOfAField) {
   std::string const field =
       "/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/V(IBAN 47)/DA(/F 10 Tf)/Rect[100 300 260 310]/MaxLen 8/Ff ";

@@ -106,8 +106,9 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object, DefaultSpaces
   }
   std::string& name = names_[{kind, object.value}];
   if (!name.empty()) return name;
-  if (IsNull(object)) Refuse("Writing an image, color or other thing that has gone with its document");
-  QorObj const own = Bring(object), category = NeedCategory(kind);
+  QorObj const own = IsNull(object) ? object : Bring(object);
+  if (IsNull(own)) Refuse("Writing an image, color or other thing that has gone with its document");
+  QorObj const category = NeedCategory(kind);
   // The forms of annotations may leave out what says that they are forms.
   if (kind == ResourceKind::XObject && !HasEntry(own, Names::Subtype)) {
     PutEntry(own, Names::Subtype, NewName({}, Names::Form));

@@ -452,6 +452,16 @@ void LiveContent::TakeNewContent(QorObj owner) {
   }
 }
 
+void LiveContent::ReadAllAgain() {
+  std::vector<uint64_t> owners;
+  for (auto* const contents : {&pages_, &forms_}) {
+    for (auto& [owner, held] : *contents) {
+      if (held.content && !held.IsPending() && !IsNull({{owner}})) owners.push_back(owner);
+    }
+  }
+  for (uint64_t const owner : owners) TakeNewContent({{owner}});
+}
+
 void LiveContent::TakeNewForms(std::unordered_map<uint64_t, QorObj> const& forms) {
   std::optional<ShownForms> shown;
   for (auto const& [old, now] : forms) {

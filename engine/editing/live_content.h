@@ -32,6 +32,7 @@ class LiveContent : public DocumentPart {
   // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
   void ReadPageAgain(QorObj page);
   void TakeNewContent(QorObj owner) override;
+  void ReadAllAgain();  // the same for all pages and forms without edits that wait
   // Pages show others in place of these forms, by their handles. Whoever holds the content of one has the other's from
   // now on, unless something still shows the old one.
   void TakeNewForms(std::unordered_map<uint64_t, QorObj> const& forms);

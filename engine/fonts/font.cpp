@@ -123,6 +123,8 @@ Ref<Font> Font::InPlaceOfMissing(Document& document) {
   return font;
 }
 
+void Font::Forget(QorObj dictionary) { Document::Of(dictionary).Part<Fonts>().byDictionary.erase(dictionary.value); }
+
 std::vector<QorObj> Font::KnownIn(Document& document) {
   Fonts const& fonts = document.Part<Fonts>();
   std::vector<QorObj> dictionaries;

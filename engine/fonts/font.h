@@ -45,6 +45,7 @@ class Font : public Counted {
   static Ref<Font> Of(QorObj dictionary);
   static Ref<Font> InPlaceOfMissing(Document& document);  // Helvetica, for names that the resources lack
 
+  static void Forget(QorObj dictionary);                   // whoever asks for it next gets a new one
   static std::vector<QorObj> KnownIn(Document& document);  // the dictionaries that were asked for so far
 
   QorObj Dictionary() const { return dictionary_; }

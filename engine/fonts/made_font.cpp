@@ -589,10 +589,12 @@ QorObj FindInPlaceOf(QorObj temporary, QorDoc target) {
 
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
   if (MadeFont* const made = AsMade(font)) return UseMade(*made, store, codes);
-  QorObj const dictionary = font.Dictionary();
+  QorObj dictionary = font.Dictionary();
+  if (IsIndirect(dictionary) && GetStore(dictionary) != store) {
+    dictionary = Import(*ObjectStore::Find(GetStore(dictionary)), *ObjectStore::Find(store)).Bring(dictionary);
+  }
   if (IsNull(dictionary)) Refuse("Writing text in a font that has gone with its document");
-  if (!IsIndirect(dictionary) || GetStore(dictionary) == store) return dictionary;
-  return Import(*ObjectStore::Find(GetStore(dictionary)), *ObjectStore::Find(store)).Bring(dictionary);
+  return dictionary;
 }
 
 namespace {

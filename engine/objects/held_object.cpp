@@ -10,6 +10,7 @@
 #include "engine/base/works.h"
 #include "engine/objects/caches.h"
 #include "engine/objects/import.h"
+#include "engine/objects/import_map.h"
 #include "engine/objects/spare_objects.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
@@ -219,6 +220,26 @@ void LastingObject::Rescue(ObjectStore& store, FileStamp const* stamp, std::func
     if (QorObj const copy = copies[lasting->Get().value]) lasting->object_ = copy;
     lasting->Join();
   }
+}
+
+bool LastingObject::KeepAsTheyAre(std::vector<QorObj> const& objects) {
+  if (objects.empty()) return false;
+  StoreBody &body = *Place(objects[0]).body, &heir = TemporaryStore().Inside();
+  std::unordered_map<uint64_t, QorObj> copies;
+  for (QorObj const object : objects) copies[object.value];
+  std::vector<std::pair<LastingObject*, QorObj>> holders;
+  for (LastingObject* const lasting : body.lasting) {
+    auto const found = copies.find(lasting->Get().value);
+    if (found == copies.end()) continue;
+    auto& [object, copy] = *found;
+    if (!copy && !Works([&, &copy = copy] { copy = Import(body, heir).Bring(lasting->Get()); })) continue;
+    if (copy) holders.emplace_back(lasting, copy);
+  }
+  for (auto const& [lasting, copy] : holders) {
+    heir.imports[body.number]->originals[objects::Locate(copy).entry] = objects::Locate(lasting->Get()).entry;
+    *lasting = copy;
+  }
+  return !holders.empty();
 }
 
 bool HoldObject(QorObj object) {

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <functional>
 #include <utility>
+#include <vector>
 
 #include "engine/api/types.h"
 
@@ -59,6 +60,11 @@ class LastingObject {
   // Copies what is held before the store goes. What cannot be read is gone. The stamp is that of its file; null: that
   // cannot stay open. The last step comes when the copies are there; when it fails, all is gone.
   static void Rescue(ObjectStore& store, FileStamp const* stamp, std::function<void()> const& lastStep);
+
+  // The same for indirect objects that lose something for good while their store stays: other documents go on with what
+  // they have got from it. Should a copy come back to the store, it is the object there once more. Answers whether
+  // anybody holds one.
+  static bool KeepAsTheyAre(std::vector<QorObj> const& objects);
 
  private:
   void Join();

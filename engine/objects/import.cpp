@@ -138,12 +138,16 @@ struct Import::State {
     return to;
   }
 
-  // The target's own layer, of which the temporary store has a copy: another one would show what this one hides.
-  EntryId OwnLayer(EntryId from) {
+  // What the temporary store has from the target; null: nothing.
+  ImportMap const* WhatCame() const {
     auto const came = source.isTemporary ? source.imports.find(target.number) : source.imports.end();
-    if (came == source.imports.end()) return kNoEntry;
-    auto const layer = came->second->layers.find(from);
-    bool const isThere = layer != came->second->layers.end() && target.HasType(target.Read(layer->second), Names::OCG);
+    return came == source.imports.end() ? nullptr : came->second.get();
+  }
+
+  // The target's own layer, of which the temporary store has a copy: another one would show what this one hides.
+  EntryId OwnLayer(ImportMap const& came, EntryId from) {
+    auto const layer = came.layers.find(from);
+    bool const isThere = layer != came.layers.end() && target.HasType(target.Read(layer->second), Names::OCG);
     return isThere ? layer->second : kNoEntry;
   }
 
@@ -167,7 +171,12 @@ struct Import::State {
       QorObj const there = standIn(source.HandOut(from), target.Handle());
       if (there) return Value::Reference(objects::Locate(there).entry);
     }
-    if (EntryId const own = OwnLayer(from); own != kNoEntry) return Value::Reference(own);
+    if (ImportMap const* const came = WhatCame()) {
+      if (auto const own = came->originals.find(from); own != came->originals.end()) {
+        return target.Read(own->second).IsNull() ? Value() : Value::Reference(own->second);
+      }
+      if (EntryId const own = OwnLayer(*came, from); own != kNoEntry) return Value::Reference(own);
+    }
     Value const value = source.Read(from);
     if (value.IsNull()) return {};
     if (source.IsPage(value) || (leavesAnnotations && IsAnnotation(source, value))) {
@@ -355,8 +364,12 @@ QorObj Import::Find(QorObj object) {
   if (auto const found = state.mapped.find(from.entry); found != state.mapped.end()) {
     return found->second == kNoEntry ? QorObj() : state.target.HandOut(found->second);
   }
-  auto const found = state.map.copies.find(from.entry);
-  return found == state.map.copies.end() ? QorObj() : state.target.HandOut(found->second);
+  if (auto const found = state.map.copies.find(from.entry); found != state.map.copies.end()) {
+    return state.target.HandOut(found->second);
+  }
+  ImportMap const* const came = state.WhatCame();
+  if (!came || !came->originals.count(from.entry)) return {};
+  return state.target.HandOut(came->originals.at(from.entry));
 }
 
 QorObj OriginalLayer(QorObj layer) {

@@ -11,10 +11,11 @@ namespace objects {
 
 class ImportMap {
  public:
-  std::unordered_map<EntryId, EntryId> copies;   // by the source's entry
-  std::unordered_map<EntryId, EntryId> sources;  // the other way round; some of them are forgotten above
-  std::unordered_map<EntryId, EntryId> layers;   // of the temporary store, and what they are in the source
-  std::unordered_set<EntryId> alone;             // those of them that no other one refers to, as far as is known
+  std::unordered_map<EntryId, EntryId> copies;     // by the source's entry
+  std::unordered_map<EntryId, EntryId> sources;    // the other way round; some of them are forgotten above
+  std::unordered_map<EntryId, EntryId> layers;     // of the temporary store, and what they are in the source
+  std::unordered_map<EntryId, EntryId> originals;  // the same for what was copied before it lost something there
+  std::unordered_set<EntryId> alone;               // those of them that no other one refers to, as far as is known
   std::unordered_set<EntryId> parted;  // copied only in part, each time anew, though others refer to such copies
   // Objects with copies, by what they refer to; some no longer do. Made when first needed, then kept up to date.
   std::unordered_map<EntryId, std::vector<EntryId>> users;

@@ -243,10 +243,11 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
 void Leftovers::Destroy() {
   for (auto const& [scan, made] : separated_) TurnInto(scan, made);
   separated_.clear();
+  std::vector<QorObj> going;
   for (QorObj const stream : lost_) {
     Atom const subtype = GetName(GetEntry(stream, Names::Subtype));
     if (subtype == Names::Image || subtype == Names::Form) {
-      ::Destroy(stream);
+      going.push_back(stream);
     } else if (TypeOf(stream) == ObjectType::Stream) {
       // Tiles that content may still choose, although it paints nothing with them, and glyphs that fonts have.
       if (HasEntry(stream, Names::Resources)) PutEntry(stream, Names::Resources, NewDictionary({}));
@@ -255,6 +256,8 @@ void Leftovers::Destroy() {
       RemoveDescriptions(stream);  // of marked content
     }
   }
+  LastingObject::KeepAsTheyAre(going);
+  for (QorObj const stream : going) ::Destroy(stream);
   lost_.clear();
 }
 
@@ -387,6 +390,13 @@ void Leftovers::ForgetLetters(DocumentParts const& parts) {
   EnumerateEntries(ofForm, [&](QorObj, QorObj font) { return walk.take(ResourceKind::Font, font); });
   walk.Run(document_, 0, pages.Count() - 1);
   ShownCodes const shown(document_, fonts);  // damaged content shows nothing
+  // Callers may hold text in them that is elsewhere: in other documents, or taken out to be put back.
+  std::vector<QorObj> changing = fonts;
+  for (uint64_t const font : ofFields) {
+    if (lostLetters_.count(font)) changing.push_back({{font}});
+  }
+  for (QorObj const font : changing) Font::Forget(font);
+  bool const areHeld = LastingObject::KeepAsTheyAre(changing);
   for (QorObj const font : fonts) ForgetTextsOfOthers(font, shown.Of(font));
   std::unordered_map<uint64_t, QorObj> const done = GiveNewCodes(document_, fonts, shown);
   for (QorObj const font : fonts) {
@@ -404,4 +414,5 @@ void Leftovers::ForgetLetters(DocumentParts const& parts) {
     }
     plain.insert(dictionary);
   }
+  if (areHeld) document_.Part<LiveContent>().ReadAllAgain();
 }

@@ -1646,6 +1646,48 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
   }
 }
 
+// They hold what they have got from this one, and write it again with their next edit. It does not come back here.
+TEST(Redaction, LeavesOtherDocumentsWhatTheyHave) {
+  constexpr FontPlace kPlaces[] = {FontPlace::OfItsOwn, FontPlace::InResources, FontPlace::InFields};
+  std::vector<std::string> files;
+  for (int test = 0; test < 7 * 3; test++)
+    files.push_back(Numbered(static_cast<Numbering>(test / 3), kPlaces[test % 3]));
+  files.push_back(Marked("30 0 0 20 20 20 cm /Pic Do",
+                         {Stream("\1\2", "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")},
+                         kMark, "", "/Resources<</XObject<</Pic 20 0 R>>>>"));
+  files.push_back(Marked("/Own Do"));
+  for (std::string const& file : files) {
+    SCOPED_TRACE(&file - files.data());
+    TestDocument const document(file),
+        other(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+                       "<</Type/Page/Parent 2 0 R>>"}));
+    ThrowErrors const throws;
+    CorePage const page = RARuziv::AcquirePage(document, 0), otherPage = RARuziv::AcquirePage(other, 0);
+    CoreContent const content = PagePDEContent::AcquireContent(page, 0),
+                      copies = PagePDEContent::AcquireContent(otherPage, 0);
+    for (int32_t i = 0; i < ZURIdidRead::GetElementCount(content); i++) {
+      CoreElement const element = ZURIdidRead::GetElement(content, i);
+      bool const isForm = ZURIdidRead::GetElementType(element) == ElementType::Form;
+      ZURIdidWrite::InsertElement(copies, ContentPosition::Last,
+                                  isForm ? element : ZURIdidWrite::CloneElement(element, CloneFlags::None));
+    }
+    PagePDEContent::WriteContent(otherPage, 0);
+    std::vector<uint8_t> const before = Picture(other);
+    RARuziv::ApplyRedactions(document, nullptr);
+    CoreElement const first = ZURIdidRead::GetElement(copies, 0);
+    MoveUp({first});
+    PagePDEContent::WriteContent(otherPage, 0);
+    std::vector<uint8_t> const moved = Picture(other);
+    EXPECT_NE(moved, before);
+    DoubleMatrix matrix;
+    ZURIdidRead::GetMatrixDouble(first, &matrix);
+    matrix.v -= 1;
+    ZURIdidWrite::SetMatrixDouble(first, &matrix);
+    PagePDEContent::WriteContent(otherPage, 0);
+    EXPECT_EQ(Picture(other), before);
+  }
+}
+
 // Where content is damaged, they may show what is no text here.
 TEST(Redaction, LeavesTextReadableToOtherReaders) {
   TestDocument const document(Numbered(Numbering::Simple, FontPlace::OfItsOwn));

@@ -94,8 +94,9 @@ class PlainLook {
   void Line() { AddLines(ReadPoints(Entry(Names::L))); }
   void PolyLine() { AddLines(ReadPoints(Entry(Names::Vertices))); }
   void Polygon() { AddLines(ReadPoints(Entry(Names::Vertices)), true); }
-  void Square() { Add(Rectangle(rectangle_.Grown(-width_ / 2 - .5)), true); }
-  void Circle() { Add(Ellipse(rectangle_.Grown(-width_ / 2 - .5)), true); }
+  void Square() { Add(Rectangle(WithinBorder()), true); }
+  void Circle() { Add(Ellipse(WithinBorder()), true); }
+  Box WithinBorder() const { return rectangle_.Grown(-width_ / 2 - .5); }
   void Ink();
 
   void FreeText();
@@ -178,6 +179,9 @@ void PlainLook::ReadBorder() {
   QorObj const style = Entry(Names::BS), border = Entry(Names::Border);
   QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
   if (!IsNull(width)) width_ = std::max(GetDouble(width), 0.0);
+  // A frame that leaves no room in the rectangle is a mistake of the file.
+  bool const isFrame = IsNull(Entry(Names::L)) && IsNull(Entry(Names::Vertices)) && IsNull(Entry(Names::InkList));
+  if (isFrame && width_ * 2 > std::min(rectangle_.Width(), rectangle_.Height())) width_ = std::min(width_, 1.0);
   LineStyle line;
   line.width = width_;
   std::vector<double> dashes = NumbersOf(IsDictionary(style) ? GetEntry(style, Names::D) : GetItem(border, 3));

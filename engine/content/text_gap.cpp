@@ -44,17 +44,18 @@ void TextGap::DropThose(ShownText const& text, std::vector<bool> const& dropped)
 
 std::optional<std::string> TextGap::Take(Operator const& op, std::optional<std::string> text) {
   if (op.info.Does(OperatorInfo::kShowsText)) {
-    if (pieces_.empty() && !isOpen_) return text;
-    return TakeShown(op);
+    if (!pieces_.empty() || isOpen_) return TakeShown(op);
+    ForgetMoves();
+    return text;
   }
-  if (!isOpen_) return text;
   if (op.info.Does(OperatorInfo::kBeginsText | OperatorInfo::kEndsText)) {
-    start_ = {};
-    line_ = {};
-    distance_ = {};
+    ForgetMoves();
   } else if (op.info.Does(OperatorInfo::kMovesText)) {
     Move(op);
-    text = op.info.Does(OperatorInfo::kSetsState) ? SpellNumber(op.state.text.leading) + " TL" : "";
+    std::string const rest = op.info.Does(OperatorInfo::kSetsState) ? SpellNumber(op.state.text.leading) + " TL" : "";
+    isOpen_ ? void(text = rest) : moves_.push_back({op.range, rest});
+  } else if (!isOpen_) {
+    return text;
   } else if (Unit const unit(op.state.text); unit.isVertical != unit_.isVertical) {
     // Numbers will move the other way.
     std::string const moves = Moves();
@@ -62,6 +63,13 @@ std::optional<std::string> TextGap::Take(Operator const& op, std::optional<std::
     unit_ = unit;
   }
   return text;
+}
+
+void TextGap::ForgetMoves() {
+  moves_.clear();
+  start_ = {};
+  line_ = {};
+  distance_ = {};
 }
 
 // To another line, where the distance begins anew.
@@ -94,9 +102,7 @@ std::string TextGap::Moves() {
   }
   double const number = unit_.Number(unit_.Along(distance_));
   if (number != 0) moves += (moves.empty() ? "[" : " [") + SpellNumber(number, 3) + "] TJ";
-  start_ = {};
-  line_ = {};
-  distance_ = {};
+  ForgetMoves();
   return moves;
 }
 
@@ -110,7 +116,10 @@ std::string TextGap::TakeShown(Operator const& op) {
   if (op.info.Does(OperatorInfo::kSetsState)) {
     add(SpellNumber(state.wordSpacing) + " Tw " + SpellNumber(state.characterSpacing) + " Tc");
   }
-  if (op.info.Does(OperatorInfo::kMovesText)) isOpen_ ? Move(op) : add("T*");
+  if (op.info.Does(OperatorInfo::kMovesText)) {
+    if (!isOpen_) ForgetMoves();
+    isOpen_ ? Move(op) : add("T*");
+  }
   unit_ = Unit(state);
   if (pieces.empty()) {
     if (dropsAll_) return result;
@@ -135,10 +144,12 @@ std::string TextGap::TakeShown(Operator const& op) {
     gap += piece.number;
   }
   if (line.empty()) {
+    earlier_ = std::exchange(moves_, {});
     distance_ = unit_.Distance(gap);
     isOpen_ = true;
     return result;
   }
+  if (!isOpen_) ForgetMoves();
   distance_ = {};
   add(Moves());
   isOpen_ = pieces.back().isGap;

@@ -299,7 +299,10 @@ void OperatorFilter::TakeOperator(Operator const& op) {
 
 std::optional<std::string> OperatorFilter::Rewritten(Operator const& op) {
   std::optional<std::string> text = WithNewResource(op);  // first, since it adds levels for a while
-  return levels_.back().gap.Take(op, std::move(text));
+  TextGap& gap = levels_.back().gap;
+  text = gap.Take(op, std::move(text));
+  for (TextGap::Edit& edit : gap.TakeEarlier()) Replace(edit.range, std::move(edit.text));
+  return text;
 }
 
 std::optional<std::string> OperatorFilter::WithNewResource(Operator const& op) {

@@ -243,10 +243,17 @@ class Redrawing {
     program = program.Transformed(toUnits).Grown(kUnit);
     Box const box = ReadBox(GetEntry(descriptor, Names::FontBBox)).value_or(letters);
     if (!program.Contains({box.left, box.bottom}) || !program.Contains({box.right, box.top})) return;
+    auto const limit = [&](Atom key, double ofFont, double most) {
+      double const old = GetDouble(GetEntry(descriptor, key));
+      if (std::abs(old - ofFont * 1000) > kUnit && std::abs(old) > std::abs(most)) {
+        PutEntry(descriptor, key, NewInteger({}, static_cast<int32_t>(most)));
+      }
+    };
+    limit(Names::Ascent, facts_.ascent, letters.top);
+    limit(Names::Descent, facts_.descent, letters.bottom);
+    limit(Names::CapHeight, 0, letters.top);
     letters = {std::floor(letters.left), std::floor(letters.bottom), std::ceil(letters.right), std::ceil(letters.top)};
     PutEntry(descriptor, Names::FontBBox, NewBox({}, letters));
-    double const top = GetDouble(GetEntry(descriptor, Names::CapHeight));
-    if (top > letters.top) PutEntry(descriptor, Names::CapHeight, NewReal({}, FormatReal(letters.top)));
   }
 
   Codes const kind_;

@@ -271,6 +271,11 @@ bool RedactionFilter::BeginForm(PlacedForm const& form) {
     Drop(form.range);
     return false;
   }
+  if (IsHiddenByMask(form.state)) {
+    leftovers_.NoteLoss(form.stream);
+    NoteRestOfForm(form, Rest::Nothing);
+    return false;
+  }
   bool const isPart = EnterPart(form.stream, form.state);
   if (OperatorFilter::BeginForm(form)) {
     if (HasEntry(form.stream, Names::StructParents)) contents_.back().owner = form.stream;

@@ -403,11 +403,14 @@ TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
       {"q 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET 1 0 0 1 5 0 cm BT (E) Tj ET 1 0 0 1 5 30 cm BT (KEPT) Tj ET Q",
        "q /F 10 Tf 1 0 0 1 30 56 cm BT (KEPT) Tj ET Q"},
       {"BT /F 10 Tf 20 26 Td (S) Tj 5 0 Td (E) Tj 5 0 Td (CR) Tj 9 30 Td (KEPT) Tj ET",
-       "BT /F 10 Tf 20 26 Td 19 30 Td (KEPT) Tj ET"},
+       "BT /F 10 Tf 39 56 Td (KEPT) Tj ET"},
+      // A word at the right edge of a column, between others.
+      {"BT /F 10 Tf 20 70 Td (KEPT) Tj 11.5 -44 Td (SEC) Tj -11.5 -20 Td (KEPT) Tj 14.5 20 TD (RET) Tj ET",
+       "BT /F 10 Tf 20 70 Td (KEPT) Tj 0 -64 Td (KEPT) Tj ET"},
       {"BT /F 10 Tf 20 26 Td 80 Tz (S) Tj 1 Tc 93 Tz (E) Tj 100 Tz 0 Tc 9 30 Td (KEPT) Tj 70 Tz ET",
-       "BT /F 10 Tf 20 26 Td 100 Tz 0 Tc 9 30 Td (KEPT) Tj ET"},
+       "BT /F 10 Tf 100 Tz 0 Tc 29 56 Td (KEPT) Tj ET"},
       {"q .9 g 2 w BT /F 10 Tf 20 26 Td 0 0 1 rg (S) Tj 3 w /C cs .1 scn [(x) 3] 0 d (E) Tj 1 g 9 30 Td (KEPT) Tj ET Q",
-       "q BT /F 10 Tf 20 26 Td 3 w [ 3] 0 d 1 g 9 30 Td (KEPT) Tj ET Q"},
+       "q BT /F 10 Tf 3 w [ 3] 0 d 1 g 29 56 Td (KEPT) Tj ET Q"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(test.before));
@@ -1808,7 +1811,7 @@ TEST(Redaction, TakesWordsThatWaitBesideSlides) {
            NewFlateStream(opened.Store().Handle(),
                           "BT /F 10 Tf 20 70 Td (SECRET) Tj 2000 2000 Td (SECRET) Tj 0 20 Td (KEPT) Tj ET"));
   RARuziv::ApplyRedactions(document, nullptr);
-  EXPECT_EQ(ContentOf(document, 1), "BT /F 10 Tf 20 70 Td (SECRET) Tj 2000 2000 Td 0 20 Td (KEPT) Tj ET");
+  EXPECT_EQ(ContentOf(document, 1), "BT /F 10 Tf 20 70 Td (SECRET) Tj 2000 2020 Td (KEPT) Tj ET");
 }
 
 TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
@@ -1817,17 +1820,13 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
     char const *mark, *before, *after;
   } const kCases[] = {
       {"[20 20 50 40]/QuadPoints[30 36 30 36 30 24 30 24]", "BT /N 10 Tf 30 26 Td (S) Tj 9 0 Td (K) Tj ET",
-       "BT /N 10 Tf 30 26 Td 9 0 Td (K) Tj ET"},
-      {"[20 20 50 40]", "BT /F 0 Tf 30 26 Td (S) Tj /F 9 Tf 0 44 Td (K) Tj ET",
-       "BT 30 26 Td /F 9 Tf 0 44 Td (K) Tj ET"},
+       "BT /N 10 Tf 39 26 Td (K) Tj ET"},
+      {"[20 20 50 40]", "BT /F 0 Tf 30 26 Td (S) Tj /F 9 Tf 0 44 Td (K) Tj ET", "BT /F 9 Tf 30 70 Td (K) Tj ET"},
       // A sixth of its height covers more than half of the area's.
-      {"[20 20 50 40]", "BT /F 100 Tf 25 -40 Td (I) Tj /F 9 Tf 0 99 Td (K) Tj ET",
-       "BT 25 -40 Td /F 9 Tf 0 99 Td (K) Tj ET"},
+      {"[20 20 50 40]", "BT /F 100 Tf 25 -40 Td (I) Tj /F 9 Tf 0 99 Td (K) Tj ET", "BT /F 9 Tf 25 59 Td (K) Tj ET"},
       // The last letter has the text of all four, and the others none.
-      {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCD) Tj /F 9 Tf 0 -20 Td (K) Tj ET",
-       "BT 20 26 Td /F 9 Tf 0 -20 Td (K) Tj ET"},
-      {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCE) Tj /F 9 Tf 0 -20 Td (K) Tj ET",
-       "BT 20 26 Td /F 9 Tf 0 -20 Td (K) Tj ET"},
+      {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCD) Tj /F 9 Tf 0 -20 Td (K) Tj ET", "BT /F 9 Tf 20 6 Td (K) Tj ET"},
+      {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCE) Tj /F 9 Tf 0 -20 Td (K) Tj ET", "BT /F 9 Tf 20 6 Td (K) Tj ET"},
       // Words that go on beyond the page's edge, where nobody sees the rest.
       {"[85 20 100 40]", "BT /F 10 Tf 50 26 Td [(KEPT) -1500 (SEC)] TJ [(RET) -500 (K)] TJ ET",
        "BT /F 10 Tf 50 26 Td [(KEPT)] TJ [-5000(K)] TJ ET"},
@@ -1838,7 +1837,7 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       {"[0 20 100 40]",
        "BT /F 10 Tf 72 26 Td [(ON) -300 (SECRET) -300 (LANE) -300 ( ) -300 (A)] TJ -60 -20 Td [(KEPTKEPT) -5000 "
        "(KEPT)] TJ ET",
-       "BT /F 10 Tf 72 26 Td -60 -20 Td [ (KEPTKEPT) -5000 (KEPT) ] TJ ET"},
+       "BT /F 10 Tf 12 6 Td [ (KEPTKEPT) -5000 (KEPT) ] TJ ET"},
       // A word that its cell cuts off, and what the next cell shows over the rest of it.
       {kFirstWord, "q 10 20 22 20 re W n BT /F 10 Tf 12 26 Td (SECRETED) Tj ET Q BT /F 10 Tf 34 26 Td (KEPT) Tj ET",
        "BT /F 10 Tf 34 26 Td (KEPT) Tj ET"},
@@ -1849,7 +1848,7 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       {"[20 20 42 40]",
        "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td (SEC) Tj 0 -19 Td [(RETED) -300 (SECRET)] TJ ET Q "
        "BT /F 10 Tf 51 26 Td (KEPT) Tj ET",
-       "q 20 20 30 20 re W n BT /F 10 Tf 22 45 Td 0 -19 Td [-2000(D)] TJ ET Q BT /F 10 Tf 51 26 Td (KEPT) Tj ET"},
+       "q 20 20 30 20 re W n BT /F 10 Tf 22 26 Td [-2000(D)] TJ ET Q BT /F 10 Tf 51 26 Td (KEPT) Tj ET"},
       // A word that a cell has no room for at all, above what the next cell shows.
       {kFirstWord,
        "q 10 40 9 9 re W n BT /F 10 Tf 22 42 Td (SECRET) Tj ET Q BT /F 10 Tf 22 42 Td (KEPT) Tj ET 20 40 30 9 re f",
@@ -1868,7 +1867,7 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
        "BT /F 10 Tf 10 26 Td [-3500(K)] TJ ET 100 0 0 100 0 0 cm /NX1 Do"},
       // The same in lines that lie closer than its font is high.
       {kFirstWord, "BT /F 10 Tf 3 Tr 10 34 Td (SECRET) Tj 0 -8 Td (KEPT) Tj ET",
-       "BT /F 10 Tf 3 Tr 10 34 Td 0 -8 Td (KEPT) Tj ET"},
+       "BT /F 10 Tf 3 Tr 10 26 Td (KEPT) Tj ET"},
       // Text beside a picture of which a clip shows only a part.
       {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /Scan Do",
        "BT /F 10 Tf 10 26 Td [(SE)-2500(K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /NX1 Do"},

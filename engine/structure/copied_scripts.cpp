@@ -25,8 +25,8 @@ struct Brought : DocumentPart {
   explicit Brought(Document&) {}
 };
 
-// Words and signs of the code, and how many brackets are open around them.
-void ForEachToken(std::u16string_view script, std::function<void(std::u16string_view token, int depth)> const& take) {
+// Words and signs of the code, and how many brackets are open around them. Answers whether all get closed.
+bool ForEachToken(std::u16string_view script, std::function<void(std::u16string_view token, int depth)> const& take) {
   int depth = 0;
   for (auto const& [kind, code] : PiecesOf(script)) {
     if (kind != ScriptPiece::Kind::Code) continue;
@@ -41,6 +41,7 @@ void ForEachToken(std::u16string_view script, std::function<void(std::u16string_
       if (token == u"(" || token == u"[" || token == u"{") depth++;
     }
   }
+  return depth == 0;
 }
 
 bool NamesFields(std::u16string_view script) { return script.find(u"getField") != script.npos; }
@@ -57,7 +58,8 @@ CopiedScripts::CopiedScripts(Document& source, Document& target, FieldReferences
 
 // What else a script does when its document is opened is for that document.
 void CopiedScripts::Read(std::u16string const& script) {
-  char16_t const* begin = nullptr;  // of a declaration
+  if (!ForEachToken(script, [](std::u16string_view, int) {})) return;  // nobody can tell what it declares
+  char16_t const* begin = nullptr;                                     // of a declaration
   bool isFunction = false, isName = false;
   auto const end = [&](char16_t const* at) {
     if (begin) declarations_ += std::u16string(begin, at) + u"\n";

@@ -10,8 +10,10 @@ using Kind = ScriptPiece::Kind;
 
 // A slash begins an expression where a value may begin, and divides elsewhere.
 bool BeginsExpression(std::u16string_view before) {
-  size_t const last = before.find_last_not_of(u" \t\r\n");
-  return last == before.npos || std::u16string_view(u"(,=:[!&|?{};+").find(before[last]) != std::u16string_view::npos;
+  std::u16string_view const code = before.substr(0, before.find_last_not_of(u" \t\r\n") + 1);
+  constexpr std::u16string_view kReturn = u"return";
+  return code.empty() || std::u16string_view(u"(,=:[!&|?{};+").find(code.back()) != std::u16string_view::npos ||
+         (code.size() >= kReturn.size() && code.substr(code.size() - kReturn.size()) == kReturn);
 }
 
 size_t EndOfText(std::u16string_view script, size_t at, char16_t quote) {

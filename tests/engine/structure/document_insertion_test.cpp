@@ -922,9 +922,10 @@ TEST_F(PageCopies, BringTheFunctionsThatTheirScriptsCall) {
        "function sum() { return getField('a'); }\nreturn {rate:rate,other:other,sum:sum};\n}).call(this);",
        "var functionsOfForm2=(function(){\nvar rate = 2, other = function() { return rate; };\n"
        "function sum() { return getField('a_2'); }\nreturn {rate:rate,other:other,sum:sum};\n}).call(this);"},
-      {"function sum() { return 5; }",
-       "var functionsOfForm1=(function(){\nfunction sum() { return 5; }\nreturn {sum:sum};\n}).call(this);", ""},
+      {"function sum() { return /[({]/; }",
+       "var functionsOfForm1=(function(){\nfunction sum() { return /[({]/; }\nreturn {sum:sum};\n}).call(this);", ""},
       {"function another() {}", "", ""},
+      {"function sum() {", "", ""},
   };
   for (auto const& [functions, first, second] : kCases) {
     SCOPED_TRACE(functions);

@@ -129,11 +129,35 @@ class DeletedPages : public DocumentPart {
   bool areNamed_ = false;                 // by destinations, perhaps
 };
 
+// Articles go on where their next part is, and go with the last one.
+void RemoveFromArticles(Document& document, std::vector<QorObj> const& pages) {
+  for (QorObj const page : pages) {
+    QorObj const parts = GetEntry(page, Names::B);
+    for (int32_t i = 0; i < CountItems(parts); i++) {
+      QorObj const part = GetItem(parts, i), article = GetEntry(part, Names::T);
+      QorObj const next = GetEntry(part, Names::N), last = GetEntry(part, Names::V);
+      if (!IsDictionary(next) || !IsDictionary(last)) continue;
+      bool const isFirst = IsDictionary(article) && GetEntry(article, Names::F) == part;
+      if (next == part) {
+        QorObj const articles = GetEntry(document.Store().Catalog(), Names::Threads);
+        if (int32_t const place = FindItem(articles, article); isFirst && place >= 0) RemoveItem(articles, place);
+        continue;
+      }
+      PutEntry(last, Names::N, next);
+      PutEntry(next, Names::V, last);
+      if (!isFirst) continue;
+      PutEntry(article, Names::F, next);
+      PutEntry(next, Names::T, article);
+    }
+  }
+}
+
 }  // namespace
 
 void RemoveTracesOf(std::vector<QorObj> const& pages, Document& document, AnnotationTags annotations) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   RemoveTags(document, pages, annotations);
+  RemoveFromArticles(document, pages);
   document.Part<DeletedPages>().Add(pages, annotations);
   if (annotations == AnnotationTags::Go) RemoveFields(document, pages);
   PageResources::leave(document, pages);

@@ -6,6 +6,6 @@
 #include "engine/document/document.h"
 #include "engine/structure/tag_removal.h"
 
-// What tells of them goes, too: tags, fields, resources that nobody else uses, and their annotations, unless these
-// stay. Some of that waits for the next save.
+// What tells of them goes, too: tags, fields, articles, resources that nobody else uses, and their annotations, unless
+// these stay. Some of that waits for the next save.
 void RemoveTracesOf(std::vector<QorObj> const& pages, Document& document, AnnotationTags annotations);

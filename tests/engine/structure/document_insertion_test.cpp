@@ -1495,6 +1495,26 @@ TEST_F(PageCopies, LinksToNumbersOfPagesLeadToTheSamePagesWhenThoseMove) {
   }
 }
 
+TEST_F(PageCopies, ArticlesGoOnWithoutDeletedPages) {
+  std::string const part = "<</Type/Bead/R[0 0 9 9]";
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Threads[6 0 R]>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R 10 0 R]/Count 4/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/B[7 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/B[8 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/B[9 0 R]>>",
+      "<</Type/Thread/F 7 0 R>>",
+      part + "/T 6 0 R/P 3 0 R/V 9 0 R/N 8 0 R>>",
+      part + "/P 4 0 R/V 7 0 R/N 9 0 R>>",
+      part + "/P 5 0 R/V 8 0 R/N 7 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+  }));
+  for (char const* const article : {"<</Type/Thread/F 8 0 R>>", "<</Type/Thread/F 9 0 R>>", "null"}) {
+    RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+    EXPECT_EQ(article, TextAt(Catalog(document), "Threads/0"));
+  }
+}
+
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   TestDocument const document(form);
   QorObj const second = Page(document, 1);

@@ -26,12 +26,14 @@ class DeviceColors : private Sink {
         return true;
       });
       bool const isProfile = IsArray(container) && GetName(GetItem(container, 0)) == Names::ICCBased;
-      if (isProfile && GetInteger(GetEntry(GetItem(container, 1), Names::N)) == 4) hasCmykProfile = true;
+      int32_t const components = isProfile ? GetInteger(GetEntry(GetItem(container, 1), Names::N)) : 0;
+      hasRgbProfile = hasRgbProfile || components == 3;
+      hasCmykProfile = hasCmykProfile || components == 4;
     });
     RunAllContent(document, *this);
   }
 
-  bool hasRgb = false, hasCmyk = false, hasCmykProfile = false;
+  bool hasRgb = false, hasCmyk = false, hasRgbProfile = false, hasCmykProfile = false;
 
  private:
   unsigned Wishes() const override { return kHidden | kOperators | kImages; }
@@ -209,6 +211,14 @@ Profile ChosenProfile(Standard standard, ConversionOptions const& options) {
   std::string others;
   for (std::string const& one : names) others += (others.empty() ? "" : "; ") + one;
   Fail(EngineError::BadArgument, "There is no output profile \"" + name + "\" for this standard, but: " + others);
+}
+
+bool IsForScreens(Document& document, Standard standard, ConversionOptions const& options) {
+  Profile output = ChosenProfile(standard, options);
+  if (!output) output = OwnProfile(document.Store().Catalog(), standard);
+  if (output) return FormatOf(output->ColorSpace()) == ColorFormat::Rgb;
+  DeviceColors const used(document);
+  return used.hasRgb || used.hasRgbProfile;
 }
 
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {

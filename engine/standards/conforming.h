@@ -29,7 +29,7 @@ void ConformStateNames(Document& document);
 void ConformAnnotations(Document& document, Standard standard);
 
 // Makes documents opaque for standards without transparency.
-void RemoveTransparency(Document& document, ConversionOptions const& options);
+void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options);
 
 // Numbers that are too large, and names in encodings of their own.
 void ConformValues(Document& document, Standard standard);
@@ -78,6 +78,9 @@ void ForEachResources(Document& document, std::function<void(QorObj resources)> 
 
 bool IsOutputProfile(IccProfile const& profile, Standard standard);
 Profile ChosenProfile(Standard standard, ConversionOptions const& options);  // null: none; raises BadArgument
+
+// Whether viewers show an archive in the colors of screens, rather than as a press would print it.
+bool IsForScreens(Document& document, Standard standard, ConversionOptions const& options);
 
 std::vector<QorObj> FontsOf(Document& document);
 

@@ -188,7 +188,7 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     ConformStructure(*copy, standard, options);
     if (standard.IsForArchives()) ConformStateNames(*copy);
     ConformAnnotations(*copy, standard);
-    if (standard.IsOld()) RemoveTransparency(*copy, options);
+    if (standard.IsOld()) RemoveTransparency(*copy, standard, options);
     ConformValues(*copy, standard);
     ConformContent(*copy, standard);
     ConformSavedStates(*copy);

@@ -6,7 +6,17 @@
 #include "engine/flattening/flattening.h"
 #include "engine/standards/conforming.h"
 
-void RemoveTransparency(Document& document, ConversionOptions const& options) {
+// Pages that do not say in which colors they mix do so in those of the device. One stamp in inks would give all that it
+// touches other colors than viewers show.
+static void MixAsShown(Document& document) {
+  for (QorObj const page : document.Part<Pages>().All()) {
+    if (!IsNull(GetEntry(GetEntry(page, Names::Group), Names::CS))) continue;
+    PutEntry(page, Names::Group, NewFromText("<</S/Transparency/CS/DeviceRGB>>"));
+  }
+}
+
+void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options) {
+  if (standard.IsForArchives() && IsForScreens(document, standard, options)) MixAsShown(document);
   FlatteningSettings settings;
   settings.dropsGroups = true;
   constexpr double kMostDpi = 1200;

@@ -133,15 +133,17 @@ TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
 }
 
 TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
-  std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f", gold = "/Gold cs 1 scn 0 0 9 9 re f";
+  std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f", gold = "/Gold cs 1 scn 0 0 9 9 re f",
+                    stamped = "1 0 0 rg 50 50 9 9 re f 0 1 0 0 k 0 0 9 9 re f 0 g " + half;
   struct {
     std::string const& content;
     Standard standard;
     char const *has, *lacks;
   } const cases[] = {
-      {half, {Standard::A1}, "0.501961 g", "/ca"},  {half, {Standard::A2}, "/ca", "/Image"},
-      {half, {Standard::X3}, "0.501961 g", "/ca"},  {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
-      {red, {Standard::X3}, "/GTS_PDFX", "/Image"}, {gold, {Standard::X1a}, "/Gold", "/DeviceRGB"},
+      {half, {Standard::A1}, "0.501961 g", "/ca"},          {half, {Standard::A2}, "/ca", "/Image"},
+      {half, {Standard::X3}, "0.501961 g", "/ca"},          {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
+      {red, {Standard::X3}, "/GTS_PDFX", "/Image"},         {gold, {Standard::X1a}, "/Gold", "/DeviceRGB"},
+      {stamped, {Standard::A1}, " rg 0 0 9 9 re f", "/ca"},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.content + std::to_string(test.standard.kind));

@@ -1,5 +1,7 @@
 #include "engine/redaction/marked_letters.h"
 
+#include <utf8proc.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -26,6 +28,12 @@ bool IsOfStamp(Polygon const& letter, double hidden, ConvexPart const& mark) {
   bool const isTurned = std::abs(sine * cosine) > kTurned;
   double const mostHidden = isTurned ? 0.5 : 0.15, times = isTurned ? 1.5 : 4;
   return hidden < mostHidden && thickness > kThinnest && std::hypot(up.x, up.y) > times * thickness;
+}
+
+// Vowels and the like of Indian scripts, which are drawn above or below the letters beside them.
+bool IsSign(std::u16string_view text) {
+  utf8proc_category_t const category = text.empty() ? UTF8PROC_CATEGORY_CN : utf8proc_category(text.back());
+  return category == UTF8PROC_CATEGORY_MN || category == UTF8PROC_CATEGORY_MC;
 }
 
 }  // namespace
@@ -55,8 +63,9 @@ bool MarkedLetters::AreIn(RedactedArea const& area, RedactedArea const& lines, F
   // Where every line has its letters, whatever this one draws.
   double const high = font.Type() == FontKind::Type3 ? measures.ascent : 0.7, low = high * 0.65;
   // What draws far beside its place is no letter, but may be a word or a picture.
-  constexpr double kFar = 0.5;
-  Box const usual = Box{0, measures.descent, width, measures.ascent}.Grown(kFar);
+  constexpr double kFar = 0.5, kOverOthers = 2;
+  Box usual = Box{0, measures.descent, width, measures.ascent}.Grown(kFar);
+  if (IsSign(font.TextOf(code))) usual.left -= kOverOthers, usual.right += kOverOthers;
   bool const isLetter = usual.Contains({ink.left, ink.bottom}) && usual.Contains({ink.right, ink.top});
 
   // Along the line. Closely set letters reach into the blanks beside each other, but an accent may stand at a word's

@@ -176,8 +176,14 @@ void MarkWord(TestDocument const& document, size_t word) {
 }
 
 std::vector<std::string> RedactTight(Box const* area, size_t word, char const* lines = kTight) {
-  TestDocument const document(Marked(lines, {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",
-                                     "/Resources<</Font<</H 20 0 R>>>>"));
+  TestDocument const document(Marked(
+      lines,
+      {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+       "<</Type/Font/Subtype/Type3/FontBBox[0 -200 1500 900]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 117/LastChar "
+       "118/Widths[999 250]/Encoding<</Differences[118/v]>>/CharProcs<</v 22 0 R>>/Resources<<>>/ToUnicode 23 0 R>>",
+       Stream("250 0 d0 0 0 90 900 re 0 810 1500 90 re f"),
+       Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfchar<76><093F>endbfchar")},
+      kMark, "", "/Resources<</Font<</H 20 0 R/V 21 0 R>>>>"));
   ThrowErrors const throws;
   Document& opened = Document::Of(document);
   if (area) {
@@ -202,6 +208,9 @@ TEST(Redaction, TakesWordsOutOfTightLines) {
   constexpr char kHeadline[] = "BT /H 24 Tf 10 60 Td (Mgq) Tj /H 12 Tf 0 -11 Td (held) Tj ET";
   EXPECT_EQ(RedactTight(nullptr, 0, kHeadline), std::vector<std::string>{"held"});
   EXPECT_EQ(RedactTight(nullptr, 1, kHeadline), std::vector<std::string>{"Mgq"});
+  // A vowel that reaches over the letters behind it.
+  EXPECT_EQ(RedactTight(nullptr, 0, "BT /H 10 Tf 10 60 Td (Mgq) Tj 0 -10 Td (ac) Tj /V 10 Tf (v) Tj ET"),
+            std::vector<std::string>{"ac\u093F"});
   // Drawn by hand: a part of the middle line's height.
   constexpr Box kAreas[] = {{20, 48, 100, 49}, {20, 49, 100, 53}, {20, 44, 100, 48}};
   for (Box const& area : kAreas) {

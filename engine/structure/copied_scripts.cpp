@@ -44,7 +44,10 @@ bool ForEachToken(std::u16string_view script, std::function<void(std::u16string_
   return depth == 0;
 }
 
-bool NamesFields(std::u16string_view script) { return script.find(u"getField") != script.npos; }
+bool NamesFields(std::u16string_view script) {
+  std::u16string_view const kWays[] = {u"getField", u"resetForm", u"submitForm", u"AFSimple_Calculate"};
+  return std::any_of(std::begin(kWays), std::end(kWays), [&](auto way) { return script.find(way) != script.npos; });
+}
 
 }  // namespace
 

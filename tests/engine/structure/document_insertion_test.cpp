@@ -924,6 +924,9 @@ TEST_F(PageCopies, BringTheFunctionsThatTheirScriptsCall) {
        "function sum() { return getField('a_2'); }\nreturn {rate:rate,other:other,sum:sum};\n}).call(this);"},
       {"function sum() { return /[({]/; }",
        "var functionsOfForm1=(function(){\nfunction sum() { return /[({]/; }\nreturn {sum:sum};\n}).call(this);", ""},
+      {"function sum() { resetForm(['a']); }",
+       "var functionsOfForm1=(function(){\nfunction sum() { resetForm(['a']); }\nreturn {sum:sum};\n}).call(this);",
+       "var functionsOfForm2=(function(){\nfunction sum() { resetForm(['a_2']); }\nreturn {sum:sum};\n}).call(this);"},
       {"function another() {}", "", ""},
       {"function sum() {", "", ""},
   };

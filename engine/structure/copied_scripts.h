@@ -3,10 +3,6 @@
 //   CopiedScripts(source, target, references).Complete(action);
 #pragma once
 
-#include <string>
-#include <unordered_set>
-#include <vector>
-
 #include "engine/document/document.h"
 #include "engine/structure/field_references.h"
 
@@ -18,13 +14,12 @@ class CopiedScripts {
   void Complete(QorObj action);  // a copy
 
  private:
-  void Read(std::u16string const& script);
+  struct Declarations;
+
   void BringFunctions();
 
   Document& target_;
   FieldReferences& references_;
-  bool const isSame_;
-  std::u16string declarations_;               // of functions and variables
-  std::vector<std::u16string> names_;         // of these
-  std::unordered_set<std::u16string> known_;  // the same
+  Declarations const& declared_;
+  bool const isNeeded_;
 };

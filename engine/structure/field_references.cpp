@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <unordered_set>
 #include <utility>
 
 #include "engine/base/names.h"
@@ -113,24 +112,6 @@ std::u16string RenameEach(std::u16string_view names, Rename const& rename) {
   return result;
 }
 
-// A function that answers the new name for an old one, and others as they are.
-std::u16string LookupOf(std::map<std::u16string, std::u16string> const& newNames) {
-  auto const quoted = [](std::u16string const& text) {
-    std::u16string result = u"\"";
-    for (char16_t const unit : text) {
-      if (unit == '"' || unit == '\\') result += u'\\';
-      result += unit;
-    }
-    return result + u"\"";
-  };
-  std::u16string entries;
-  for (auto const& [old, name] : newNames)
-    entries += (entries.empty() ? u"" : u",") + quoted(old) + u":" + quoted(name);
-  return u"function(name){var names={" + entries +
-         u"},parts=String(name).split(\".\");"
-         u"if(names.hasOwnProperty(parts[0]))parts[0]=names[parts[0]];return parts.join(\".\")}";
-}
-
 // Texts that the names of fields may begin with, or their outermost names with a point.
 std::vector<std::u16string> PartsIn(std::u16string_view script) {
   std::vector<std::u16string> parts;
@@ -151,8 +132,7 @@ bool BuildsNames(std::u16string_view script) {
 
 }  // namespace
 
-std::u16string RenameFields(std::u16string_view script, Rename const& rename,
-                            std::map<std::u16string, std::u16string> const& newNames) {
+std::u16string RenameFields(std::u16string_view script, Rename const& rename, std::u16string const& lookup) {
   std::vector<ScriptPiece> const pieces = PiecesOf(script);
   struct Change {
     size_t begin, end;
@@ -171,13 +151,12 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename,
     }
     place.Skip();
   }
-  if (!newNames.empty()) {
-    std::u16string const lookup = LookupOf(newNames);
-    for (std::u16string_view const name : place.BuiltNames()) {
-      size_t const begin = size_t(name.data() - script.data()), end = begin + name.size();
-      changes.push_back({begin, begin, lookup + u"("});
-      changes.push_back({end, end, u")"});
-    }
+  for (std::u16string_view const name : place.BuiltNames()) {
+    std::u16string const call = lookup + u"(";
+    if (lookup.empty() || name.substr(0, call.size()) == call) continue;  // which asks already
+    size_t const begin = size_t(name.data() - script.data()), end = begin + name.size();
+    changes.push_back({begin, begin, call});
+    changes.push_back({end, end, u")"});
   }
   std::sort(changes.begin(), changes.end(), [](Change const& a, Change const& b) { return a.begin < b.begin; });
   std::u16string result;
@@ -193,27 +172,31 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename,
 
 void FieldReferences::Follow(NewFieldNames const& names) {
   std::vector<QorObj> actions;
-  std::unordered_set<uint64_t> builders;
+  auto const take = [&actions](auto& waiting, std::u16string const& name) {
+    auto const found = waiting.find(name);
+    if (found == waiting.end()) return;
+    actions.insert(actions.end(), found->second.begin(), found->second.end());
+    waiting.erase(found);
+  };
+  bool hasNew = false;
   for (auto const& [old, renamed] : names) {
     names_[old] = renamed;
-    if (renamed.name != old && !parts_.empty()) {
-      std::u16string const whole = old + u".";
-      for (size_t length = 1; length <= whole.size(); length++) {
-        auto const found = parts_.find(whole.substr(0, length));
-        if (found == parts_.end()) continue;
-        for (QorObj const action : found->second) {
-          if (builders.insert(action.value).second) actions.push_back(action);
-        }
-      }
+    take(actions_, old);
+    if (renamed.name == old) {
+      changed_.erase(old);
+      continue;
     }
-    if (auto const found = actions_.find(old); found != actions_.end()) {
-      actions.insert(actions.end(), found->second.begin(), found->second.end());
-      actions_.erase(found);
+    hasNew = true;
+    changed_[old] = renamed.name;
+    std::u16string const whole = old + u".";
+    for (size_t length = 1; length <= whole.size() && !builders_.empty(); length++) {
+      take(builders_, whole.substr(0, length));
     }
   }
   for (QorObj const action : actions) {
     if (IsDictionary(action)) Update(action);
   }
+  if (hasNew && IsDictionary(lookup_.action)) WriteLookup();
 }
 
 RenamedField const* FieldReferences::Find(std::u16string const& old) const {
@@ -221,35 +204,49 @@ RenamedField const* FieldReferences::Find(std::u16string const& old) const {
   return found != names_.end() && IsThere(found->second.field) ? &found->second : nullptr;
 }
 
-std::map<std::u16string, std::u16string> FieldReferences::NewNamesFor(std::u16string_view script) const {
-  constexpr size_t kMost = 1000;
-  std::map<std::u16string, std::u16string> newNames;
-  auto const add = [&](auto const& name) {
-    if (Find(name->first) && name->second.name != name->first) newNames[name->first] = name->second.name;
-  };
-  for (std::u16string const& part : PartsIn(script)) {
-    if (part.back() == '.') {
-      if (auto const name = names_.find(part.substr(0, part.size() - 1)); name != names_.end()) add(name);
-      continue;
-    }
-    for (auto name = names_.lower_bound(part); name != names_.end() && newNames.size() < kMost; ++name) {
-      if (name->first.compare(0, part.size(), part) != 0) break;
-      add(name);
-    }
+// `part` may be the beginning of a name, or a whole one with a point.
+bool FieldReferences::IsChanged(std::u16string const& part) const {
+  bool const isWhole = part.back() == '.';
+  auto name = isWhole ? changed_.find(part.substr(0, part.size() - 1)) : changed_.lower_bound(part);
+  for (; name != changed_.end() && (isWhole || name->first.compare(0, part.size(), part) == 0); ++name) {
+    if (Find(name->first)) return true;
+    if (isWhole) return false;
   }
-  return newNames;
+  return false;
+}
+
+// A function that answers the new name for an old one, and others as they are.
+void FieldReferences::WriteLookup() {
+  auto const quoted = [](std::u16string const& text) {
+    std::u16string result = u"\"";
+    for (char16_t const unit : text) {
+      if (unit == '"' || unit == '\\') result += u'\\';
+      result += unit;
+    }
+    return result + u"\"";
+  };
+  std::u16string entries;
+  for (auto const& [old, name] : changed_) {
+    if (Find(old)) entries += (entries.empty() ? u"" : u",") + quoted(old) + u":" + quoted(name);
+  }
+  PutText(lookup_.action, MakeAtom("JS"),
+          u"function " + lookup_.name + u"(name){var names={" + entries +
+              u"},parts=String(name).split(\".\");"
+              u"if(names.hasOwnProperty(parts[0]))parts[0]=names[parts[0]];return parts.join(\".\")}");
 }
 
 std::u16string FieldReferences::UpdateScript(QorObj action, std::u16string const& script, Rename const& rename) {
-  auto found = lookups_.find(action.value);
-  if (found == lookups_.end()) {
-    if (!BuildsNames(script)) return RenameFields(script, rename);
-    found = lookups_.try_emplace(action.value, Lookup{script, script}).first;
-    for (std::u16string const& part : PartsIn(script)) parts_[part].push_back(action);
+  if (!BuildsNames(script)) return RenameFields(script, rename);
+  std::vector<std::u16string> const parts = PartsIn(script);
+  if (std::none_of(parts.begin(), parts.end(), [this](std::u16string const& part) { return IsChanged(part); })) {
+    for (std::u16string const& part : parts) builders_[part].push_back(action);
+    return RenameFields(script, rename);
   }
-  auto& [original, last] = found->second;
-  if (script != last) original = script;  // callers have changed it
-  return last = RenameFields(original, rename, NewNamesFor(original));
+  if (!IsDictionary(lookup_.action)) {
+    lookup_ = AddDocumentScript(Document::Of(action), u"namesOfForm");
+    WriteLookup();
+  }
+  return RenameFields(script, rename, lookup_.name);
 }
 
 void FieldReferences::Update(QorObj action) {

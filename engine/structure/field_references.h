@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/objects/object.h"
+#include "engine/structure/document_scripts.h"
 
 // Outermost fields with their names, by those that they had. Inner ones follow them. No new name is another's old one.
 struct RenamedField {
@@ -28,24 +29,23 @@ class FieldReferences {
   std::u16string nameOfFunctions;
 
  private:
-  // A script that builds names, such as "Price" + i, looks up the new ones.
-  struct Lookup {
-    std::u16string original, script;  // as it came, and as it is now
-  };
-
   void Update(QorObj action);
   std::u16string UpdateScript(QorObj action, std::u16string const& script,
                               std::function<std::u16string(std::u16string_view name)> const& rename);
-  std::map<std::u16string, std::u16string> NewNamesFor(std::u16string_view script) const;
+  bool IsChanged(std::u16string const& part) const;
+  void WriteLookup();
 
-  std::map<std::u16string, RenamedField> names_;
+  NewFieldNames names_;
+  std::map<std::u16string, std::u16string> changed_;                 // those that differ
   std::unordered_map<std::u16string, std::vector<QorObj>> actions_;  // by the names that they have kept so far
-  std::unordered_map<uint64_t, Lookup> lookups_;                     // by the action
-  std::unordered_map<std::u16string, std::vector<QorObj>> parts_;    // actions that build names, by their texts
+  // Scripts that build names, such as "Price" + i, ask a function of the document for the new ones.
+  DocumentScript lookup_;
+  std::unordered_map<std::u16string, std::vector<QorObj>> builders_;  // that do not yet, by their texts
 };
 
 // The script with these names in place of the old ones, where it asks for fields: what it compares or shows stays.
-// `rename` answers the name that a field has now. Names that are built from texts are looked up among `newNames`.
+// `rename` answers the name that a field has now. `lookup` is the function to ask for names that are built; empty:
+// none.
 std::u16string RenameFields(std::u16string_view script,
                             std::function<std::u16string(std::u16string_view name)> const& rename,
-                            std::map<std::u16string, std::u16string> const& newNames = {});
+                            std::u16string const& lookup = {});

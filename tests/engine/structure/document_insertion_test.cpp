@@ -874,10 +874,6 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
            {"/JS(AFSimple_Calculate('SUM', 'b.c , a,x'))", "(AFSimple_Calculate\\('SUM', 'b_2.c , a_2,x'\\))"},
            {"/JS(this.getField( \"a\" ).value == 'a' ? o['a'] : f('a' + 1))",
             "(this.getField\\( \"a_2\" \\).value == 'a' ? o['a'] : f\\('a' + 1\\))"},
-           {"/JS(getField('a' + ['.x', 'c'][i]))",
-            "(getField\\(function\\(name\\){var names={\"a\":\"a_2\"},parts=String\\(name\\).split\\(\".\"\\);"
-            "if\\(names.hasOwnProperty\\(parts[0]\\)\\)parts[0]=names[parts[0]];return parts.join\\(\".\"\\)}"
-            "\\('a' + ['.x', 'c'][i]\\)\\))"},
            {"/JS(/'/; resetForm(['b', 'a']); // getField('a'))",
             "(/'/; resetForm\\(['b_2', 'a_2']\\); // getField\\('a'\\))"},
            {"/JS(submitForm({cURL: 'a', aFields: ['a']}); submitForm('a', f('a')))",
@@ -909,6 +905,35 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
     Insert(target, -1, source, 0, 2);
     EXPECT_EQ(std::string::npos, TextAt(Page(target, 1), "Annots/0/A/" + key).find("_2"));
   }
+}
+
+// Names that scripts build are looked up in one list for all of them: in each, it would be as long as the form.
+TEST_F(PageCopies, BuiltNamesAreLookedUp) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R]>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a1)/A<</JS(getField\\('a' + i\\))>>>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a2)/A<</JS(getField\\('a' + i\\))>>>>",
+  })),
+      target(empty);
+  auto const expect = [&](int32_t page, char const* script) {
+    EXPECT_EQ(script, Utf16ToUtf8(GetText(At(Page(target, page), "Annots/0/A"), MakeAtom("JS"))));
+  };
+  auto const expectNames = [&](int place, char const* names) {
+    QorObj const action = At(Catalog(target), "Names/JavaScript/Names/" + std::to_string(2 * place + 1));
+    std::string const script = Utf16ToUtf8(GetText(action, MakeAtom("JS")));
+    EXPECT_NE(script.npos, script.find("var names={" + std::string(names) + "},")) << script;
+  };
+  Insert(target, PagePosition::Last, source, 0, 2);
+  expect(0, "getField('a' + i)");
+  for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
+  for (int32_t const page : {2, 3}) expect(page, "getField(namesOfForm1('a' + i))");
+  expectNames(0, "\"a1\":\"a1_2\",\"a2\":\"a2_2\"");
+  Insert(target, PagePosition::Last, target, 2, 2);
+  for (int32_t const page : {4, 5}) expect(page, "getField(namesOfForm2(namesOfForm1('a' + i)))");
+  expectNames(1, "\"a1_2\":\"a1_2_2\",\"a2_2\":\"a2_2_2\"");
 }
 
 // Each copy of a form has its own where they name fields; all share those that do not.

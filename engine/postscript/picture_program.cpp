@@ -228,6 +228,7 @@ std::vector<PixelBox> CoverPixels(PixelBox const& part, IsPainted&& isPainted, s
 
 // In the space of the pixels, whose rows run down.
 void ClipTo(std::vector<PixelBox> const& boxes, ProgramText& text) {
+  text.Add("Z\n");
   for (PixelBox const& box : boxes) {
     text.Number(box.left).Number(box.top).Number(box.Width()).Number(box.Height()).Add("R\n");
   }

@@ -106,6 +106,10 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Keyed Do", 15, 10, 0, 0, 255},
       {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Masked Do", 5, 10, 65, 66, 67},  // by what should be a stencil
       {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Masked Do", 15, 10, 0, 0, 255},
+      // It ends within a pixel, before its middle; and what is lower than a pixel is there.
+      {"0 0 1 rg 0 0 20 20 re f 12.6 0 0 20 0 0 cm /Masked Do", 5, 10, 65, 66, 67},
+      {"0 0 1 rg 0 0 20 20 re f 12.6 0 0 20 0 0 cm /Masked Do", 6, 10, 0, 0, 255},
+      {"0 0 1 rg 0 0 20 20 re f 20 0 0 .2 0 10.4 cm /Masked Do", 5, 9, 65, 66, 67},
       {"0 0 10 20 re W n /Shade sh", 5, 10, 0, 255, 0},
       {"0 0 10 20 re W n /Shade sh", 15, 10, 255, 255, 255},
       {"/Pattern cs /Shaded scn 0 0 20 20 re f", 15, 10, 255, 0, 0},  // beyond the shading, the background

@@ -136,6 +136,7 @@ class Composer {
   // Of the last run in a text object, as it was wanted and as it is spelled.
   struct TextMatrix {
     Matrix wanted, spelled;
+    int steps = 0;  // since it was written whole
   };
   std::optional<TextMatrix> textMatrix_;
   bool needsFrame_ = false;         // a "q" and "Q" around everything
@@ -702,8 +703,9 @@ void Composer::WriteTextMatrix(Matrix const& matrix) {
   auto const hasSameAxes = [&matrix](Matrix const& other) {
     return matrix.a == other.a && matrix.b == other.b && matrix.c == other.c && matrix.d == other.d;
   };
-  std::optional<Matrix> const back =
-      textMatrix_ && hasSameAxes(textMatrix_->wanted) ? textMatrix_->spelled.Inverse() : std::nullopt;
+  constexpr int kMostSteps = 500;  // readers that count in single precision drift away
+  bool const mayStep = textMatrix_ && textMatrix_->steps < kMostSteps && hasSameAxes(textMatrix_->wanted);
+  std::optional<Matrix> const back = mayStep ? textMatrix_->spelled.Inverse() : std::nullopt;
   if (back) {
     Matrix& spelled = textMatrix_->spelled;
     Point const step = back->Direction({matrix.e - spelled.e, matrix.f - spelled.f});
@@ -712,6 +714,7 @@ void Composer::WriteTextMatrix(Matrix const& matrix) {
     Put(x + ' ' + y + " Td");
     spelled = Matrix::Move(syntax::Lexer(x).Next().Number(), syntax::Lexer(y).Next().Number()) * spelled;
     textMatrix_->wanted = matrix;
+    textMatrix_->steps++;
     return;
   }
   std::string const text = SpellMatrix(matrix);

@@ -425,7 +425,10 @@ void TextElement::Append(Ref<TextRun> run) { Hold(runs.size(), std::move(run)); 
 void TextElement::Insert(size_t index, Ref<TextRun> run) {
   run->BringResources(origin.Resources());
   if (run->isInText) run = MakeRef<TextRun>(*run);
-  if ((GetClip() || hasOwnClip) && run->GetClip() != clip) run->SetClip(clip);
+  // What a caller has set is for all runs. Else those of other texts keep theirs: beyond this one nobody would see
+  // them.
+  bool const isSet = hasOwnClip || (GetClip() && clip->LastEdit()), isNew = !run->origin.content && !run->hasOwnClip;
+  if ((isSet || (clip && isNew)) && run->GetClip() != clip) run->SetClip(clip);
   Hold(index, std::move(run));
   NoteEdit();
 }

@@ -300,7 +300,8 @@ class CContent {
   void AddElement(CElement element, int32_t index);
   /// Takes an element out.
   void RemoveElement(int32_t index);
-  /// Adds a whole page as one form, without its annotations and form fields.
+  /// Adds a whole page as one form, without its annotations and form fields. It stands upright, as viewers show it: a
+  /// turned page is as wide as its `MediaBox` is high. The lower left corner of what is added stays where it was.
   void AddPage(int32_t index, CDocument& document, CPage& page, CMatrix *matrix, std::vector<WString> *names,
                int32_t flags, CRect *box);
   /// The box around all elements. When there is nothing, `Right` is less than `Left`.

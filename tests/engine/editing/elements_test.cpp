@@ -268,6 +268,17 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
          Release(run);
        },
        "q 0 0 5 5 re W n 0 0 3 3 re W n BT /F 9 Tf 1 0 0 1 4.5 0 Tm [(B)] TJ ET Q"},
+      // Else one of another text stays where it can be seen.
+      {"q 0 0 5 5 re W n BT /F 9 Tf (A) Tj ET Q q 9 0 5 5 re W n BT /F 9 Tf 9 0 Td (B) Tj ET Q",
+       [](CoreContent c) {
+         CoreElement const run = GetRun(GetElement(c, 1), 0);
+         AddReference(run);
+         RemoveRuns(GetElement(c, 1), 0, 1);
+         InsertRun(GetElement(c, 0), 0, run);
+         Release(run);
+       },
+       "q 0 0 5 5 re W n /F 9 Tf BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q q 9 0 5 5 re W n /F 9 Tf q BT 1 0 0 1 9 0 Tm [(B)] TJ "
+       "ET Q Q"},
       // A new clip takes the text out of the state that named its font.
       {"/F 9 Tf BT (A) Tj ET", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},

@@ -154,6 +154,9 @@ Document::Document(std::shared_ptr<ObjectStore> store, DocumentFile source)
     : store_(std::move(store)), source_(std::move(source)) {
   store_->BeforeReading([this] { Settle(Purpose::Reading); });
   store_->BeforeCopying([this] { Settle(Purpose::Copying); });
+  store_->BeforeSweeping([this] {
+    for (size_t i = 0; i < parts_.size(); i++) parts_[i]->LetGo();
+  });
 }
 
 // Only the temporary store knows of owners: to it, whoever keeps the document keeps its catalog.
@@ -175,6 +178,7 @@ void Document::Release() {
 Document::~Document() {
   store_->BeforeReading({});  // the temporary store lives on
   store_->BeforeCopying({});
+  store_->BeforeSweeping({});
   std::vector<DocumentPart::Bequest> bequests;
   while (!parts_.empty()) {
     hasHeir_ = hasHeir_ && Works([&] { bequests.push_back(parts_.back()->Bequeath()); });

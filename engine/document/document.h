@@ -91,6 +91,10 @@ class DocumentPart {
   // Pages are about to come, go or move, after which some have other numbers.
   virtual void BeforePagesMove() {}
 
+  // The temporary document lives on and on: what only a cache there holds goes, since it can be made again. Must not
+  // fail.
+  virtual void LetGo() {}
+
   // The document closes, but callers keep some of its objects. What the part does once the heir, Document::Temporary(),
   // has copies of these; it has gone itself then.
   using Bequest = std::function<void(Document& heir)>;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <unordered_map>
 
@@ -12,6 +13,7 @@
 #include "engine/fonts/font_dictionary.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -85,11 +87,26 @@ ObjectWatch WatchSourceOf(QorObj dictionary) {
 }
 
 struct Fonts : DocumentPart {
-  explicit Fonts(Document&) {}
+  explicit Fonts(Document& document)
+      : most(document.Store().Handle() == TemporaryStore().Handle() ? kFew : std::numeric_limits<size_t>::max()) {}
   struct Known {
     Ref<Font> font;
     ObjectWatch source;
   };
+
+  void MakeRoom() {
+    if (byDictionary.size() + made.size() >= most) LetGo();
+  }
+  void LetGo() override {
+    for (auto i = byDictionary.begin(); i != byDictionary.end();) {
+      i = i->second.font->References() > 1 ? std::next(i) : byDictionary.erase(i);
+    }
+    for (auto i = made.begin(); i != made.end();) i = FindCounted<Font>(i->second) ? std::next(i) : made.erase(i);
+    most = std::max(kFew, 2 * (byDictionary.size() + made.size()));
+  }
+
+  static constexpr size_t kFew = 64;
+  size_t most;  // until it is looked for those that nobody else has
   std::map<uint64_t, Known> byDictionary;
   Ref<Font> inPlaceOfMissing;
   std::map<uint64_t, CoreFont> made;  // not held: those of the temporary document would live for ever
@@ -112,9 +129,13 @@ Ref<Font> Font::Of(QorObj dictionary) {
   if (auto const found = fonts.made.find(dictionary.value); found != fonts.made.end()) {
     if (Font* const made = FindCounted<Font>(found->second)) return made;
   }
-  Fonts::Known& known = fonts.byDictionary[dictionary.value];
-  if (known.source.HasChanged()) known = {MakeRef<Font>(dictionary), WatchSourceOf(dictionary)};
-  return known.font;
+  if (auto const found = fonts.byDictionary.find(dictionary.value);
+      found != fonts.byDictionary.end() && !found->second.source.HasChanged()) {
+    return found->second.font;
+  }
+  fonts.MakeRoom();
+  Fonts::Known known{MakeRef<Font>(dictionary), WatchSourceOf(dictionary)};
+  return (fonts.byDictionary[dictionary.value] = std::move(known)).font;
 }
 
 Ref<Font> Font::InPlaceOfMissing(Document& document) {

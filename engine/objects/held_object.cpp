@@ -273,7 +273,9 @@ void SweepObjects() {
   if (!SweepClock::isAnyDue && !kSweepsAlways) return;
   SweepClock::isAnyDue = false;
   for (StoreBody* const body : StoreBody::AllOfThread()) {
-    if (body->sweeps.IsDue() || kSweepsAlways) Sweep(*body).Run();
+    if (!body->sweeps.IsDue() && !kSweepsAlways) continue;
+    if (body->isTemporary && body->beforeSweeping) body->beforeSweeping();
+    Sweep(*body).Run();
   }
   RenewTemporaryStore();
 }

@@ -173,6 +173,7 @@ void ObjectStore::TakeBack(EntryId entryCount) {
 void ObjectStore::BeforeReading(std::function<void()> step) { body_->beforeReading = std::move(step); }
 
 void ObjectStore::BeforeCopying(std::function<void()> step) { body_->beforeCopying = std::move(step); }
+void ObjectStore::BeforeSweeping(std::function<void()> step) { body_->beforeSweeping = std::move(step); }
 
 std::vector<ObjectStore::RecordedError> const& ObjectStore::Errors() const { return body_->errors; }
 void ObjectStore::SuppressErrors(bool suppress) { body_->damage = suppress ? Damage::Accept : body_->openedWith; }

@@ -129,6 +129,8 @@ class ObjectStore {
   void BeforeReading(std::function<void()> step);
   // The same before objects are copied into other stores.
   void BeforeCopying(std::function<void()> step);
+  // Before it is looked for what nobody can reach any more, in the temporary store alone. It must not fail.
+  void BeforeSweeping(std::function<void()> step);
 
   // Damage met while reading (damage.h), each once.
   struct RecordedError {

@@ -207,6 +207,7 @@ class ObjectStore::Body {
 
   std::function<void()> beforeReading;  // streams, and objects to copy
   std::function<void()> beforeCopying;  // into other stores
+  std::function<void()> beforeSweeping;
   // What HeldObjects keep (held_object.cpp).
   bool isTemporary = false;                      // the thread's temporary store
   bool makesSpares = false;                      // spare_objects.h

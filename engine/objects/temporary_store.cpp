@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/base/thread.h"
+#include "engine/base/works.h"
 #include "engine/objects/store_body.h"
 
 namespace {
@@ -15,7 +16,13 @@ struct TemporaryStores : ThreadPart {
   std::vector<std::unique_ptr<ObjectStore>> older;  // somebody still holds something there
 };
 
-bool IsHeld(std::unique_ptr<ObjectStore> const& store) { return store->Inside().HasOwned(); }
+bool IsHeld(std::unique_ptr<ObjectStore> const& store) {
+  StoreBody const& body = store->Inside();
+  // Its own document would keep it for ever, with what waits there to be written and with its caches.
+  if (body.beforeCopying) Works(body.beforeCopying);
+  if (body.beforeSweeping) body.beforeSweeping();
+  return body.HasOwned();
+}
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 // Fields that have a value, but no appearance in the file.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include "engine/api/kx_extras.h"
 #include "engine/base/text.h"
@@ -10,6 +11,7 @@
 #include "engine/editing/lettering.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/made_font.h"
+#include "engine/objects/held_object.h"
 #include "engine/objects/import.h"
 #include "engine/render/page_drawing.h"
 #include "engine/structure/form_fields.h"
@@ -127,6 +129,31 @@ std::string Form(std::string const& entries, std::string const& box = "/AP<</N 9
 }
 
 // As other programs leave them that tell viewers to make the looks.
+// A service draws pages for weeks.
+TEST(PlainLooks, GoWithTheirDrawings) {
+  ThrowErrors const throws;
+  std::string annotations;
+  for (int i = 0; i < 100; i++) {
+    annotations +=
+        "<</Subtype/Stamp/Rect[0 0 90 20]>><</Subtype/FreeText/Rect[0 30 90 90]/DA(/Helv 9 Tf)/Contents(a)>>"
+        "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(a)/DA(/Helv 9 Tf)>>";
+  }
+  std::string const file = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]/Annots[" + annotations + "]>>"});
+  std::vector<uint8_t> pixels(30 * 30 * 3);
+  PageDrawing drawing;
+  drawing.bitmap = {PageBitmap::Rgb, 30, 30, 90, pixels.data()};
+  drawing.matrix = {1 / 3., 0, 0, -1 / 3., 0, 30};
+  size_t used = 0;
+  for (int i = 0; i < 80; i++) {
+    if (i == 40) used = mallinfo2().uordblks;
+    TestDocument const document(file);
+    DrawPage(Document::Of(document), Document::Of(document).Part<Pages>().At(0), drawing);
+    SweepObjects();
+  }
+  EXPECT_LT(mallinfo2().uordblks, used + 8000000);  // it is looked for now and then; those of all rounds take 80 MB
+}
+
 TEST(FilledFields, ShowTheirValueWhereTheFormAsksForLooks) {
   ThrowErrors const throws;
   TestDocument const document(Form("/NeedAppearances true"));

@@ -72,11 +72,16 @@ class WordFinder {
   bool IsDrawnBelow(Line const& next, Line const& line) const;
   bool EndsWithBlank(Line const* line) const;
   bool IsBrokenForRoom(Line const& line, Line const& next) const;
-  bool GoesOn(ReadLine const& read, Line const* next);
+  bool IsFull(std::vector<ReadLine> const& order, size_t place) const;
+  bool IsValue(Line const& line) const;
+  bool AreInColumnOfValues(std::vector<ReadLine> const& order, size_t place) const;
+  bool MayHaveRest(std::vector<ReadLine> const& order, size_t place, bool isWithinWord) const;
+  bool GoesOn(std::vector<ReadLine> const& order, size_t place);
   Word const& WordAt(size_t unit) const;
   bool HasWholeWord(std::u16string_view page, std::u16string_view word) const;
   bool LearnFromWholeWords();
   void AddLines(std::vector<ReadLine> const& order);
+  uint32_t EndOfFirstWord(Line const& line) const;
   std::u16string FirstWordOf(Line const& line) const;
   bool EndsWithHyphen(Line const& line) const;
   bool MeetInOneSize(Line const& line, Line const& next) const;
@@ -464,15 +469,19 @@ bool IsInCapitals(std::u16string_view text) {
   });
 }
 
-std::u16string WordFinder::FirstWordOf(Line const& line) const {
-  std::u16string word;
+uint32_t WordFinder::EndOfFirstWord(Line const& line) const {
   float end = HUGE_VALF;
   for (uint32_t i = line.begin; i < line.end; i++) {
     Glyph const& glyph = At(lines_.glyphs[i]);
-    if (glyph.kind == CharacterKind::Blank || glyph.start - end > kWordGap * line.size) break;
-    word += glyph.Text();
+    if (glyph.kind == CharacterKind::Blank || glyph.start - end > kWordGap * line.size) return i;
     end = glyph.end;
   }
+  return line.end;
+}
+
+std::u16string WordFinder::FirstWordOf(Line const& line) const {
+  std::u16string word;
+  for (uint32_t i = line.begin, end = EndOfFirstWord(line); i < end; i++) word += At(lines_.glyphs[i]).Text();
   return word;
 }
 
@@ -542,12 +551,73 @@ bool WordFinder::MeetInOneSize(Line const& line, Line const& next) const {
          areAlike(LookOf(At(lines_.glyphs[line.end - 1])).size, LookOf(At(lines_.glyphs[next.begin])).size);
 }
 
+bool ShareWidth(Line const& line, Line const& other) { return line.left < other.right && line.right > other.left; }
+
+// Whether a line has no room for the beginning of the next one, up to a hyphen in it. The lines around them show how
+// wide it might be.
+bool WordFinder::IsFull(std::vector<ReadLine> const& order, size_t place) const {
+  constexpr size_t kMostLines = 3;  // on each side
+  constexpr float kFarthest = 8;    // ems
+  Line const &line = lines_.lines[order[place].line], &next = lines_.lines[order[place + 1].line];
+  uint32_t const end = EndOfFirstWord(next);
+  uint32_t last = next.begin;
+  while (last + 1 < end && At(lines_.glyphs[last]).Text() != u"-") last++;
+  float const right = line.right + At(lines_.glyphs[last]).end - next.left;
+  for (size_t i = place - std::min(place, kMostLines); i < std::min(place + 2 + kMostLines, order.size()); i++) {
+    Line const& other = lines_.lines[order[i].line];
+    bool const isNear = other.direction == line.direction && std::abs(other.base - line.base) < kFarthest * line.size;
+    if (isNear && ShareWidth(line, other) && other.right >= right) return false;
+  }
+  return true;
+}
+
+// Whether it is all that its line has: a number, or a mark such as "B-".
+bool WordFinder::IsValue(Line const& line) const {
+  constexpr size_t kLongestMark = 3;
+  uint32_t const end = EndOfFirstWord(line);
+  for (uint32_t i = end; i < line.end; i++) {
+    if (At(lines_.glyphs[i]).kind != CharacterKind::Blank) return false;
+  }
+  std::u16string const word = FirstWordOf(line);
+  return word.size() <= kLongestMark || std::none_of(word.begin(), word.end(), IsLetter);
+}
+
+// Whether two lines and one above or below them are values of a table, in equal distances.
+bool WordFinder::AreInColumnOfValues(std::vector<ReadLine> const& order, size_t place) const {
+  auto const at = [&](size_t i) -> Line const& { return lines_.lines[order[i].line]; };
+  Line const &line = at(place), &next = at(place + 1);
+  if (!IsValue(line) || !IsValue(next)) return false;
+  auto const isSame = [&](Line const& above, Line const& below) {
+    float const more = above.base - below.base - (line.base - next.base);
+    return above.direction == below.direction && std::abs(more) < 0.1F * line.size && ShareWidth(above, below);
+  };
+  return (place > 0 && isSame(at(place - 1), line) && IsValue(at(place - 1))) ||
+         (place + 2 < order.size() && isSame(next, at(place + 2)) && IsValue(at(place + 2)));
+}
+
+// Whether the next line may have the rest of a word that ends with a hyphen. Unless small letters stand behind it, it
+// may also be the minus sign of an amount, a mark such as "B-", or that of years until now.
+bool WordFinder::MayHaveRest(std::vector<ReadLine> const& order, size_t place, bool isWithinWord) const {
+  constexpr float kFarthest = 2.5F;  // ems between lines with room for notes
+  Line const &line = lines_.lines[order[place].line], &next = lines_.lines[order[place + 1].line];
+  float const step = line.base - next.base;
+  bool const isBelow = step > 0 && step < kFarthest * line.size;
+  if (!isWithinWord) {
+    return isBelow && ShareWidth(line, next) && IsFull(order, place) && !AreInColumnOfValues(order, place);
+  }
+  if (isBelow) return true;
+  if (IsAddress(FirstWordOf(next))) return false;
+  if (step < 0) return !ShareWidth(line, next);                                               // in the next column
+  return std::abs(next.left - line.left) < 1.5F * line.size && !order[place + 1].endsRegion;  // below a picture
+}
+
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
-bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
-  if (!isInWord_ || !next || !read.endsRow || options_.noHyphenDetection) return false;
+bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
+  ReadLine const& read = order[place];
+  if (!isInWord_ || place + 1 == order.size() || !read.endsRow || options_.noHyphenDetection) return false;
   std::u16string_view const text = std::u16string_view(found_.text).substr(found_.words.back().begin);
+  Line const &line = lines_.lines[read.line], *const next = &lines_.lines[order[place + 1].line];
   if (text.size() < 2 || next->begin == next->end) return false;
-  Line const& line = lines_.lines[read.line];
   if (next->direction != line.direction || next->owner != line.owner) return false;
   if (!MeetInOneSize(line, *next)) return false;
   if (text.back() != '-') {
@@ -561,8 +631,13 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
   std::u16string_view const part = text.substr(0, text.size() - 1);
-  bool const isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part)),
-             mayBeBroken = isInWord && EndsWithinPart(part);
+  bool const hasNoCase = CategoryOf(after) == UTF8PROC_CATEGORY_LO,
+             isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part));
+  bool const isWithinWord = isInWord || endsSoftly_ || (IsLetter(before) && hasNoCase),
+             isNumber = std::none_of(text.begin(), text.end(), IsLetter);
+  if (!isWithinWord && isNumber && CategoryOf(after) == UTF8PROC_CATEGORY_LU) return false;  // a name after years
+  if (!MayHaveRest(order, place, isWithinWord)) return false;
+  bool const mayBeBroken = isInWord && EndsWithinPart(part);
   std::u16string const rest = FirstWordOf(*next);
   bool const isInAddress = mayBeBroken && (IsAddress(text) || IsAddress(rest));
   bool isLeftOut = endsSoftly_ || (mayBeBroken && !isInAddress);
@@ -795,7 +870,7 @@ void WordFinder::AddLines(std::vector<ReadLine> const& order) {
       found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
       continue;
     }
-    if (GoesOn(order[i], next)) continue;
+    if (GoesOn(order, i)) continue;
     EndWord();
     if (found_.words.size() == before) continue;
     Word& last = found_.words.back();

@@ -93,15 +93,17 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"columns of a table close to each other", Show("(Early) Tj 0 -12 Td (Mail) Tj 31 12 Td (Total) Tj"),
        "Early Total\nMail"},
       {"broken words as they stand elsewhere",
-       Show("(wait-free McRae) Tj 0 -12 Td (Mc-) Tj 0 -12 Td (Rae, wait-) Tj 0 -12 Td (free AB-) Tj 0 -12 Td (CD) Tj"),
-       "wait-free McRae\nMcRae, wait-free AB-CD"},
+       Show("(wait-free McRae) Tj 0 -12 Td (Mc-) Tj 0 -12 Td (Rae, wait-) Tj 0 -12 Td (free as is AB-) Tj 0 -12 Td "
+            "(CD) Tj"),
+       "wait-free McRae\nMcRae, wait-free as is AB-CD"},
       {"a broken name as it stands elsewhere in capitals, and one that nobody breaks at its own hyphen",
        Show("(OPENOFFICE Open-) Tj 0 -12 Td (Office Mc-) Tj 0 -12 Td (Rae) Tj"), "OPENOFFICE OpenOffice McRae"},
       {"words and names with one more hyphen than their own, or with none of their own, on a page that breaks words",
-       Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone high-preci-) Tj 0 -12 Td (sion "
-            "GREEN-) Tj 0 -12 Td (BAUM up-to-) Tj 0 -12 Td (date MIN-) Tj 0 -12 Td (MAX to max, IEEE-) Tj 0 -12 Td "
+       Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone high-preci-) Tj 0 -12 Td (sion, "
+            "a GREEN-) Tj 0 -12 Td (BAUM up-to-) Tj 0 -12 Td (date or at MIN-) Tj 0 -12 Td (MAX to max, IEEE-) Tj 0 "
+            "-12 Td "
             "(754) Tj"),
-       "reply, remark, alone high-precision GREENBAUM up-to-date MIN-MAX to max, IEEE-754"},
+       "reply, remark, alone high-precision, a GREENBAUM up-to-date or at MIN-MAX to max, IEEE-754"},
       {"words whose parts stand elsewhere, the second one behind a hyphen",
        Show("(more risk, rule-based, left-over, re-) Tj 0 -12 Td (based risk-) Tj 0 -12 Td (based more-) Tj 0 -12 Td "
             "(over) Tj"),
@@ -207,6 +209,18 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"the same before a line with a larger word", Show("(a remark-) Tj 0 -20 Td (able ) Tj /F 18 Tf (word) Tj"),
        "a remarkable word"},
       {"a hyphen that belongs to the word", Show("(Jean-) Tj 0 -12 Td (Paul) Tj"), "Jean-Paul"},
+      {"amounts with their sign behind them, drawn row by row",
+       Show("(Rent) Tj 60 0 Td (200.00-) Tj -60 -12 Td (Pay) Tj 60 0 Td (31.00-) Tj -60 -12 Td (Gas) Tj"),
+       "Rent 200.00-\nPay 31.00-\nGas"},
+      {"the same drawn column by column", Show("(200.00-) Tj 0 -12 Td (310.00-) Tj 0 -12 Td (450.00) Tj"),
+       "200.00-\n310.00-\n450.00"},
+      {"marks and years that end the lines of a list",
+       Show("(Ann Brown, 1998-) Tj 0 -12 Td (Joe Lee, AB-) Tj 0 -12 Td (Bob, 2001-) Tj 0 -12 Td (12 in all) Tj"),
+       "Ann Brown, 1998-\nJoe Lee, AB-\nBob, 2001-\n12 in all"},
+      {"years of which a full line has the first", Show("(since 1998-) Tj 0 -12 Td (2001 or so) Tj"),
+       "since 1998-2001 or so"},
+      {"a word that goes on on the next page, above a footer", Show("(an expendi-) Tj 0 -40 Td (page 12) Tj"),
+       "an expendi-\npage 12"},
       {"a double name", Show("(Anne Lee-Smither-) Tj 0 -12 Td (son) Tj"), "Anne Lee-Smitherson"},
       {"several hyphens", Show("(an up-to-) Tj 0 -12 Td (date list) Tj"), "an up-to-date list"},
       {"a word broken at the end of a column, and what stands above the next one",

@@ -45,6 +45,7 @@ class LineFinder {
       : page_(page), options_(options), letters_(FindLetters(page)) {}
 
   Lines Find() {
+    if (!options_.preserveRedundantChars) DropRepeatedRuns();
     CutIntoPieces();
     NoteParagraphs();
     JoinPieces();
@@ -57,6 +58,8 @@ class LineFinder {
   // What a mark belongs to.
   uint32_t LetterOf(uint32_t glyph) const { return letters_.empty() ? glyph : letters_[glyph]; }
   void Drop(Glyph& glyph);
+  uint32_t RunRepeatedFrom(uint32_t next) const;
+  void DropRepeatedRuns();
   void CutIntoPieces();
   bool Continues(Piece const& piece, uint32_t number) const;
   bool IsSameLetter(Glyph const& a, Glyph const& b, float shift = 0) const;
@@ -118,12 +121,55 @@ void LineFinder::Drop(Glyph& glyph) {
   page_.Note(glyph.kind);
 }
 
+// How many glyphs were drawn last that those from this one on repeat in their places.
+uint32_t LineFinder::RunRepeatedFrom(uint32_t next) const {
+  constexpr uint32_t kMost = 500;
+  std::vector<Glyph> const& glyphs = page_.glyphs;
+  Glyph const& first = glyphs[next];
+  if (first.start >= glyphs[next - 1].start || first.kind == CharacterKind::RightToLeft) return 0;
+  float const near = kSamePlace * LookOf(first).size;
+  uint32_t begin = next - 1;
+  while (!IsSameLetter(glyphs[begin], first)) {
+    bool const goesOn = begin > 0 && next - begin < kMost && glyphs[begin].start > first.start - near &&
+                        std::abs(glyphs[begin].base - first.base) <= near;
+    if (!goesOn || glyphs[begin - 1].start > glyphs[begin].start) return 0;
+    begin--;
+  }
+  uint32_t const count = next - begin;
+  if (count < 2 || count > glyphs.size() - next) return 0;
+  for (uint32_t i = 0; i < count; i++) {
+    Glyph const &glyph = glyphs[next + i], &same = glyphs[begin + i];
+    if (LookOf(glyph).direction != LookOf(same).direction || !IsSameLetter(same, glyph)) return 0;
+  }
+  auto const isBefore = [](uint32_t place, PageGlyphs::Owned const& owned) { return place < owned.glyph; };
+  auto const owned = std::upper_bound(page_.owned.begin(), page_.owned.end(), begin, isBefore);
+  if (owned != page_.owned.end() && owned->glyph < next + count) return 0;
+  // "100" is no part of "1000".
+  auto const isDigit = [](Glyph const& glyph) { return glyph.length && *glyph.text >= '0' && *glyph.text <= '9'; };
+  uint32_t const behind = next + count;
+  bool const isInNumber = behind < glyphs.size() && isDigit(glyphs[behind - 1]) && isDigit(glyphs[behind]) &&
+                          std::abs(glyphs[behind].start - glyphs[behind - 1].end) < near;
+  return isInNumber ? 0 : count;
+}
+
+// Programs without a bold font draw each run of a line twice or four times before the next one, and those of slides
+// with a shadow do. The last one stays.
+void LineFinder::DropRepeatedRuns() {
+  for (uint32_t i = 1; i < page_.glyphs.size(); i++) {
+    for (uint32_t count = RunRepeatedFrom(i), glyph = i - count; glyph < i; glyph++) {
+      Drop(page_.glyphs[glyph]);
+      page_.doubles.push_back({glyph, glyph + count});
+    }
+  }
+}
+
 void LineFinder::CutIntoPieces() {
   uint32_t owner = 0;
   auto owned = page_.owned.begin();
   auto const count = static_cast<uint32_t>(page_.glyphs.size());
   for (uint32_t i = 0; i < count; i++) {
     Glyph& glyph = page_.glyphs[i];
+    if (glyph.kind == CharacterKind::Double) continue;
     for (; owned != page_.owned.end() && owned->glyph <= i; ++owned) owner = owned->owner;
     bool const isInPiece =
         !pieces_.empty() && pieces_.back().end == i && pieces_.back().owner == owner && Continues(pieces_.back(), i);
@@ -184,7 +230,9 @@ bool ReachesFarther(Piece const& a, Piece const& b) {
 bool LineFinder::Belong(Piece& left, Piece& right) {
   float const size = std::max(left.size, right.size), gap = right.left - left.right;
   if (gap > kLargestJoint * size) return false;
-  bool const isNext = left.end == right.begin;
+  uint32_t next = left.end;
+  while (next < right.begin && page_.glyphs[next].kind == CharacterKind::Double) next++;
+  bool const isNext = next == right.begin;
   if (gap > -0.25F * size) return isNext || !left.isInParagraph || !right.isInParagraph;  // else cells of a table
   // What reaches farther stays whole, for others may repeat it, too.
   Piece &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;

@@ -174,6 +174,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(1. Title) Tj 18 0 Td (Title) Tj 0.2 0 Td (Title) Tj -0.2 0 Td (Title ) Tj"), "1. Title"},
       {"bold by drawing each letter more often",
        Show("[(N) 580 (N) 580 (N) -20 (o) 580 (o) 580 (o) -20 (7) 580 (7) 580 (7)] TJ"), "No7"},
+      {"bold by drawing each run four times, at the corners of a square",
+       Show("(Pay ) Tj .2 .2 Td (Pay ) Tj 0 -.2 Td (Pay ) Tj -.2 .2 Td (Pay ) Tj 24 0 Td (27 ) Tj .2 .2 Td (27 ) Tj 0 "
+            "-.2 Td (27 ) Tj -.2 .2 Td (27 ) Tj 18 0 Td (July) Tj .2 .2 Td (July) Tj 0 -.2 Td (July) Tj -.2 .2 Td "
+            "(July) Tj"),
+       "Pay 27 July"},
+      {"runs drawn twice, and those between them later",
+       Show("(a \\() Tj 0 0 Td (a \\() Tj 36 0 Td (, ) Tj 0 0 Td (, ) Tj -18 0 Td (one) Tj 0 0 Td (one) Tj 30 0 Td "
+            "(two) Tj 0 0 Td (two) Tj"),
+       "a (one, two"},
+      {"an amount under a longer one", Show("(Sum:100) Tj 0 0 Td (Sum:1000) Tj"), "Sum:100 Sum:1000"},
       {"two letters that a browser draws almost over each other", Show("[(Clif) 750 (f) -750 ( Way)] TJ"), "Cliff Way"},
       {"a line that grows from slide to slide",
        Show("(The Bank has) Tj 0 0 Td (The Bank has many) Tj 0 0 Td (The Bank has many) Tj"), "The Bank has many"},

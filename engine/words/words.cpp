@@ -73,6 +73,7 @@ class WordFinder {
   bool EndsWithBlank(Line const* line) const;
   bool IsBrokenForRoom(Line const& line, Line const& next) const;
   bool IsFull(std::vector<ReadLine> const& order, size_t place) const;
+  bool EndsWithCell(std::vector<ReadLine> const& order, size_t place) const;
   bool IsValue(Line const& line) const;
   bool AreInColumnOfValues(std::vector<ReadLine> const& order, size_t place) const;
   bool MayHaveRest(std::vector<ReadLine> const& order, size_t place, bool isWithinWord) const;
@@ -455,6 +456,15 @@ bool IsAddress(std::u16string_view text) {
   return dot != text.npos && dot > 0 && dot + 1 < text.size() && IsLetter(text[dot - 1]) && IsLetter(text[dot + 1]);
 }
 
+// Whether it is the end of a number with its minus sign, such as "2,550.00-", or of years before a name.
+bool EndsAsNumber(std::u16string_view text, char32_t next) {
+  if (std::any_of(text.begin(), text.end(), IsLetter)) return false;
+  if (CategoryOf(next) == UTF8PROC_CATEGORY_LU) return true;
+  constexpr size_t kCents = 4;  // with the signs around them
+  char16_t const mark = text.size() > kCents ? text[text.size() - kCents] : u' ';
+  return (mark == '.' || mark == ',') && IsDigit(text[text.size() - 2]) && IsDigit(text[text.size() - 3]);
+}
+
 // Such as McDonald, in which a capital stands behind the place where lines break it.
 bool BeginsScottishName(std::u16string_view text) {
   size_t begin = text.size();
@@ -571,6 +581,24 @@ bool WordFinder::IsFull(std::vector<ReadLine> const& order, size_t place) const 
   return true;
 }
 
+// Whether a wide gap parts the last word of a line from others of its row, below which the next line begins.
+bool WordFinder::EndsWithCell(std::vector<ReadLine> const& order, size_t place) const {
+  Line const &line = lines_.lines[order[place].line], &next = lines_.lines[order[place + 1].line];
+  if (place > 0 && !order[place - 1].endsRow) {
+    Line const& before = lines_.lines[order[place - 1].line];
+    if (before.right <= line.left && before.right > next.left) return true;
+  }
+  Glyph const* last = nullptr;
+  for (uint32_t i = line.end; i > line.begin; i--) {
+    Glyph const& glyph = At(lines_.glyphs[i - 1]);
+    if (glyph.kind == CharacterKind::Blank) continue;
+    float const gap = last ? last->start - glyph.end : 0;
+    if (gap > kWordGap * line.size) return gap > line.size && glyph.end > next.left;
+    last = &glyph;
+  }
+  return false;
+}
+
 // Whether it is all that its line has: a number, or a mark such as "B-".
 bool WordFinder::IsValue(Line const& line) const {
   constexpr size_t kLongestMark = 3;
@@ -603,7 +631,8 @@ bool WordFinder::MayHaveRest(std::vector<ReadLine> const& order, size_t place, b
   float const step = line.base - next.base;
   bool const isBelow = step > 0 && step < kFarthest * line.size;
   if (!isWithinWord) {
-    return isBelow && ShareWidth(line, next) && IsFull(order, place) && !AreInColumnOfValues(order, place);
+    return isBelow && ShareWidth(line, next) && IsFull(order, place) && !EndsWithCell(order, place) &&
+           !AreInColumnOfValues(order, place);
   }
   if (isBelow) return true;
   if (IsAddress(FirstWordOf(next))) return false;
@@ -633,10 +662,8 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
   std::u16string_view const part = text.substr(0, text.size() - 1);
   bool const hasNoCase = CategoryOf(after) == UTF8PROC_CATEGORY_LO,
              isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part));
-  bool const isWithinWord = isInWord || endsSoftly_ || (IsLetter(before) && hasNoCase),
-             isNumber = std::none_of(text.begin(), text.end(), IsLetter);
-  if (!isWithinWord && isNumber && CategoryOf(after) == UTF8PROC_CATEGORY_LU) return false;  // a name after years
-  if (!MayHaveRest(order, place, isWithinWord)) return false;
+  bool const isWithinWord = isInWord || endsSoftly_ || (IsLetter(before) && hasNoCase);
+  if ((!isWithinWord && EndsAsNumber(text, after)) || !MayHaveRest(order, place, isWithinWord)) return false;
   bool const mayBeBroken = isInWord && EndsWithinPart(part);
   std::u16string const rest = FirstWordOf(*next);
   bool const isInAddress = mayBeBroken && (IsAddress(text) || IsAddress(rest));

@@ -224,6 +224,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Rent 200.00-\nPay 31.00-\nGas"},
       {"the same drawn column by column", Show("(200.00-) Tj 0 -12 Td (310.00-) Tj 0 -12 Td (450.00) Tj"),
        "200.00-\n310.00-\n450.00"},
+      {"rows that are drawn at one go, as reports of programs are",
+       Show("(1 Rent   200.00-) Tj 0 -12 Td (2 Ann        AB-) Tj 0 -12 Td (Joe      70-) Tj 0 -12 Td (12        80-)"
+            " Tj"),
+       "1 Rent 200.00-\n2 Ann AB-\nJoe 70-\n12 80-"},
+      {"marks and years in a column", Show("(AB-) Tj 0 -12 Td (B-) Tj 0 -12 Td (1998-) Tj 0 -12 Td (2001) Tj"),
+       "AB-\nB-\n1998-\n2001"},
       {"marks and years that end the lines of a list",
        Show("(Ann Brown, 1998-) Tj 0 -12 Td (Joe Lee, AB-) Tj 0 -12 Td (Bob, 2001-) Tj 0 -12 Td (12 in all) Tj"),
        "Ann Brown, 1998-\nJoe Lee, AB-\nBob, 2001-\n12 in all"},

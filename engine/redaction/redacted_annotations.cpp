@@ -15,6 +15,7 @@
 #include "engine/editing/appearances.h"
 #include "engine/editing/element.h"
 #include "engine/editing/filled_fields.h"
+#include "engine/editing/plain_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/marked_letters.h"
@@ -46,11 +47,14 @@ class LookFinder : public Sink {
     hidden_ = {};
     hiddenWords_.clear();
     QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
-    ForEachLook(annotation, [&](Look const& look) {
+    auto const run = [&](QorObj form, QorObj placed) {
       if (isFound_) return;
-      Matrix const place = PlaceOfForm(document_, page, annotation, look.form);
-      interpreter_.RunForm(look.form, Interpreter::InitialState(place), resources);
-    });
+      Matrix const place = PlaceOfForm(document_, page, annotation, placed);
+      interpreter_.RunForm(form, Interpreter::InitialState(place), resources);
+    };
+    ForEachLook(annotation, [&](Look const& look) { run(look.form, look.form); });
+    QorObj const plain = HasNormalLook(annotation) ? QorObj() : MakePlainLook(Document::Temporary(), annotation);
+    if (!IsNull(plain)) run(plain, {});  // which knows its place, be it beside the rectangle
     return isFound_ || redacted_.AreIn(hidden_.All()) || IsHiddenWordMarked();
   }
 
@@ -141,15 +145,15 @@ class LookFinder : public Sink {
 
 // ---- Where they lie -------------------------------------------------------------------------------------------------
 
-// Marks on several lines have a rectangle around all of them. What lies beside that says nothing.
-std::vector<ConvexPart> LinesOf(QorObj annotation, Box const& box) {
+// Marks on several lines have a rectangle around all of them. What lies beside that says nothing where it is given.
+std::vector<ConvexPart> LinesOf(QorObj annotation, std::optional<Box> const& box) {
   std::vector<ConvexPart> lines;
   std::vector<double> const numbers = NumbersOf(GetEntry(annotation, Names::QuadPoints));
   for (size_t i = 0; i + 8 <= numbers.size(); i += 8) {
     Polygon quad;
     for (size_t k = i; k < i + 8; k += 2) quad.push_back({numbers[k], numbers[k + 1]});
     ConvexPart line(quad);
-    if (line.Corners().size() < 3 || !box.Grown(kEdge).Contains(line.Middle())) return {};
+    if (line.Corners().size() < 3 || (box && !box->Grown(kEdge).Contains(line.Middle()))) return {};
     lines.push_back(std::move(line));
   }
   return lines;
@@ -174,39 +178,20 @@ Polygon CaptionOf(QorObj annotation) {
                        {unit.x, unit.y, -unit.y, unit.x, middle.x, middle.y});
 }
 
-// Where viewers draw lines that have no look, whatever the rectangle says.
-bool HasLineIn(RedactedArea const& area, QorObj annotation) {
-  if (HasEntry(annotation, Names::AP)) return false;
-  if (Polygon const caption = CaptionOf(annotation); !caption.empty() && area.Touches(caption)) return true;
-  std::vector<std::vector<double>> lines;
-  for (char const* const key : {"L", "Vertices", "CL"}) lines.push_back(NumbersOf(GetEntry(annotation, MakeAtom(key))));
-  std::vector<double>& corners = lines[1];
-  bool const isClosed = GetName(GetEntry(annotation, Names::Subtype)) == MakeAtom("Polygon") && corners.size() > 2;
-  if (isClosed) corners.insert(corners.end(), {corners[0], corners[1]});
-  QorObj const strokes = GetEntry(annotation, MakeAtom("InkList"));
-  for (int32_t i = 0; i < CountItems(strokes); i++) lines.push_back(NumbersOf(GetItem(strokes, i)));
-  for (std::vector<double> const& line : lines) {
-    for (size_t i = 2; i + 2 <= line.size(); i += 2) {
-      Polygon around;
-      for (double const side : {-kEdge / 2, kEdge / 2}) {
-        around.push_back({line[i - 2] + side, line[i - 1] - side});
-        around.push_back({line[i] + side, line[i + 1] - side});
-        around.push_back({line[i - 2] + side, line[i - 1] + side});
-        around.push_back({line[i] + side, line[i + 1] + side});
-      }
-      if (area.Touches(ConvexPart(around).Corners())) return true;
-    }
-  }
-  return false;
+bool TouchesAny(RedactedArea const& area, std::vector<ConvexPart> const& lines) {
+  return std::any_of(lines.begin(), lines.end(), [&](ConvexPart const& line) { return area.Touches(line.Corners()); });
 }
 
 bool LiesIn(RedactedArea const& area, QorObj annotation, Matrix const& place) {
-  if (HasLineIn(area, annotation)) return true;
+  bool const isLink = GetName(GetEntry(annotation, Names::Subtype)) == Names::Link;
+  if (!isLink && !HasNormalLook(annotation)) {  // viewers draw it where it marks something, whatever the rectangle says
+    if (Polygon const caption = CaptionOf(annotation); !caption.empty() && area.Touches(caption)) return true;
+    if (TouchesAny(area, LinesOf(annotation, {}))) return true;
+  }
   std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
   if (!box || !area.Touches(PolygonAround(WithoutEdge(*box), place))) return false;
   std::vector<ConvexPart> const lines = LinesOf(annotation, *box);
-  return lines.empty() ||
-         std::any_of(lines.begin(), lines.end(), [&](ConvexPart const& line) { return area.Touches(line.Corners()); });
+  return lines.empty() || TouchesAny(area, lines);
 }
 
 // Those that show a text in a frame tell nothing by a corner of this. Where the look in the file is not the one that is

@@ -1045,6 +1045,11 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), false},
       {"/Subtype/PolyLine/Rect[60 60 90 90]/Vertices[60 60 10 35 60 30]", nullptr, true},
       {"/Subtype/Ink/Rect[60 60 90 90]/InkList[[60 60 60 30 90 90][10 15 90 15]]", nullptr, false},
+      {"/Subtype/Highlight/Rect[60 60 90 90]/QuadPoints[20 35 50 35 20 25 50 25]", nullptr, true},
+      {"/Subtype/Underline/Rect[60 60 90 90]/QuadPoints[20 45 50 45 20 35 50 35]", nullptr, true},
+      {"/Subtype/Highlight/Rect[60 60 90 90]/QuadPoints[20 15 50 15 20 5 50 5]", nullptr, false},
+      {"/Subtype/Link/Rect[60 60 90 90]/QuadPoints[20 35 50 35 20 25 50 25]", nullptr, false},
+      {"/Subtype/Text/Rect[30 45 30 45]", nullptr, true},  // its sign hangs from there
       {"/Subtype/Line/Rect[20 60 50 80]/L[20 70 50 70]/Cap true/CO[0 -40]/Contents(SECRET)", nullptr, true},
       {"/Subtype/Line/Rect[20 60 50 80]/L[20 70 50 70]/Cap true/CO[0 10]/Contents(SECRET)", nullptr, false},
   };

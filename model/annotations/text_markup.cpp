@@ -84,37 +84,50 @@ class MarkedWord {
  public:
   explicit MarkedWord(CWord const& word) : word_(word), quads_(word.GetQuads()), box_(Around(quads_)) {}
 
+  struct Part {
+    WString text;
+    size_t start = 0, end = 0;  // letters of the word
+  };
   // Its letters in the area. Each goes to the first mark that has it, so that there is never more text than on the
   // page.
-  WString Take(MarkedArea const& area) {
+  Part Take(MarkedArea const& area) {
     if (!IsIn(area)) return {};
     Read();
-    WString marked, rest;
-    std::vector<CQuad> restOfPlaces;
-    for (size_t i = 0; i < std::min(letters_.size(), places_.size()); i++) {
-      bool const isMarked = area.CoverageOf(places_[i]) >= kMarked;
-      (isMarked ? marked : rest) += letters_[i];
-      if (!isMarked) restOfPlaces.push_back(places_[i]);
+    Part marked;
+    std::vector<Letter> rest;
+    for (Letter const& letter : letters_) {
+      if (area.CoverageOf(letter.quad) < kMarked) {
+        rest.push_back(letter);
+        continue;
+      }
+      if (marked.text.empty()) marked.start = letter.place;
+      marked.text += letter.character;
+      marked.end = letter.place + 1;
     }
     letters_ = std::move(rest);
-    places_ = std::move(restOfPlaces);
     return marked;
   }
 
   bool HasLetterIn(MarkedArea const& area) {
     if (!IsIn(area)) return false;
     Read();
-    return std::any_of(places_.begin(), places_.end(),
-                       [&](CQuad const& place) { return area.CoverageOf(place) >= kMarked; });
+    return std::any_of(letters_.begin(), letters_.end(),
+                       [&](Letter const& letter) { return area.CoverageOf(letter.quad) >= kMarked; });
   }
 
   CWord const& Get() const { return word_; }
 
  private:
+  struct Letter {
+    WString::value_type character;
+    size_t place;
+    CQuad quad;
+  };
   void Read() {
     if (std::exchange(isRead_, true)) return;
-    letters_ = word_.GetText();
-    places_ = word_.GetCharQuads();
+    WString const text = word_.GetText();
+    std::vector<CQuad> const quads = word_.GetCharQuads();
+    for (size_t i = 0; i < std::min(text.size(), quads.size()); i++) letters_.push_back({text[i], i, quads[i]});
   }
   bool IsIn(MarkedArea const& area) const {
     return area.Box().Overlaps(box_) &&
@@ -125,8 +138,7 @@ class MarkedWord {
   std::vector<CQuad> quads_;
   CRect box_;
   bool isRead_ = false;
-  WString letters_;
-  std::vector<CQuad> places_;
+  std::vector<Letter> letters_;
 };
 
 namespace {
@@ -169,13 +181,19 @@ WString CTextMarkupAnnotation::GetAnnotatedText(bool separateLines) const {
   WString const lineEnd = separateLines ? u"\r\n" : u" ";
   std::vector<MarkedWord> words = WordsOf(GetPage());
   WString text, gap;  // the gap before what comes next
+  MarkedWord const* lastWord = nullptr;
+  size_t lastEnd = 0;
   for (CQuad const& quad : GetQuads()) {
     MarkedArea const area(quad);
     if (!text.empty()) gap = lineEnd;
     for (MarkedWord& word : words) {
-      WString const marked = word.Take(area);
+      auto const [marked, start, end] = word.Take(area);
       if (marked.empty()) continue;
-      text += gap + marked;
+      // A word that is broken has a quad in each line, and those of some programs one for each letter.
+      bool const goesOn = lastWord == &word && lastEnd == start;
+      text += (goesOn ? WString() : gap) + marked;
+      lastWord = &word;
+      lastEnd = end;
       WordAttributes const attributes = word.Get().GetAttributes();
       gap = Has(attributes, WordAttributes::LastOnLine)                            ? lineEnd
             : Has(attributes, WordAttributes::SpaceAfter) && marked.back() != u' ' ? u" "

@@ -18,7 +18,7 @@ class CTextMarkupAnnotation : public CAnnotation {
   void SetQuads(std::vector<CQuad> const& quads);  // throws BadInput for none
 
   // The text of the page that is marked: letters of which nine tenths are. What two quads mark is parted by a line end
-  // or a blank; so are words at the end of a line.
+  // or a blank, unless both lie in one word and it goes on; so are words at the end of a line.
   WString GetAnnotatedText(bool separateLines) const;
 
  protected:

@@ -472,6 +472,12 @@ TEST_F(Annotations, MarksKnowTheirText) {
   EXPECT_EQ(mark.GetAnnotatedText(true), u"words\r\nand");
   mark.SetQuads({words[0], words[0]});
   EXPECT_EQ(mark.GetAnnotatedText(true), u"words");  // once
+  std::vector<CQuad> letters = finder.GetWordList(0)[1].GetCharQuads();
+  letters.resize(5);
+  mark.SetQuads(letters);
+  EXPECT_EQ(mark.GetAnnotatedText(true), u"words");
+  mark.SetQuads({letters[0], letters[1], letters[3], more[0]});
+  EXPECT_EQ(mark.GetAnnotatedText(false), u"wo d and");
 
   CUnderlineAnnotation const line(page, words);
   auto const drawn = line.GenerateAppearance()->GetContent()->GetElement(0);

@@ -37,8 +37,8 @@ LIMITED_TEXT(Subtype, subtype)
 EXPORT(Annotation)
 class CAnnotation {
  public:
-  /// Adds an annotation of any subtype to the page, on top of the others unless a position is given. Images of the page
-  /// and printouts show it once it has a `NormalAppearance`.
+  /// Adds an annotation of any subtype to the page, on top of the others unless a position is given. Without a
+  /// `NormalAppearance`, viewers show the notes and marks that they know as they like, and nothing for others.
   CAnnotation(CPage& page, WString subtype, CRect const& rect);
   CAnnotation(CPage& page, WString subtype, CRect const& rect, int32_t position);
   virtual ~CAnnotation();
@@ -87,7 +87,7 @@ class CAnnotation {
 EXPORT(LineAnnotation)
 class CLineAnnotation : public CAnnotation {
  public:
-  /// Adds a line to the page. Images of the page and printouts show it after `mark.NormalAppearance =
+  /// Adds a line to the page. It is seen at once, and looks the same in all viewers after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint);
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint, int32_t index);
@@ -108,7 +108,7 @@ class CLineAnnotation : public CAnnotation {
 EXPORT(CircleAnnotation)
 class CCircleAnnotation : public CAnnotation {
  public:
-  /// Adds an ellipse to the page. Images of the page and printouts show it after `mark.NormalAppearance =
+  /// Adds an ellipse to the page. It is seen at once, and looks the same in all viewers after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CCircleAnnotation(CPage& page, CRect const& rect);
   CCircleAnnotation(CPage& page, CRect const& rect, int32_t index);
@@ -121,7 +121,7 @@ class CCircleAnnotation : public CAnnotation {
 EXPORT(SquareAnnotation)
 class CSquareAnnotation : public CAnnotation {
  public:
-  /// Adds a rectangle to the page. Images of the page and printouts show it after `mark.NormalAppearance =
+  /// Adds a rectangle to the page. It is seen at once, and looks the same in all viewers after `mark.NormalAppearance =
   /// mark.GenerateAppearance()`.
   CSquareAnnotation(CPage& page, CRect const& rect);
   CSquareAnnotation(CPage& page, CRect const& rect, int32_t index);
@@ -134,7 +134,7 @@ class CSquareAnnotation : public CAnnotation {
 EXPORT(PolyLineAnnotation)
 class CPolyLineAnnotation : public CAnnotation {
  public:
-  /// Adds a line through several points to the page. Images of the page and printouts show it after
+  /// Adds a line through several points to the page. It is seen at once, and looks the same in all viewers after
   /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
@@ -153,7 +153,7 @@ class CPolyLineAnnotation : public CAnnotation {
 EXPORT(PolygonAnnotation)
 class CPolygonAnnotation : public CAnnotation {
  public:
-  /// Adds an area with straight sides to the page. Images of the page and printouts show it after
+  /// Adds an area with straight sides to the page. It is seen at once, and looks the same in all viewers after
   /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
@@ -168,8 +168,8 @@ class CPolygonAnnotation : public CAnnotation {
 EXPORT(InkAnnotation)
 class CInkAnnotation : public CAnnotation {
  public:
-  /// Adds a drawing without lines to the page. Images of the page and printouts show it after `mark.NormalAppearance =
-  /// mark.GenerateAppearance()`.
+  /// Adds a drawing without lines to the page. Its lines are seen at once, and look the same in all viewers after
+  /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CInkAnnotation(CPage& page, CRect const& rect);
   CInkAnnotation(CPage& page, CRect const& rect, int32_t position);
   ~CInkAnnotation();
@@ -228,8 +228,8 @@ class CTextMarkupAnnotation : public CAnnotation {
 EXPORT(HighlightAnnotation)
 class CHighlightAnnotation : public CTextMarkupAnnotation {
  public:
-  /// Adds a yellow mark to the page. Images of the page and printouts show it after `mark.NormalAppearance =
-  /// mark.GenerateAppearance()`.
+  /// Adds a yellow mark to the page. It is seen at once, and looks the same in all viewers after `mark.NormalAppearance
+  /// = mark.GenerateAppearance()`.
   CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CHighlightAnnotation();
@@ -240,8 +240,8 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
 EXPORT(UnderlineAnnotation)
 class CUnderlineAnnotation : public CTextMarkupAnnotation {
  public:
-  /// Adds a green underline to the page. Images of the page and printouts show it after `mark.NormalAppearance =
-  /// mark.GenerateAppearance()`.
+  /// Adds a green underline to the page. It is seen at once, and looks the same in all viewers after
+  /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CUnderlineAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CUnderlineAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CUnderlineAnnotation();
@@ -254,8 +254,8 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:
-  /// Adds a yellow box of text to the page. Images of the page and printouts show it after `mark.NormalAppearance =
-  /// mark.GenerateAppearance()`.
+  /// Adds a yellow box of text to the page. It is seen at once, and looks the same in all viewers after
+  /// `mark.NormalAppearance = mark.GenerateAppearance()`.
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance);
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance, int32_t index);
   ~CFreeTextAnnotation();

@@ -222,7 +222,8 @@ CHighlightAnnotation::CHighlightAnnotation(CPage const& page, int32_t index, std
 std::unique_ptr<CForm> CHighlightAnnotation::GenerateAppearance() const {
   EncloseQuads();
   CGraphicState state;
-  state.SetFillColor(GetColor());
+  bool const hasColor = Qor::HasKey(Dictionary(), "C");
+  state.SetFillColor(hasColor ? GetColor() : CColor(1, 1, 0));  // black would hide the text
   state.SetExtendedGraphicState(MakeEffects(*this, BlendMode::Multiply).get());
   CPath path(state);
   path.SetPaintOp(IsTransparent(*this) ? PaintOp::None : PaintOp::Fill);

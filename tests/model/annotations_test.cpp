@@ -205,6 +205,8 @@ TEST_F(Annotations, QuadsAreReadInEitherOrder) {
   EXPECT_EQ(ErrorOf([&] { CHighlightAnnotation(page, std::vector<CQuad>()); }),
             "Cannot set the quad list to an empty list!");
   EXPECT_EQ(page.GetNumAnnotations(), 3);
+  auto const drawn = As<CPath>(page.GetAnnotation(0)->GenerateAppearance()->GetContent()->GetElement(0));
+  EXPECT_EQ(drawn->GetGraphicState()->GetFillColor().GetValue(), (std::vector<double>{1, 1, 0})) << "without a color";
 }
 
 TEST_F(Annotations, LinksAreCopied) {

@@ -1,4 +1,5 @@
 // Words as callers hold them: by handles that live as long as their finder.
+#include <cstring>
 #include <deque>
 #include <unordered_map>
 
@@ -10,14 +11,44 @@
 #include "engine/base/thread.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
+#include "engine/structure/layer_parts.h"
 #include "engine/words/words.h"
 
 namespace {
 
 struct FoundPage {
   int32_t number;
-  PageWords words;
+  std::shared_ptr<PageWords const> words;
   std::vector<CoreWord> handles;  // for AcquireWords
+};
+
+// The words of the page asked for last. Callers ask again for each mark on it.
+class LastWords : public DocumentPart {
+ public:
+  explicit LastWords(Document& document) : document_(document) {}
+
+  std::shared_ptr<PageWords const> Find(QorObj page, WordOptions const& options) {
+    document_.Settle(Purpose::Reading);
+    LayerContexts& layers = document_.Part<LayerContexts>();
+    LayerContext const& shown = layers.Find(layers.Own());
+    bool const isKnown = words_ && page == page_ && changes_ == document_.ChangeCount() && shown.mode == mode_ &&
+                         shown.states == states_ && !std::memcmp(&options, &words_->options, sizeof options);
+    if (isKnown) return words_;
+    words_ = std::make_shared<PageWords>(FindWords(document_, page, options));
+    page_ = page;
+    mode_ = shown.mode;
+    states_ = shown.states;
+    changes_ = document_.ChangeCount();
+    return words_;
+  }
+
+ private:
+  Document& document_;
+  std::shared_ptr<PageWords const> words_;
+  QorObj page_;
+  uint64_t changes_ = 0;  // of the document
+  DrawOptionalContent mode_ = {};
+  std::unordered_map<uint64_t, bool> states_;  // of layers
 };
 
 // Parts of the word asked for last, since callers ask for one after the other.
@@ -80,7 +111,7 @@ WordPlace WordOf(CoreWord handle) {
   Finder const& finder = FinderOf(handle.value);
   uint64_t const page = handle.value >> kWordBits & kStyles, word = handle.value & ((uint64_t{1} << kWordBits) - 1);
   if (page >= finder.pages.size() || !finder.pages[page]) Fail(EngineError::BadArgument);
-  PageWords const& words = finder.pages[page]->words;
+  PageWords const& words = *finder.pages[page]->words;
   if (word >= words.words.size()) Fail(EngineError::BadArgument);
   return {words, words.words[word]};
 }
@@ -114,8 +145,8 @@ FoundPage& Find(CoreWordFinder handle, int32_t number) {
   if (finder.pages.size() == kStyles) Fail(EngineError::MemoryLimit);
   auto page = std::make_unique<FoundPage>();
   page->number = number;
-  page->words = FindWords(document, object, finder.options);
-  size_t const count = std::min<size_t>(page->words.words.size(), size_t{1} << kWordBits);
+  page->words = document.Part<LastWords>().Find(object, finder.options);
+  size_t const count = std::min<size_t>(page->words->words.size(), size_t{1} << kWordBits);
   auto const place = static_cast<uint32_t>(finder.pages.size());
   page->handles.reserve(count);
   for (size_t i = 0; i < count; i++) {

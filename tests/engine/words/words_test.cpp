@@ -618,4 +618,32 @@ TEST(Words, HaveQuadsAroundWhatScansShow) {
   EXPECT_LT(found.QuadsOf(found.words[0])[0].bottomLeft.y, 197.5);  // below a "g" of any font
 }
 
+// They are kept for whoever asks again.
+TEST(Words, FollowWhatThePageShows) {
+  ThrowErrors const throws;
+  std::string const text = "/OC/Layer BDC BT /F 9 Tf 9 9 Td (a) Tj ET EMC BT /F 9 Tf 50 50 Td (b) Tj ET";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<<>>>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Properties<</Layer 5 0 R>>"
+       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
+       Stream(text), "<</Type/OCG/Name(Layer)>>"}));
+  auto const count = [&] {
+    CoreWordFinder const finder = RARuziv::CreateWordFinder(document, 0, 0, nullptr);
+    CoreWord const* words = nullptr;
+    int32_t found = 0;
+    RARuziv::AcquireWords(finder, 0, nullptr, &words, nullptr, &found);
+    RARuziv::DestroyWordFinder(finder);
+    return found;
+  };
+  EXPECT_EQ(2, count());
+  CoreOCContext const shown = RARuziv::GetDocumentContext(document);
+  CoreOCG const layer = RARuziv::GetGroupFromObject(document.Object(5));
+  RARuziv::SetGroupState(layer, shown, 0);
+  EXPECT_EQ(1, count());
+  RARuziv::SetGroupState(layer, shown, 1);
+  EXPECT_EQ(2, count());
+  PutEntry(document.Object(3), Names::Contents, {});
+  EXPECT_EQ(0, count());
+}
+
 }  // namespace

@@ -238,8 +238,8 @@ std::optional<Polygon> RectangleOf(Path const& path, Matrix const& matrix) {
 // Whether the corners beside the area tell where all are.
 bool TellsAllCorners(Polygon const& rectangle, RedactedArea const& area) {
   auto const isIn = [&area](Point corner) {
-    return std::any_of(area.Parts().begin(), area.Parts().end(),
-                       [corner](ConvexPart const& part) { return part.Contains(corner); });
+    std::vector<ConvexPart const*> const parts = area.PartsIn({corner.x, corner.y, corner.x, corner.y});
+    return std::any_of(parts.begin(), parts.end(), [corner](ConvexPart const* part) { return part->Contains(corner); });
   };
   return std::count_if(rectangle.begin(), rectangle.end(), isIn) <= 1;
 }
@@ -295,8 +295,10 @@ std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEve
   if (corners && !TellsAllCorners(*corners, area)) return {};
   std::vector<Path> clips;
   std::vector<std::vector<Box>> holes;  // of each, which must not meet
-  for (ConvexPart const& part : area.Parts()) {
-    if (!part.Touches(corners ? *corners : around)) continue;
+  Polygon const& cut = corners ? *corners : around;
+  for (ConvexPart const* const found : area.PartsIn(BoundsOf(cut))) {
+    ConvexPart const& part = *found;
+    if (!part.Touches(cut)) continue;
     size_t i = 0;
     auto const meets = [&](Box const& hole) { return !hole.Intersection(part.Bounds()).IsEmpty(); };
     while (i < clips.size() && std::any_of(holes[i].begin(), holes[i].end(), meets)) i++;

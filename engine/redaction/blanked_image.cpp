@@ -285,61 +285,209 @@ class Ink {
   std::vector<bool> isDark_;  // samples that are indexes
 };
 
-// What a picture shows in a part and around it: whether something is in each row of the part's width, and in each
-// column of its height.
+// What a picture shows in a part and around it. All places are counted in samples along the text and across it.
 class LettersAround {
  public:
-  LettersAround(Box const& part, double reach, PictureShape const& shape)
-      : part_(part), reach_(static_cast<int64_t>(reach)), shape_(shape) {
-    rows_.resize(Bottom() - Top() + 2 * reach_);
-    columns_.resize(Right() - Left() + 2 * reach_);
-  }
-
-  int64_t End() const { return Bottom() + reach_; }  // the first row that tells nothing any more
-
-  void Take(uint8_t const* row, int64_t number, Ink const& ink) {
-    if (number < Top() - reach_ || number >= End()) return;
-    int64_t const first = std::max<int64_t>(Left() - reach_, 0),
-                  end = std::min<int64_t>(Right() + reach_, shape_.width);
-    for (int64_t column = first; column < end; column++) {
-      if (!ink.IsAt(row, column, shape_)) continue;
-      if (number >= Top() && number < Bottom()) columns_[column - Left() + reach_] = true;
-      if (column >= Left() && column < Right()) rows_[number - Top() + reach_] = true;
+  LettersAround(Box const& part, double reach, std::vector<WordEnd> const& ends, Matrix const& toSamples,
+                PictureShape const& shape)
+      : isTurned_(!ends.empty() && IsAcross(toSamples.Direction(ends[0].to - ends[0].from))),
+        reach_(static_cast<int64_t>(reach)),
+        left_(FloorOf(Turned(part).left)),
+        right_(CeilingOf(Turned(part).right)),
+        top_(FloorOf(Turned(part).bottom)),  // rows are counted from the top
+        bottom_(CeilingOf(Turned(part).top)) {
+    Box around = Box{double(left_), double(top_), double(right_), double(bottom_)}.Grown(double(reach_));
+    for (WordEnd const& end : ends) {
+      auto const along = [&](Point point) {
+        point = toSamples(point);
+        return isTurned_ ? point.y : point.x;
+      };
+      ends_.push_back({along(end.from), along(end.to), along(end.begin), along(end.end)});
+      for (double const place : {ends_.back().from, ends_.back().to}) {
+        around.left = std::min(around.left, place);
+        around.right = std::max(around.right, place);
+      }
     }
+    around = around.Intersection(Turned({0, 0, double(shape.width), double(shape.height)}));
+    firstAlong_ = FloorOf(around.left);
+    firstAcross_ = FloorOf(around.bottom);
+    along_ = CeilingOf(around.right) - firstAlong_;
+    across_ = CeilingOf(around.top) - firstAcross_;
   }
 
-  // The part with so many times the rests of letters, up and down the rows.
-  Box WithRests(double times) const {
-    return {Left() - times * RestOf(columns_, reach_ - 1, -1), Top() - times * RestOf(rows_, reach_ - 1, -1),
-            Right() + times * RestOf(columns_, reach_ + Right() - Left(), 1),
-            Bottom() + times * RestOf(rows_, reach_ + Bottom() - Top(), 1)};
+  int64_t End() const { return isTurned_ ? firstAlong_ + along_ : firstAcross_ + across_; }  // the row behind the last
+
+  void Take(uint8_t const* row, int64_t number, Ink const& ink, PictureShape const& shape) {
+    if (number < (isTurned_ ? firstAlong_ : firstAcross_) || number >= End()) return;
+    ink_.resize(along_ * across_);
+    int64_t const first = isTurned_ ? firstAcross_ : firstAlong_, count = isTurned_ ? across_ : along_;
+    for (int64_t i = 0; i < count; i++) {
+      if (!ink.IsAt(row, first + i, shape)) continue;
+      ink_[isTurned_ ? i * along_ + number - firstAlong_ : (number - firstAcross_) * along_ + i] = true;
+    }
+    if (number + 1 == End()) FindRests();
+  }
+
+  // The part with so many times the rests of letters.
+  Box WithRests(double times) {
+    if (!rests_) FindRests();  // the picture ends early
+    Rests const& rests = *rests_;
+    return Turned({left_ - times * rests.left, top_ - times * rests.top, right_ + times * rests.right,
+                   bottom_ + times * rests.bottom});
   }
 
  private:
-  int64_t Left() const { return static_cast<int64_t>(std::floor(part_.left)); }
-  int64_t Right() const { return static_cast<int64_t>(std::ceil(part_.right)); }
-  int64_t Top() const { return static_cast<int64_t>(std::floor(part_.bottom)); }  // rows are counted from the top
-  int64_t Bottom() const { return static_cast<int64_t>(std::ceil(part_.top)); }
+  struct Rests {
+    int64_t left = 0, top = 0, right = 0, bottom = 0;
+  };
+  struct Between {
+    double from, to, begin, end;
+  };
+  struct Run {
+    int64_t row, begin, end;
+  };
 
-  // How far something goes on from the first place outside, unless most of it lies there.
-  double RestOf(std::vector<bool> const& ink, int64_t first, int step) const {
-    int64_t rest = 0, inside = 0;
-    while (rest < reach_ && ink[first + rest * step]) rest++;
-    if (rest == reach_) return 0;
-    auto const isInside = [&](int64_t place) { return place >= reach_ && place < int64_t(ink.size()) - reach_; };
-    for (int64_t place = first - step; inside < rest && isInside(place) && ink[place]; place -= step) inside++;
-    return inside < rest ? 0 : static_cast<double>(rest);
+  static bool IsAcross(Point way) { return std::abs(way.y) > std::abs(way.x); }
+  static int64_t FloorOf(double place) { return static_cast<int64_t>(std::floor(place)); }
+  static int64_t CeilingOf(double place) { return static_cast<int64_t>(std::ceil(place)); }
+  Box Turned(Box const& box) const { return isTurned_ ? Box{box.bottom, box.left, box.top, box.right} : box; }
+
+  void FindRests() {
+    ink_.resize(along_ * across_);
+    if (!ends_.empty()) DropRules();
+    int64_t const height = bottom_ - top_;
+    std::vector<bool> const rows = Filled(false, left_, right_, 0), columns = Filled(true, top_, bottom_, 0);
+    Rests& rests = rests_.emplace();
+    rests.top = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, -1);
+    rests.bottom = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, 1);
+    rests.left = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, -1);
+    rests.right = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, 1);
+    // Where lines lie close, others reach into the part.
+    std::vector<bool> const letters =
+        ends_.empty() ? columns : Filled(true, top_ + height / 5, bottom_ - height / 5, height / 32);
+    for (Between const& end : ends_) {
+      bool const isRight = end.to > end.from;
+      if (std::optional<int64_t> const rest = RestUpToBlank(letters, end)) (isRight ? rests.right : rests.left) = *rest;
+    }
+    ink_ = {};
   }
 
-  Box const part_;
-  int64_t const reach_;
-  PictureShape const shape_;
-  std::vector<bool> rows_, columns_;
+  // Whether each column, or row, has more samples of ink than so many from one place across it to another.
+  std::vector<bool> Filled(bool areColumns, int64_t begin, int64_t end, int64_t least) const {
+    int64_t const first = areColumns ? firstAcross_ : firstAlong_, size = areColumns ? across_ : along_;
+    begin = std::clamp<int64_t>(begin - first, 0, size);
+    end = std::clamp<int64_t>(end - first, 0, size);
+    std::vector<bool> filled(areColumns ? along_ : across_);
+    for (size_t i = 0; i < filled.size(); i++) {
+      int64_t count = 0;
+      for (int64_t k = begin; k < end && count <= least; k++)
+        count += ink_[areColumns ? k * along_ + i : i * along_ + k];
+      filled[i] = count > least;
+    }
+    return filled;
+  }
+
+  // How far something goes on from the first place outside, unless most of it lies there.
+  int64_t RestOf(std::vector<bool> const& ink, int64_t begin, int64_t end, int step) const {
+    auto const isInk = [&](int64_t place) { return place >= 0 && place < int64_t(ink.size()) && ink[place]; };
+    int64_t const first = step > 0 ? end : begin - 1;
+    int64_t rest = 0, inside = 0;
+    while (rest < reach_ && isInk(first + rest * step)) rest++;
+    if (rest == reach_) return 0;
+    for (int64_t place = first - step; inside < rest && place >= begin && place < end && isInk(place); place -= step) {
+      inside++;
+    }
+    return inside < rest ? 0 : rest;
+  }
+
+  // Up to the widest blank around the one that was recognised.
+  std::optional<int64_t> RestUpToBlank(std::vector<bool> const& ink, Between const& end) const {
+    constexpr double kFartherIsWorse = 0.1, kLeast = 0.05, kWide = 0.3;  // of the height
+    double const height = double(bottom_ - top_);
+    int const step = end.to > end.from ? 1 : -1;
+    auto const isInk = [&](int64_t place) {
+      return place >= firstAlong_ && place < firstAlong_ + along_ && ink[place - firstAlong_];
+    };
+    int64_t const last = FloorOf(end.to);
+    double best = kLeast * height;
+    std::optional<int64_t> found;
+    for (int64_t place = FloorOf(end.from); (last - place) * step > 0; place += step) {
+      if (isInk(place)) continue;
+      int64_t const begin = place;
+      while ((last - place) * step > 0 && !isInk(place)) place += step;
+      double const before = (end.begin - place) * step, behind = (begin - end.end) * step,
+                   width = std::min(double(std::abs(place - begin)), kWide * height) -
+                           kFartherIsWorse * std::max({before, behind, 0.0});
+      if (width <= best) continue;
+      best = width;
+      found = std::max<int64_t>(step > 0 ? begin - right_ : left_ - begin - 1, 0);
+    }
+    return found;
+  }
+
+  // Lines beneath words and around cells of tables, which go on beside them.
+  void DropRules() {
+    constexpr double kAcross = 0.75;  // of all that is looked at
+    int64_t const height = bottom_ - top_;
+    auto const isInk = [&](int64_t x, int64_t y) { return ink_[y * along_ + x]; };
+    std::vector<bool> isRule(along_);
+    for (int64_t x = 0; x < along_; x++) {
+      int64_t count = 0, first = across_, last = 0;
+      for (int64_t y = 0; y < across_; y++) {
+        if (!isInk(x, y)) continue;
+        count++;
+        first = std::min(first, y);
+        last = y;
+      }
+      if (count < kAcross * across_ || first > 1 || last < across_ - 2) continue;
+      for (int64_t i = std::max<int64_t>(x - 1, 0); i <= std::min(x + 1, along_ - 1); i++) isRule[i] = true;
+    }
+    // Those along the text may go down a little, row by row.
+    struct Line {
+      int64_t begin, end;
+      std::vector<Run> runs;
+    };
+    std::vector<Line> lines;
+    for (int64_t y = 0; y < across_; y++) {
+      for (int64_t begin = 0, end = 0; begin < along_; begin = end + 1) {
+        for (end = begin; end < along_ && isInk(end, y);) end++;
+        if (end - begin < height) continue;
+        auto const goesOn = [&](Line const& line) {
+          Run const& last = line.runs.back();
+          return y - last.row <= 1 && begin <= last.end + 1 && end + 1 >= last.begin;
+        };
+        auto line = std::find_if(lines.begin(), lines.end(), goesOn);
+        if (line == lines.end()) line = lines.insert(line, {begin, end, {}});
+        line->begin = std::min(line->begin, begin);
+        line->end = std::max(line->end, end);
+        line->runs.push_back({y, begin, end});
+      }
+    }
+    for (Line const& line : lines) {
+      bool const goesBeyond = line.begin <= 1 || line.end >= along_ - 1;
+      if (!goesBeyond || line.end - line.begin < 2 * height) continue;
+      for (auto const& [row, begin, end] : line.runs) {
+        for (int64_t y = std::max<int64_t>(row - 1, 0); y <= std::min(row + 1, across_ - 1); y++) {
+          std::fill(ink_.begin() + y * along_ + begin, ink_.begin() + y * along_ + end, false);
+        }
+      }
+    }
+    for (int64_t i = 0; i < int64_t(ink_.size()); i++) {
+      if (isRule[i % along_]) ink_[i] = false;
+    }
+  }
+
+  bool const isTurned_;
+  int64_t const reach_, left_, right_, top_, bottom_;
+  std::vector<Between> ends_;
+  int64_t firstAlong_, firstAcross_, along_, across_;  // of what is looked at
+  std::vector<bool> ink_;
+  std::optional<Rests> rests_;
 };
 
-// Recognised words lie a little beside the letters that they were read from. There is a height of letters for each
+// Recognised words lie a little beside the letters that they were read from. There is a text for each
 // part.
-void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<double> const& heights, Image const& image,
+void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const& texts, Image const& image,
                        Matrix const& place, bool isOpacity, bool isBlackClear) {
   FinerRows rows(image.Rows(), place);
   PictureShape const& shape = rows.Shape();
@@ -354,21 +502,21 @@ void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<double> const& he
   std::vector<LettersAround> all;
   int64_t end = 0;
   Box const picture{0, 0, double(shape.width), double(shape.height)};
-  for (size_t i = 0; i < heights.size(); i++) {
+  for (size_t i = 0; i < texts.size(); i++) {
     constexpr double kUpright = 0.9;  // of its box
-    double const reach = heights[i] * (isBlackClear ? kGlow : kBeside) * samples;
+    double const reach = texts[i].height * (isBlackClear ? kGlow : kBeside) * samples;
     if (reach < 1) continue;
     Box const box = parts[i].Bounds().Intersection(picture);
     if (box.IsEmpty() || parts[i].ShareOf(PolygonAround(box)) < kUpright) continue;
-    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), shape).End());
+    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), texts[i].ends, *toSamples, shape).End());
   }
   std::vector<uint8_t> row(shape.RowBytes());
   for (int64_t number = 0; number < end && rows.Next(row.data()); number++) {
     EndIfCancelled(static_cast<int64_t>(row.size()));
-    for (LettersAround& letters : all) letters.Take(row.data(), number, ink);
+    for (LettersAround& letters : all) letters.Take(row.data(), number, ink, shape);
   }
   double const times = isOpacity ? 1.5 : 1;  // shadows fade away
-  for (LettersAround const& letters : all) area.push_back(PolygonAround(letters.WithRests(times), *toPage));
+  for (LettersAround& letters : all) area.push_back(PolygonAround(letters.WithRests(times), *toPage));
 }
 
 // ---- A picture, or the mask of one ----------------------------------------------------------------------------------
@@ -450,23 +598,23 @@ namespace {
 std::vector<Polygon> AreaIn(Image const& image, Matrix const& place, MarkedText const& marked, bool isOpacity) {
   std::vector<Polygon> area;
   for (ConvexPart const& part : marked.area.Parts()) area.push_back(part.Corners());
-  if (marked.heights) {
-    std::vector<double> heights = *marked.heights;
+  if (marked.texts) {
+    std::vector<TextInPart> texts = *marked.texts;
     Image const shape = image.softMask ? Image::OfMask(image.softMask) : image;
     std::vector<std::optional<Polygon>> const shadows = ShadowsOf(*marked.letters, shape, place);
     for (size_t i = 0; i < shadows.size(); i++) {
       if (!shadows[i] || shadows[i]->empty()) continue;
       area.push_back(*shadows[i]);
-      heights.push_back(std::exchange(heights[i], 0));  // the rests of its letters are there
+      texts.push_back(std::exchange(texts[i], {}));  // the rests of its letters are there
     }
     auto const addRests = [&](Image const& one, bool hasOpacity) {
-      AddRestsOfLetters(area, heights, one, place, hasOpacity, marked.isBlackClear);
+      AddRestsOfLetters(area, texts, one, place, hasOpacity, marked.isBlackClear);
     };
     if (image.softMask) addRests(image, isOpacity);
     if (image.mask) addRests(Image::OfMask(image.mask), false);
     bool const hasOpacity = image.softMask || isOpacity;
     for (size_t i = 0; i < shadows.size(); i++) {
-      if (hasOpacity && shadows[i] && shadows[i]->empty()) heights[i] = 0;  // the shadow of a box
+      if (hasOpacity && shadows[i] && shadows[i]->empty()) texts[i] = {};  // the shadow of a box
     }
     addRests(shape, hasOpacity);
   }

@@ -5,6 +5,7 @@
 
 #include "engine/images/image.h"
 #include "engine/redaction/letter_shadows.h"
+#include "engine/redaction/marked_letters.h"
 #include "engine/redaction/redacted_area.h"
 
 // How much of a picture an area touches.
@@ -16,7 +17,7 @@ struct MarkedText {
   std::vector<Polygon> cropped = {};  // what nobody sees of the picture, and goes as well
   // Letters of which the area covers the most go as a whole, since recognised words lie a little beside what the
   // picture shows, and so do the shadows of letters. Both have something for each part of the area, or none count.
-  std::vector<double> const* heights = nullptr;  // in points, of the highest letters
+  std::vector<TextInPart> const* texts = nullptr;
   std::vector<SeenLetters> const* letters = nullptr;
   bool isBlackClear = false;  // the picture is a part of a mask that lets nothing through where it is black
   bool isLowest = false;      // and that has nothing below it

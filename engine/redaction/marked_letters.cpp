@@ -305,19 +305,72 @@ RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area)
   return RedactedArea(found, area.Inch72());
 }
 
-std::vector<double> HeightsOfLetters(PageWords const& page, RedactedArea const& area) {
-  std::vector<double> heights(area.Parts().size());
+namespace {
+
+// How far a word reaches in a direction from a place in its line. Nothing for those of other lines.
+std::optional<Limits> ReachOf(PageWords const& page, Word const& word, Point from, Point along, double height) {
+  Limits reach{HUGE_VAL, -HUGE_VAL};
+  for (Quad const& quad : page.QuadsOf(word)) {
+    Point const middle = (quad.topLeft + quad.topRight + quad.bottomLeft + quad.bottomRight) * 0.25 - from;
+    if (std::abs(along.x * middle.y - along.y * middle.x) > height / 2) continue;
+    for (Point const corner : CornersOf(quad)) {
+      double const place = along.x * (corner.x - from.x) + along.y * (corner.y - from.y);
+      reach = {std::min(reach.low, place), std::max(reach.high, place)};
+    }
+  }
+  if (reach.low > reach.high) return {};
+  return reach;
+}
+
+// Adds the ends of a recognised word to the parts that have letters there, unless the next word has some there, too.
+void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, std::vector<TextInPart>& texts) {
+  constexpr double kFar = 1.5, kLetters = 2, kOneLine = 2;  // heights, letters, heights
+  std::vector<Quad> const quads = page.QuadsOf(word);
+  for (Quad const& quad : quads) {
+    Point const left = (quad.topLeft + quad.bottomLeft) * 0.5, right = (quad.topRight + quad.bottomRight) * 0.5,
+                up = quad.topLeft - quad.bottomLeft;
+    double const length = std::hypot(right.x - left.x, right.y - left.y), height = std::hypot(up.x, up.y),
+                 letter = length * double(quads.size()) / (word.end - word.begin);
+    std::vector<ConvexPart const*> const parts = area.PartsIn(BoundsOf(CornersOf(quad)));
+    if (parts.empty() || !(length > 0) || !(height > 0)) continue;
+    for (bool const isRight : {false, true}) {
+      Point const at = isRight ? right : left, out = (right - left) * ((isRight ? 1 : -1) / length);
+      double next = kFar * height, beyond = next;  // where the neighbour begins, and what of it is looked at
+      for (int const step : {-1, 1}) {
+        if (&word == (step > 0 ? &page.words.back() : &page.words.front())) continue;
+        std::optional<Limits> const reach = ReachOf(page, (&word)[step], at, out, height);
+        if (!reach || reach->low + reach->high <= 0 || reach->low >= next) continue;
+        next = std::max(reach->low, 0.0);
+        beyond = std::min(next + kLetters * letter, (next + reach->high) / 2);
+      }
+      bool const isAlone = next == beyond;
+      for (ConvexPart const* const part : parts) {
+        bool const isEnd = part->Contains(at - out * (letter / 2)) && part->Along(up) < kOneLine &&
+                           (isAlone || !part->Contains(at + out * (next + letter / 2)));
+        if (!isEnd) continue;
+        texts[part - area.Parts().data()].ends.push_back({at - out * std::min(kLetters * letter, length / 2), at,
+                                                          isAlone ? at : at + out * next, at + out * beyond});
+      }
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area) {
+  std::vector<TextInPart> texts(area.Parts().size());
   for (Word const& word : page.words) {
     for (Quad const& quad : page.QuadsOf(word)) {
       Polygon const middle = MiddleOf(CornersOf(quad));
       for (ConvexPart const* const part : area.PartsIn(BoundsOf(middle))) {
         if (!part->Touches(middle)) continue;
-        double& height = heights[part - area.Parts().data()];
+        double& height = texts[part - area.Parts().data()].height;
         height = std::max(height, std::hypot(quad.topLeft.x - quad.bottomLeft.x, quad.topLeft.y - quad.bottomLeft.y));
       }
     }
+    if (Has(page.AttributesOf(word), WordAttributes::Invisible)) AddEnds(page, word, area, texts);
   }
-  return heights;
+  return texts;
 }
 
 void LetterText::Add(Font const& font, FontCode code, Matrix const& glyph, Point advance) {

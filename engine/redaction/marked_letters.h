@@ -75,8 +75,18 @@ RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area);
 // Its letters are less wide, or wider.
 RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area);
 
-// How high the highest letters are that a page has in each part of an area; 0: there are none.
-std::vector<double> HeightsOfLetters(PageWords const& page, RedactedArea const& area);
+// The end of a word that was recognised in a scan. The printed one ends a little beside it: before a blank that lies
+// around the recognised one, between the first and the last of these places.
+struct WordEnd {
+  Point from, begin, end, to;
+};
+
+// What a page has of text in one part of an area.
+struct TextInPart {
+  double height = 0;  // of the highest letters, in points
+  std::vector<WordEnd> ends;
+};
+std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area);
 
 // What letters mean, as far as fonts tell it, with blanks where there is room for one.
 class LetterText {

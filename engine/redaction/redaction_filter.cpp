@@ -113,7 +113,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   lines_ = offPage_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
-  letterHeights_.clear();
+  texts_.clear();
   seenLetters_.reset();
   covers_.clear();
   lastClip_ = nullptr;
@@ -125,7 +125,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
     wordsAround_ = WordsAround(words, page.area);
     outlines_ = OutlinesOfLetters(words, page.area);
     drawnWords_ = PlacesOfDrawnWords(words, page.area);
-    letterHeights_ = HeightsOfLetters(words, page.area);
+    texts_ = TextsInParts(words, page.area);
     Scans scans;
     Interpreter(document_, scans).RunPage(page.page);
     for (auto const& [begin, place] : scans.found) covers_.push_back({begin, ConvexPart(place)});
@@ -563,17 +563,23 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
   if (isOfPage && !seenLetters_) seenLetters_ = SeenLettersIn(document_, Marked().page, *area_);
   bool const isLowest = isBlackClear_ && std::none_of(contents_.begin() + aroundMask_, contents_.end(),
                                                       [](Content const& content) { return content.hasRest; });
-  MarkedText const marked{*area_,
-                          CroppedFrom(shown),
-                          isOfPage ? &letterHeights_ : nullptr,
-                          isOfPage ? &*seenLetters_ : nullptr,
-                          isBlackClear_,
-                          isLowest};
+  MarkedText const marked{
+      *area_,  CroppedFrom(shown), isOfPage ? &texts_ : nullptr, isOfPage ? &*seenLetters_ : nullptr, isBlackClear_,
+      isLowest};
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
   if (isBlackClear_) use += isLowest ? "lowest" : "mask";
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     size_t const number = part - area_->Parts().data();
-    use += '\n' + (marked.heights ? std::to_string((*marked.heights)[number]) + ' ' : "");
+    use += '\n';
+    if (marked.texts) {
+      TextInPart const& text = (*marked.texts)[number];
+      use += std::to_string(text.height) + ' ';
+      for (WordEnd const& end : text.ends) {
+        for (Point const point : {end.from, end.begin, end.end, end.to}) {
+          use += std::to_string(point.x) + ' ' + std::to_string(point.y) + ' ';
+        }
+      }
+    }
     if (marked.letters) use += std::to_string((*marked.letters)[number].corners.size()) + ' ';
     for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
   }

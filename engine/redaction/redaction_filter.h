@@ -148,7 +148,7 @@ class RedactionFilter : public OperatorFilter {
   RedactedArea const* area_ = nullptr;
   // Of words that lose letters in that of the page.
   std::optional<RedactedArea> lines_, offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
-  std::vector<double> letterHeights_;  // in each of its parts
+  std::vector<TextInPart> texts_;  // in each of its parts
   std::optional<std::vector<SeenLetters>> seenLetters_;
   struct Cover {
     size_t begin;  // in the page's content: it hides text before that

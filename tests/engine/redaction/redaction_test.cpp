@@ -1359,6 +1359,48 @@ TEST(Redaction, TakesTheRestsOfLettersInScans) {
   }
 }
 
+// A printed word may be wider than the recognised one, and goes up to the blanks around it.
+TEST(Redaction, TakesWordsOfScansToTheirEnds) {
+  struct Rule {
+    double left, bottom, right, top;
+  };
+  constexpr Rule kNone = {}, kUnder = {5, 48, 95, 49}, kBeside = {24, 30, 25, 70};
+  struct {
+    Rule rule;
+    double wordLeft, wordRight;
+  } const tests[] = {{kNone, 30, 60}, {kNone, 27, 65}, {kNone, 27, 56}, {kUnder, 27, 65}, {kBeside, 27, 65}};
+  for (auto const& [rule, wordLeft, wordRight] : tests) {
+    constexpr int kFine = 4, kSize = 100 * kFine;
+    std::string scan(size_t{kSize} * kSize, '\xFF');
+    auto const draw = [&scan](Rule const& box) {
+      for (int y = int(box.bottom * kFine); y < int(box.top * kFine); y++) {
+        std::fill_n(&scan[(kSize - 1 - y) * kSize + int(box.left * kFine)], int((box.right - box.left) * kFine), '\0');
+      }
+    };
+    auto const print = [&](double left, double right, int letters) {
+      double const width = (right - left) / letters;
+      for (int i = 0; i < letters; i++) draw({left + i * width, 50, left + (i + 1) * width - 0.5, 56});
+    };
+    print(10, 22, 2);
+    print(wordLeft, wordRight, 6);
+    print(70, 82, 2);
+    draw(rule);
+    constexpr char kWord[] = "<</Type/Annot/Subtype/Redact/Rect[30 48 60 58]/QuadPoints[30 58 60 58 30 48 60 48]>>";
+    TestDocument const document(
+        Marked("BT 3 Tr /F 10 Tf 12 50 Td (TO) Tj 18 0 Td (SECRET) Tj 38 0 Td (ON) Tj ET 100 0 0 100 0 0 cm /Pic Do",
+               {Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray")}, kWord,
+               "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const pixels = Picture(document);
+    auto const isDark = [&pixels](int x, int y) { return pixels[(99 - y) * kPixels * kRow + x * kPixels] < 100; };
+    for (int x = 26; x < 67; x++) EXPECT_FALSE(isDark(x, 53)) << x << " of " << wordLeft << " to " << wordRight;
+    for (int const x : {12, 20, 72, 79})
+      EXPECT_TRUE(isDark(x, 53)) << x << " beside " << wordLeft << " to " << wordRight;
+    EXPECT_EQ(isDark(int(rule.left), int(rule.bottom)), rule.right > 0);
+  }
+}
+
 // Only the second page has recognised text.
 TEST(Redaction, TakesTheRestsOfLettersWherePagesShareAScan) {
   std::string scan(100 * 100, '\xFF');

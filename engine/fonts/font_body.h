@@ -19,6 +19,7 @@
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/joined_letters.h"
 #include "engine/fonts/shaping.h"
 #include "engine/fonts/system_font.h"
 
@@ -76,9 +77,11 @@ struct Font::Body {
     bool isToUnicodeIdentity = false;   // it is a name that says no more than that codes are characters
     CharacterMap::Shared ofCollection;  // from CIDs
     bool codesAreUtf16 = false;
-    CodeTable<std::u16string_view> byCode;                   // without data: nobody has asked
-    std::deque<std::u16string> texts;                        // that they refer to
-    std::unordered_map<uint32_t, std::u16string> ofProgram;  // by code, where the map mixes up letters of a line
+    CodeTable<std::u16string_view> byCode;                     // without data: nobody has asked
+    std::deque<std::u16string> texts;                          // that they refer to
+    std::unordered_map<uint32_t, std::u16string> ofProgram;    // by code, where the map mixes up letters of a line
+    std::unique_ptr<JoinedLetters const> letters;              // once a glyph may join some
+    std::unordered_map<uint32_t, std::u16string_view> joined;  // by code
   };
   std::unique_ptr<Text> text;
 
@@ -96,6 +99,7 @@ struct Font::Body {
   std::u16string FindSimpleText(FontCode code);
   std::u16string FindCompositeText(FontCode code);
   std::u16string FindTextOfGlyph(FontCode code, NamesOf list);
+  std::u16string_view FindJoinedLetters(FontCode code);
 
   struct Codes {
     std::unordered_map<std::u16string, FontCode> byText;

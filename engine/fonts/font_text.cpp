@@ -119,7 +119,8 @@ std::u16string_view Font::TextOf(FontCode code) const {
   std::u16string_view& text = body_->text->byCode[code.value];
   if (!text.data()) {
     Tolerance const tolerance(dictionary_, Damage::Accept);
-    text = body_->text->texts.emplace_back(body_->FindText(code));
+    std::u16string_view const joined = body_->FindJoinedLetters(code);
+    text = body_->text->texts.emplace_back(joined.empty() ? body_->FindText(code) : std::u16string(joined));
   }
   return text;
 }
@@ -193,7 +194,7 @@ std::string Font::Body::Collection() {
 
 bool Font::GuessesTextOf(FontCode code) const {
   if (!body_->text) body_->ReadText();
-  return !body_->FindKnownText(code);
+  return !body_->FindKnownText(code) && body_->FindJoinedLetters(code).empty();
 }
 
 std::u16string Font::Body::FindText(FontCode code) {
@@ -241,6 +242,8 @@ std::u16string Font::Body::GuessText(FontCode code) {
     if (std::u16string letters = TextOfTeXLetter(code); !letters.empty()) return letters;
   }
   if (font.kind_ != FontKind::Composite) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+  constexpr std::u16string_view kNoCharacter(u"\0", 1);  // as browsers say of ligatures, which have any number
+  if (text->toUnicode && text->toUnicode->TextOf(code.value) == kNoCharacter) return {};
   return map->IsIdentity() && !text->ofCollection && HasUsualOrder() ? UsualTextOf(code.cid) : std::u16string();
 }
 
@@ -326,6 +329,35 @@ std::u16string Font::Body::FindTextOfGlyph(FontCode code, NamesOf list) {
   if (!found.empty()) return found;
   if (char32_t const character = program->CharacterOfGlyph(glyph)) AppendUtf16(found, character);
   return IsTelling(found) ? found : std::u16string();
+}
+
+// Browsers and others say what single letters mean, but nothing of ligatures. Only for codes that text uses: looking at
+// all shapes of a font would take long.
+std::u16string_view Font::Body::FindJoinedLetters(FontCode code) {
+  bool const isLeftOut = font.kind_ == FontKind::Composite && code.size == 2 && text->toUnicode &&
+                         !text->ofCollection && !text->codesAreUtf16 &&
+                         !IsTelling(text->toUnicode->TextOf(code.value)) && !text->toUnicode->IsSilent(code.value) &&
+                         !text->ofProgram.count(code.value);
+  if (!isLeftOut || !EmbeddedProgram()) return {};
+  auto const [known, isNew] = text->joined.try_emplace(code.value);
+  if (!isNew || !FindTextOfGlyph(code, NamesOf::AllFonts).empty()) return known->second;
+  auto const shapeOf = [this](FontCode shown) {
+    uint32_t const glyph = font.GlyphOf(shown);
+    return JoinedLetters::Shape{glyph ? font.OutlineOf(glyph) : nullptr, font.WidthOf(shown)};
+  };
+  JoinedLetters::Shape const shape = shapeOf(code);
+  if (!shape.outline) return {};
+  if (!text->letters) {
+    text->letters = std::make_unique<JoinedLetters const>([&](char letter) {
+      for (uint32_t const value : text->toUnicode->CodesOfText(letter)) {
+        std::string const bytes{static_cast<char>(value >> 8), static_cast<char>(value)};
+        std::string_view string = bytes;
+        if (JoinedLetters::Shape const found = shapeOf(font.Next(string)); found.outline) return found;
+      }
+      return JoinedLetters::Shape();
+    });
+  }
+  return known->second = text->letters->In(shape);
 }
 
 // ---- New text -------------------------------------------------------------------------------------------------------

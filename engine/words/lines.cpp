@@ -345,15 +345,28 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
     }
     return before < next;
   };
+  // What draws something but has no text goes with the letters beside it.
+  auto const isSilent = [&](uint32_t i) {
+    return !page_.glyphs[i].length && page_.glyphs[i].kind == CharacterKind::Other;
+  };
+  auto const beginsWord = [&](uint32_t glyph) {
+    while (glyph > over.begin && isSilent(glyph - 1)) glyph--;
+    return !IsWithinWord(over, glyph);
+  };
+  auto const endsWord = [&](uint32_t glyph) {
+    do glyph++;
+    while (glyph < over.end && isSilent(glyph));
+    return !IsWithinWord(over, glyph);
+  };
   bool isClear = true;
   for (size_t begin = 0, end; begin < ownLetters_.size(); begin = end) {
-    bool isDouble = !IsWithinWord(over, ownLetters_[begin].same);
+    bool isDouble = ownLetters_[begin].same != kNone && beginsWord(ownLetters_[begin].same);
     for (end = begin; end == begin || (end < ownLetters_.size() && IsWithinWord(piece, ownLetters_[end].glyph));
          end++) {
       uint32_t const same = ownLetters_[end].same;
       isDouble = isDouble && same != kNone && (end == begin || areNext(ownLetters_[end - 1].same, same));
     }
-    isDouble = isDouble && !IsWithinWord(over, ownLetters_[end - 1].same + 1);
+    isDouble = isDouble && endsWord(ownLetters_[end - 1].same);
     if (isDouble) {  // with the blanks behind it
       uint32_t const next = end < ownLetters_.size() ? ownLetters_[end].glyph : piece.end;
       for (uint32_t i = ownLetters_[begin].glyph; i < next; i++) Drop(page_.glyphs[i]);

@@ -239,6 +239,37 @@ TEST(Fonts, GlyphNumbersOfSilentProgramsMeanWhatTheirShapesSay) {
   EXPECT_EQ(Utf8(Font::Of(document.Object(3))->TextOf({36, 36, 2})), "");
 }
 
+// Browsers say nothing of ligatures that have no character.
+TEST(Fonts, LigaturesWithoutTextMeanTheLettersThatTheyLookLike) {
+  std::string program = BytesOnDisk(RESOURCES_DIR "/Font/DejaVuSans.ttf");
+  for (char const* const table : {"cmap", "post"}) program.replace(program.find(table), 4, "none");
+  std::string const f = "<0049> <0066> ", i = "<004C> <0069> ", l = "<004F> <006C> ", t = "<0057> <0074> ",
+                    x = "<005B> <0078> ";
+  struct {
+    std::string known, words;
+  } const cases[] = {
+      {f + i + l + t, "ff fi fl ffi ffl "}, {f + i + t, "ff fi fl ffi ffl "},  // as headings may have no "l"
+      {f + l + t + x, "ff fi fl ffi ffl "},                                    // or no "i"
+      {i + l + t + x, "ff fi fl ffi ffl "}, {i + l + x, "     "},
+  };
+  for (auto const& [known, words] : cases) {
+    TestDocument const document(MakePdf(
+        {"<</Type/Catalog>>",
+         "<</Subtype/Type0/Encoding/Identity-H/ToUnicode 4 0 R/DescendantFonts[<</Subtype/CIDFontType2/CIDSystemInfo"
+         "<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor<</FontFile2 3 0 R>>/W[73[352]76[278]"
+         "79[278]80[974]87[392]91[592]5041[690 630 630 967 967]]>>]>>",
+         Stream(program),
+         Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 9 beginbfchar <0050> <0000> <13B1> <0000> "
+                "<13B2> <0000> <13B3> <0000> <13B4> <0000> <13B5> <0000> " +
+                known + "endbfchar")}));
+    Ref<Font> const font = Font::Of(document.Object(2));
+    std::string text;
+    for (uint32_t code = 5041; code < 5046; code++) text += Utf8(font->TextOf({code, code, 2})) + " ";
+    EXPECT_EQ(text, words) << known;
+    EXPECT_EQ(Utf8(font->TextOf({80, 80, 2})), "") << "an \"m\"";
+  }
+}
+
 // A program for web pages lets "Q" say all of "AB 1Q".
 TEST(Fonts, LettersThatSayAWholeLineMeanWhatTheProgramSays) {
   TestDocument const document(

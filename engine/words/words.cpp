@@ -457,9 +457,9 @@ bool IsAddress(std::u16string_view text) {
 }
 
 // Whether it is the end of a number with its minus sign, such as "2,550.00-", or of years before a name.
-bool EndsAsNumber(std::u16string_view text, char32_t next) {
+bool EndsAsNumber(std::u16string_view text, std::u16string_view next) {
   if (std::any_of(text.begin(), text.end(), IsLetter)) return false;
-  if (CategoryOf(next) == UTF8PROC_CATEGORY_LU) return true;
+  if (next.size() > 1 && CategoryOf(next[0]) == UTF8PROC_CATEGORY_LU && IsSmallLetter(next[1])) return true;
   constexpr size_t kCents = 4;  // with the signs around them
   char16_t const mark = text.size() > kCents ? text[text.size() - kCents] : u' ';
   return (mark == '.' || mark == ',') && IsDigit(text[text.size() - 2]) && IsDigit(text[text.size() - 3]);
@@ -575,8 +575,10 @@ bool WordFinder::IsFull(std::vector<ReadLine> const& order, size_t place) const 
   float const right = line.right + At(lines_.glyphs[last]).end - next.left;
   for (size_t i = place - std::min(place, kMostLines); i < std::min(place + 2 + kMostLines, order.size()); i++) {
     Line const& other = lines_.lines[order[i].line];
-    bool const isNear = other.direction == line.direction && std::abs(other.base - line.base) < kFarthest * line.size;
-    if (isNear && ShareWidth(line, other) && other.right >= right) return false;
+    bool const isNear =
+        other.direction == line.direction &&
+        std::abs(other.base - line.base)<kFarthest * line.size, isHeading = other.size> 1.1F * line.size;
+    if (isNear && !isHeading && ShareWidth(line, other) && other.right >= right) return false;
   }
   return true;
 }
@@ -663,9 +665,9 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
   bool const hasNoCase = CategoryOf(after) == UTF8PROC_CATEGORY_LO,
              isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part));
   bool const isWithinWord = isInWord || endsSoftly_ || (IsLetter(before) && hasNoCase);
-  if ((!isWithinWord && EndsAsNumber(text, after)) || !MayHaveRest(order, place, isWithinWord)) return false;
-  bool const mayBeBroken = isInWord && EndsWithinPart(part);
   std::u16string const rest = FirstWordOf(*next);
+  if ((!isWithinWord && EndsAsNumber(text, rest)) || !MayHaveRest(order, place, isWithinWord)) return false;
+  bool const mayBeBroken = isInWord && EndsWithinPart(part);
   bool const isInAddress = mayBeBroken && (IsAddress(text) || IsAddress(rest));
   bool isLeftOut = endsSoftly_ || (mayBeBroken && !isInAddress);
   if (auto const known = leftOut_.find(read.line); known != leftOut_.end()) isLeftOut = known->second;

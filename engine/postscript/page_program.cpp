@@ -142,7 +142,7 @@ class ProgramSink : public Sink {
       }
       ProgramText picture;  // of its own, since its data may turn out to be damaged
       picture.Add("q ").Array(state.matrix).Add("concat\n");
-      if (options_.dialect.level < 3 && IsCut(image) && !CutPicture(picture, image)) {
+      if (dialect_.level < 3 && IsCut(image) && !CutPicture(picture, image)) {
         Box const box = Box{0, 0, 1, 1}.Transformed(state.matrix);
         Thing const thing = image.filter == ImageFilter::Dct ? Thing::Photograph : Thing::Image;
         return Draw(state, *image.space, box, thing, [&](Recorder& recorder, GraphicState const& own) {
@@ -152,13 +152,12 @@ class ProgramSink : public Sink {
       if (std::string const stencil = image.isStencil && isInGlyph_ ? StencilProcedure(image) : ""; !stencil.empty()) {
         auto const [known, isNew] = stencils_.emplace(stencil, stencils_.size());
         std::string const name = "G" + std::to_string(known->second);
-        if (isNew) text_.Add("/").Add(name).Add(stencil).Add("def\n");
+        if (isNew) Definitions().Add("/").Add(name).Add(stencil).Add("def\n");
         text_.Add(picture.Text()).Add(name).Add(" Q\n");
         return;
       }
       AddPicture(picture, image,
-                 image.isStencil ? ProgramColors::Target() : options_.colors.TargetFor(*image.space, state),
-                 options_.dialect);
+                 image.isStencil ? ProgramColors::Target() : options_.colors.TargetFor(*image.space, state), dialect_);
       text_.Add(picture.Text()).Add("Q\n");
     });
   }
@@ -261,12 +260,16 @@ class ProgramSink : public Sink {
     if (overprints && leavesOthers != set_.leavesOthers && !options_.colors.IsPlate()) {
       text_.Add((set_.leavesOthers = leavesOthers) ? "true OM " : "false OM ");
     }
-    if (options_.device.Any() && (set_.effects != state.effects || set_.flatness != state.flatness)) {
-      set_.effects = state.effects;
-      set_.flatness = state.flatness;
-      Set(set_.device, DeviceState(state, options_.device));
-    }
+    SetDevice(state);
     return true;
+  }
+
+  void SetDevice(GraphicState const& state) {
+    if (around_ || !options_.device.Any()) return;  // tiles of patterns are drawn on the device of their pattern
+    if (set_.effects == state.effects && set_.flatness == state.flatness) return;
+    set_.effects = state.effects;
+    set_.flatness = state.flatness;
+    Set(set_.device, DeviceState(state, options_.device));
   }
 
   // False for one that leaves no mark.
@@ -283,8 +286,7 @@ class ProgramSink : public Sink {
       bool const overprints = isFilled ? state.effects->fillOverprint : state.effects->strokeOverprint;
       bool const leavesOthers =
           overprints && state.effects->overprintMode == 1 && options_.overprint == Overprint::Printed;
-      if (options_.colors.IsPlate() ||
-          !AddInks(set, color, {result, result + count}, leavesOthers, options_.dialect.level)) {
+      if (options_.colors.IsPlate() || !AddInks(set, color, {result, result + count}, leavesOthers, dialect_.level)) {
         for (int k = 0; k < count; k++) set.Number(result[k], 1e5);
         set.Add(count == 1 ? "g\n" : count == 3 ? "r\n" : "k\n");
       }
@@ -403,7 +405,7 @@ class ProgramSink : public Sink {
     Attempt([&] {
       Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));
       if (!SetEffects(state, *space)) return;
-      if (options_.dialect.level >= 3 && Attempt([&] { Spell(state, shading, *space); })) return;
+      if (dialect_.level >= 3 && Attempt([&] { Spell(state, shading, *space); })) return;
       Draw(state, *space, visible_, Thing::Shading, [&](Recorder& recorder, GraphicState const& own) {
         recorder.TakeShading({own, shading, {}});
       });
@@ -414,11 +416,11 @@ class ProgramSink : public Sink {
     ShadingProgram const program = SpellShading(shading, options_.colors.TargetFor(space, state));
     text_.Add("q ").Array(state.matrix).Add("concat\n");
     if (!program.data.empty()) {
-      AddData(text_, program.dictionary, "H", Pack(program.data, options_.dialect), options_.dialect);
+      AddData(text_, program.dictionary, "H", Pack(program.data, dialect_), dialect_);
     } else {
       auto const [known, isNew] = shadings_.emplace(program.dictionary, shadings_.size());
       std::string const name = "S" + std::to_string(known->second);
-      if (isNew) text_.Add("/").Add(name).Add(program.dictionary).Add("def\n");
+      if (isNew) Definitions().Add("/").Add(name).Add(program.dictionary).Add("def\n");
       text_.Add(name).Add(" X ");
     }
     text_.Add("Q\n");
@@ -447,7 +449,7 @@ class ProgramSink : public Sink {
     if (drawn.pixels.empty()) return;
     drawn.isSmooth = thing != Thing::Image;
     text_.Add("q ").Array(drawn.place).Add("concat\n");
-    AddPicture(text_, drawn, options_.colors.FromPixels(pixels), options_.dialect);
+    AddPicture(text_, drawn, options_.colors.FromPixels(pixels), dialect_);
     text_.Add("Q\n");
   }
 
@@ -464,7 +466,8 @@ class ProgramSink : public Sink {
     constexpr double kMostTiles = 1000, kMostText = 1 << 20;
     tile->source = interpreter.Read(tile->stream);
     if (tiles.Count() > kMostTiles || tiles.Count() * double(tile->source->text.size()) > kMostText) {
-      throw NeedsPicture();
+      if (Begin(clipped)) PaintPrintersPattern(std::move(*tile), *grid, visible);
+      return;
     }
     tile->state.clip = clipped.clip;
     tiles.ForEach(int(kMostTiles), [&](Point move) {
@@ -473,11 +476,76 @@ class ProgramSink : public Sink {
     });
   }
 
+  // Many tiles are a pattern for the printer, too, which draws one of them, whenever it likes.
+  void PaintPrintersPattern(InnerContent tile, TileGrid const& grid, Box const& box) {
+    SetDevice(tile.state);
+    // Its space has steps as large as those of the page, so that rounded numbers are as good.
+    Matrix const matrix = tile.state.matrix;
+    Matrix const size = Matrix::Scale(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+    tile.state.matrix = size;
+    Box const cell = grid.cell.Transformed(size);
+    Point const step{grid.stepX * size.a, grid.stepY * size.d};
+    constexpr double kLeast = .01, kMostLayers = 100;  // points; tiles that lie over each other
+    bool const isTiny = std::min({cell.Width(), cell.Height(), step.x, step.y}) < kLeast;
+    if (isTiny || cell.Width() * cell.Height() > kMostLayers * step.x * step.y) throw NeedsPicture();
+    std::string procedure;
+    {
+      TileProgram const inner(*this, cell);
+      interpreter.Run(tile);
+      procedure = Finish();
+    }
+    constexpr size_t kLongest = 65535;  // of a procedure and of a string
+    if (procedure.size() > kLongest) throw NeedsPicture();
+    text_.Add("q<</PatternType 1/PaintType 1/TilingType 1/BBox[");
+    text_.Place({cell.left, cell.bottom}).Place({cell.right, cell.top}).Add("]/XStep ").Number(step.x);
+    text_.Add("/YStep ").Number(step.y).Add("/PaintProc{pop\n").Add(procedure).Add("}>>{");
+    text_.Array(*size.Inverse() * matrix).Add("makepattern setpattern\n");
+    text_.Place({box.left, box.bottom}).Number(box.Width()).Number(box.Height()).Add("rectfill}T Q\n");
+  }
+
+  // While it lives, the program is that of a tile.
+  class TileProgram {
+   public:
+    TileProgram(ProgramSink& sink, Box const& cell) : sink_(sink), visible_(cell), dialect_(sink.dialect_) {
+      set_.overprints = sink.set_.overprints;
+      set_.leavesOthers = sink.set_.leavesOthers;
+      dialect_.isProcedure = true;
+      Exchange();
+      if (!around_) sink.around_ = &text_;
+    }
+    ~TileProgram() {
+      Exchange();
+      sink_.around_ = around_;
+    }
+
+   private:
+    void Exchange() {
+      std::swap(text_, sink_.text_);
+      std::swap(levels_, sink_.levels_);
+      std::swap(set_, sink_.set_);
+      std::swap(visible_, sink_.visible_);
+      std::swap(dialect_, sink_.dialect_);
+    }
+
+    ProgramSink& sink_;
+    ProgramText* const around_ = sink_.around_;
+    ProgramText text_;
+    std::vector<Level> levels_;
+    Settings set_;
+    Box visible_;
+    Dialect dialect_;
+  };
+
+  // What has a name is defined outside of tiles, which may never be drawn.
+  ProgramText& Definitions() { return around_ ? *around_ : text_; }
+
   Document& document_;
   PageProgramOptions const& options_;
-  Box const visible_;
+  Dialect dialect_ = options_.dialect;
+  Box visible_;
   GlyphFonts& fonts_;
   ProgramText text_;
+  ProgramText* around_ = nullptr;  // the page's program, while the text is that of a tile
   std::vector<Level> levels_;
   Settings set_;
   bool hasOverprint_ = false;

@@ -58,6 +58,11 @@ void AddData(ProgramText& text, std::string_view operands, std::string_view oper
     text.Add(operands).Add("/").Add(name).Add(" B ").Add(operation).Add("\n");
     return;
   }
+  if (dialect.isProcedure) {
+    AddDigits(text.Add(operands).Add("<~"), data);
+    text.Add("BS ").Add(operation).Add("\n");
+    return;
+  }
   if (!dialect.isBinary) {
     text.Add(operands).Add(operation).Add("\n");
     AddDigits(text, data);
@@ -96,10 +101,13 @@ std::string DataPrologue(Dialect const& dialect) {
   std::string prologue =
       // What a printer cannot paint is left out: the rest of the page follows.
       "/T{mark 3 1 roll stopped cleartomark}b\n"
-      // Data are read to their end, also when the picture needs less. Those that "B" has named are there already.
-      "/N null def/B{load/N exch def}b/D{N null eq{/A currentfile";
+      // Data are read to their end, also when the picture needs less. Those that "B" has named are there already, and
+      // "BS" takes them as a string.
+      "/N null def/BS{/N exch def}b/B{load BS}b/D{N null eq{/A currentfile";
   prologue += dialect.isBinary ? " 3 -1 roll()/SubFileDecode" : "/ASCII85Decode";
-  prologue += " filter def}{N 0 setfileposition/A N def/N null def}ifelse}b\n/U{D dup/DataSource A";
+  prologue +=
+      " filter def}{/A N type/stringtype eq{N 0()/SubFileDecode filter}{N 0 setfileposition N}ifelse def/N null "
+      "def}ifelse}b\n/U{D dup/DataSource A";
   std::string const packing = std::string("/") + PackingOf(dialect);
   prologue += packing + " filter put}b\n/C{D A" + packing;
   prologue +=

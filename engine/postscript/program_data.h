@@ -18,6 +18,7 @@ class SharedData;
 struct Dialect {
   int level = 2;                 // of the language, 2 or 3
   bool isBinary = false;         // any bytes arrive as they are; else all is text
+  bool isProcedure = false;      // which runs later: data are strings in it. These must not be longer than 65535 bytes
   SharedData* shared = nullptr;  // that comes before all pages; null: each brings its own. At level 3 only
 };
 

@@ -404,6 +404,48 @@ TEST_F(Printing, OverprintIsShownWhereItChangesColorsAndTextStaysText) {
   }
 }
 
+// A page of 20 points, whose left half has thousands of tiles, before text.
+TEST_F(Printing, PagesWithManyTilesKeepTheirTextAsText) {
+  struct Case {
+    char const* tile;
+    Drawn::Color color;
+  };
+  constexpr Case kCases[] = {{"1 0 0 rg 0 0 9 9 re f", {255, 0, 0}},
+                             {"9 0 0 9 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /RGB ID abc EI", {97, 98, 99}},
+                             {"0 0 1 rg BT /F 9 Tf (a) Tj ET", {0, 0, 255}},  // a stencil
+                             {"/Shade sh", {0, 255, 0}}};
+  for (Case const& test : kCases) {
+    SCOPED_TRACE(test.tile);
+    std::string const content = "/Pattern cs /Tile scn 0 0 10 20 re f 0 g BT /Arial 5 Tf 12 2 Td (I) Tj ET";
+    Bytes file(
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources 5 0 R>> endobj\n4 0 obj "
+        "<</Length " +
+        std::to_string(content.size()) + ">> stream\n" + content +
+        "\nendstream endobj\n5 0 obj <</Font<</Arial<</Subtype/TrueType/BaseFont/Arial>>/F 7 0 R>>/Pattern<</Tile 6 0 R"
+        ">>/Shading<</Shade<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 9 0]/Extend[true true]/Function"
+        "<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[0 1 0]>>>>>>>> endobj\n"
+        "6 0 obj <</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Matrix[.03 0 0 -.03 0 0]"
+        "/Resources 5 0 R/Length " +
+        std::to_string(strlen(test.tile)) + ">> stream\n" + test.tile +
+        "\nendstream endobj\n7 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+        "/LastChar 97/Widths[1]/Encoding<</Differences[97/a]>>/CharProcs<</a 8 0 R>>>> endobj\n"
+        "8 0 obj <</Length 46>> stream\n1 0 0 0 1 1 d1 BI /W 1 /H 1 /IM true ID \x7F EI  \nendstream endobj\n"
+        "trailer <</Root 1 0 R>>");
+    CDocument document(&file);
+    params_.PrintParams.record.setPageSize = 1;
+    for (int const level : {2, 3}) {
+      params_.record.psLevel = level;
+      params_.PrintParams.record.binaryOk = level == 3;
+      document.ExportAsPostScript(params_, u"tiles.ps");
+      EXPECT_NE(std::string::npos, Read("tiles.ps").find("]t\n"));
+      Drawn const drawn("tiles");
+      drawn.Expect(test.color, 5, 10);
+      drawn.Expect({255, 255, 255}, 15, 5);
+    }
+  }
+}
+
 // Paint of a CMYK device below other paint, which lacks inks of it.
 TEST_F(Printing, PrintersOfInksPrintThemOverOthers) {
   struct Case {

@@ -56,6 +56,9 @@ class AnnotationsOfPage {
         if (!IsGoodDictionary(annotation)) return;
         QorObj const form = ShownForm(document, annotation);
         if (HasEntry(form, Names::BBox)) looks_.emplace(annotation.value, form);
+        // All are there before the first comes into the document, so that they share the fonts of their texts.
+        bool const isGiven = !IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N));
+        if (!isGiven) plainLooks_.emplace(annotation.value, MakePlainLook(Document::Temporary(), annotation));
       });
       return true;
     });
@@ -192,8 +195,8 @@ class AnnotationsOfPage {
 
   // Where the file gives none at all. Null for most kinds.
   QorObj PlainLook(QorObj annotation) {
-    if (!IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N))) return {};
-    QorObj const look = MakePlainLook(document_, annotation);
+    auto const made = plainLooks_.find(annotation.value);
+    QorObj const look = made == plainLooks_.end() ? QorObj() : made->second;
     // Else it would be fitted into the rectangle, which may be anywhere.
     if (!IsNull(look)) PutEntry(annotation, Names::Rect, GetEntry(look, Names::BBox));
     return look;
@@ -219,6 +222,7 @@ class AnnotationsOfPage {
   Standard const standard_;
   PageStamps& stamps_;
   std::unordered_map<uint64_t, QorObj> looks_;  // by the annotation, also of those in hidden layers
+  std::unordered_map<uint64_t, QorObj> plainLooks_;
 };
 
 }  // namespace

@@ -132,6 +132,18 @@ TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
   EXPECT_NE(text.find("/AP"), text.rfind("/AP"));  // both have one
 }
 
+TEST(Standards, EmbedTheFontOfNotesOnce) {
+  std::string notes = PdfWith("/Subtype/FreeText/DA(/Helv 9 Tf)/Contents(abc)", "", "");
+  for (char const* const text : {"def", "ghi"}) {
+    notes.insert(notes.find("/Annots[5 0 R") + 13,
+                 "<</Subtype/FreeText/Rect[0 0 50 50]/DA(/Helv 9 Tf)/Contents(" + std::string(text) + ")>>");
+  }
+  std::string const text = Converted(notes, {Standard::A2});
+  int programs = 0;
+  for (size_t place = 0; (place = text.find("/FontFile", place)) != text.npos; place++) programs++;
+  EXPECT_EQ(programs, 2) << "that of the page, and theirs";
+}
+
 TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
   std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f", gold = "/Gold cs 1 scn 0 0 9 9 re f",
                     stamped = "1 0 0 rg 50 50 9 9 re f 0 1 0 0 k 0 0 9 9 re f 0 g " + half;

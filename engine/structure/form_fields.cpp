@@ -38,6 +38,15 @@ void RemoveItems(QorObj array, Objects const& objects) {
 // ---- Fonts of default appearances
 // ------------------------------------------------------------------------------------
 
+QorObj NeedForm(Document& document) {
+  QorDoc const store = document.Store().Handle();
+  if (!IsDictionary(Form(document))) {
+    PutEntry(document.Store().Catalog(), Names::AcroForm, NewDictionary(store, Indirect::Yes));
+  }
+  NeedArray(store, Form(document), Names::Fields);
+  return Form(document);
+}
+
 // Gives copied fields the fonts of their form, under new names where the old ones stand for something else.
 class FontBringer {
  public:
@@ -378,18 +387,29 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   if (wasSigned) ForgetLostSignatures(document);
 }
 
+void BringFontsOfNotes(Document& source, Document& target, std::vector<QorObj> notes,
+                       std::function<QorObj(QorObj)> const& bring) {
+  QorObj const known = GetEntry(GetEntry(Form(source), Names::DR), Names::Font);
+  if (!IsDictionary(known)) return;
+  auto const isPlain = [&](QorObj note) {
+    std::string const font = ReadDefaultAppearance(GetString(GetEntry(note, Names::DA))).font;
+    return font.empty() || !IsDictionary(GetEntry(known, KeyIn(known, font)));
+  };
+  notes.erase(std::remove_if(notes.begin(), notes.end(), isPlain), notes.end());
+  if (notes.empty()) return;
+  NeedForm(target);
+  FontBringer fonts(source, target, bring);
+  for (QorObj const note : notes) fonts.Bring(note);
+}
+
 NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
                         FieldReferences const& references, std::function<QorObj(QorObj)> const& bring) {
   QorObj const sourceForm = Form(source);
   NewFieldNames newNames;
   if (fields.empty() || !IsDictionary(sourceForm)) return newNames;
   QorDoc const store = target.Store().Handle();
-  bool const isNew = !IsDictionary(Form(target));
-  if (isNew) {
-    PutEntry(target.Store().Catalog(), Names::AcroForm, NewDictionary(store, Indirect::Yes));
-  }
-  QorObj const form = Form(target);
-  NeedArray(store, form, Names::Fields);
+  QorObj const form = NeedForm(target);
+  bool const isNew = !CountItems(GetEntry(form, Names::Fields));
   FieldNames &names = target.Part<FieldNames>(), &theirs = source.Part<FieldNames>();
   names.Refresh();
   if (&theirs != &names) theirs.Refresh();

@@ -55,6 +55,10 @@ std::vector<QorObj> WidgetsOn(Document& document, std::vector<QorObj> const& pag
 void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets);
 void RemoveFields(Document& document, std::vector<QorObj> const& pages);
 
+// Gives copied notes the fonts that their default appearances name: forms have them for notes, too.
+void BringFontsOfNotes(Document& source, Document& target, std::vector<QorObj> notes,
+                       std::function<QorObj(QorObj)> const& bring);
+
 // Copies of another form's fields, or of this one's, join the form. Names that are taken get a number: the answer.
 // `references` know the names of those that came before.
 struct CopiedField {

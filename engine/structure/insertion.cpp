@@ -143,6 +143,11 @@ class Copying {
     }
     references_.Follow(
         AddFields(source_, target_, Fields(), references_, [this](QorObj object) { return Bring(object); }));
+    std::vector<QorObj> notes;
+    for (NewAnnotation const& annotation : annotations_) {
+      if (!IsWidget(annotation.to) && HasEntry(annotation.to, Names::DA)) notes.push_back(annotation.to);
+    }
+    BringFontsOfNotes(source_, target_, std::move(notes), [this](QorObj object) { return Bring(object); });
     auto const shows = AsksForLooks(source_) ? CopiedFields::Shows::OlderValue : CopiedFields::Shows::Value;
     for (NewAnnotation const& annotation : annotations_) {
       if (IsWidget(annotation.to)) target_.Part<CopiedFields>().Add(annotation.to, shows);

@@ -812,6 +812,26 @@ TEST_F(PageCopies, ComeOneByOne) {
   }
 }
 
+// Viewers read their text with them where they draw it themselves.
+TEST_F(PageCopies, NotesKeepTheirFonts) {
+  auto const withNote = [](std::string const& font) {
+    return MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[]/DR<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/" + font +
+             ">>>>>>>>>>",
+         "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[<</Subtype/FreeText/DA(/F1 9 Tf)>>]>>"});
+  };
+  TestDocument const source(withNote("Courier")), other(withNote("Times-Roman")),
+      plain(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+  Insert(other, 0, source, 0, 1);
+  EXPECT_EQ("(/F1_2 9 Tf)", TextAt(Page(other, 1), "Annots/0/DA"));
+  EXPECT_EQ("/Courier", TextAt(Form(other), "DR/Font/F1_2/BaseFont"));
+  Insert(plain, 0, source, 0, 1);
+  EXPECT_EQ("(/F1 9 Tf)", TextAt(Page(plain, 1), "Annots/0/DA"));
+  EXPECT_EQ("/Courier", TextAt(Form(plain), "DR/Font/F1/BaseFont"));
+}
+
 TEST_F(PageCopies, FieldsAndFontsGetFreeNames) {
   TestDocument const target(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/DR<</Font<</F1 5 0 R>>>>>>>>",

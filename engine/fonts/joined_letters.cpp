@@ -92,9 +92,12 @@ JoinedLetters::Cells JoinedLetters::Cells::MovedBy(int columns) const {
   return moved;
 }
 
-int JoinedLetters::Cells::CommonWith(Cells const& other) const {
+int JoinedLetters::Cells::CommonWith(Cells const& other, int columns) const {
   size_t common = 0;
-  for (int row = 0; row < kRows; row++) common += (rows[row] & other.rows[row]).count();
+  for (int row = 0; row < kRows; row++) {
+    if (rows[row].none() || other.rows[row].none()) continue;
+    common += (rows[row] & (columns < 0 ? other.rows[row] >> -columns : other.rows[row] << columns)).count();
+  }
   return static_cast<int>(common);
 }
 
@@ -157,11 +160,12 @@ std::u16string_view JoinedLetters::In(Shape const& shape) const {
   constexpr double kLeastOfOne = 0.75;
   if (!shape.outline || !(shape.width > 0 && shape.width < kWidest)) return {};
   Cells const glyph(shape);
+  Firsts firsts;
   double best = 0;
   std::u16string_view found;
   for (std::u16string_view const joined : kJoined) {
     double const least = joined.size() == 1 ? std::max(least_, kLeastOfOne) : least_;
-    double const likeness = Likeness(glyph, joined, std::max(best, least));
+    double const likeness = Likeness(glyph, joined, std::max(best, least), firsts);
     if (likeness <= std::max(best, least)) continue;
     best = likeness;
     found = joined;
@@ -169,9 +173,24 @@ std::u16string_view JoinedLetters::In(Shape const& shape) const {
   return found;
 }
 
+// Where the glyph has most of a letter, near a place.
+JoinedLetters::Fit JoinedLetters::FitOf(Cells const& glyph, Cells const& letter, int place) {
+  constexpr int kFarthest = 12;
+  constexpr double kFartherIsWorse = 0.0015;
+  Fit best;
+  double most = -1;
+  for (int step = -kFarthest; step <= kFarthest; step++) {
+    double const share = double(glyph.CommonWith(letter, place + step)) / std::max(letter.count, 1);
+    if (share - std::abs(step) * kFartherIsWorse <= most) continue;
+    most = share - std::abs(step) * kFartherIsWorse;
+    best = {share, place + step};
+  }
+  return best;
+}
+
 // The share of what the glyph and the letters cover that both do, less for letters of which the glyph lacks a part. 0
 // when it is not above the least.
-double JoinedLetters::Likeness(Cells const& glyph, std::u16string_view letters, double least) const {
+double JoinedLetters::Likeness(Cells const& glyph, std::u16string_view letters, double least, Firsts& firsts) const {
   constexpr double kLeast = 0.75, kMost = 1.15;  // beside the letters, which fonts join more or less closely
   double width = 0;
   int count = 0;
@@ -185,22 +204,15 @@ double JoinedLetters::Likeness(Cells const& glyph, std::u16string_view letters, 
   std::array<std::bitset<kColumns>, kRows> all;
   double before = 0, likeness = 1;
   for (size_t i = 0; i < letters.size(); i++) {
-    constexpr int kFarthest = 12;
-    constexpr double kFartherIsWorse = 0.0015;
     Cells const& letter = *letters_[letters[i]];
     bool const isLast = i > 0 && i + 1 == letters.size();
     auto const place = static_cast<int>(std::lround(isLast ? glyph.width - letter.width : before * closeness));
-    double best = -1;
-    int way = 0;
-    for (int step = -kFarthest; step <= kFarthest; step++) {
-      double const share = double(glyph.CommonWith(letter.MovedBy(place + step))) / std::max(letter.count, 1);
-      if (share - std::abs(step) * kFartherIsWorse <= best) continue;
-      best = share - std::abs(step) * kFartherIsWorse;
-      way = place + step;
-    }
-    Cells const moved = letter.MovedBy(way);
-    likeness = std::min(likeness, double(glyph.CommonWith(moved)) / std::max(letter.count, 1));
+    Fit& first = firsts[letters[0]];
+    if (i == 0 && first.share < 0) first = FitOf(glyph, letter, 0);
+    Fit const fit = i == 0 ? first : FitOf(glyph, letter, place);
+    likeness = std::min(likeness, fit.share);
     if (likeness <= least) return 0;
+    Cells const moved = letter.MovedBy(fit.place);
     for (int row = 0; row < kRows; row++) all[row] |= moved.rows[row];
     before += letter.width;
   }

@@ -30,7 +30,7 @@ class JoinedLetters {
   struct Cells {
     explicit Cells(Shape const& shape);
     Cells MovedBy(int columns) const;
-    int CommonWith(Cells const& other) const;
+    int CommonWith(Cells const& other, int columns) const;  // once that is moved
     std::unique_ptr<Cells const> WithoutDot(int top) const;
     std::unique_ptr<Cells const> WithDot(int xHeight) const;
     std::unique_ptr<Cells const> HookedAtTop(Cells const& high, int xHeight) const;
@@ -42,7 +42,13 @@ class JoinedLetters {
     int count = 0;
     double width;  // in columns
   };
-  double Likeness(Cells const& glyph, std::u16string_view letters, double least) const;
+  struct Fit {
+    double share = -1;  // of the letter that the glyph has, too; negative: not known
+    int place = 0;
+  };
+  using Firsts = std::array<Fit, 128>;  // of letters that a glyph may begin with
+  static Fit FitOf(Cells const& glyph, Cells const& letter, int place);
+  double Likeness(Cells const& glyph, std::u16string_view letters, double least, Firsts& firsts) const;
 
   std::array<std::unique_ptr<Cells const>, 128> letters_;  // null for those that the font lacks
   double least_;                                           // likeness that tells

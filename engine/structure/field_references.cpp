@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <set>
+#include <unordered_set>
 #include <utility>
 
 #include "engine/base/names.h"
@@ -114,12 +116,12 @@ std::u16string RenameEach(std::u16string_view names, Rename const& rename) {
 
 // Texts that the names of fields may begin with, or their outermost names with a point.
 std::vector<std::u16string> PartsIn(std::u16string_view script) {
-  std::vector<std::u16string> parts;
+  std::set<std::u16string> parts;
   for (auto const& [kind, text] : PiecesOf(script)) {
     if (kind != ScriptPiece::Kind::Text || text.empty() || text[0] == '.') continue;
-    parts.emplace_back(text.substr(0, std::min(text.find(u'.'), text.size() - 1) + 1));
+    parts.emplace(text.substr(0, std::min(text.find(u'.'), text.size() - 1) + 1));
   }
-  return parts;
+  return {parts.begin(), parts.end()};
 }
 
 bool BuildsNames(std::u16string_view script) {
@@ -172,10 +174,13 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename, st
 
 void FieldReferences::Follow(NewFieldNames const& names) {
   std::vector<QorObj> actions;
-  auto const take = [&actions](auto& waiting, std::u16string const& name) {
+  std::unordered_set<uint64_t> taken;
+  auto const take = [&](auto& waiting, std::u16string const& name) {
     auto const found = waiting.find(name);
     if (found == waiting.end()) return;
-    actions.insert(actions.end(), found->second.begin(), found->second.end());
+    for (QorObj const action : found->second) {
+      if (taken.insert(action.value).second) actions.push_back(action);
+    }
     waiting.erase(found);
   };
   bool hasNew = false;

@@ -973,6 +973,10 @@ TEST_F(PageCopies, BringTheFunctionsThatTheirScriptsCall) {
        "var functionsOfForm1=(function(){\nfunction sum() { resetForm(['a']); }\nreturn {sum:sum};\n}).call(this);",
        "var functionsOfForm2=(function(){\nfunction sum() { resetForm(['a_2']); }\nreturn {sum:sum};\n}).call(this);"},
       {"function another() {}", "", ""},
+      // What other scripts may change would differ from one to the next.
+      {"var rate = 2; function sum() { return rate; } function set() { rate = 3; }", "", ""},
+      {"var prices = []; prices[1] = 2; function sum() { return prices[1]; }", "", ""},
+      {"function sum() {} Row.prototype.sum = function() {}", "", ""},
       {"function sum() {", "", ""},
   };
   for (auto const& [functions, first, second] : kCases) {

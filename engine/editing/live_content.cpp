@@ -350,10 +350,14 @@ QorObj LiveContent::FindForm(QorObj page, std::vector<uint64_t> const& forms) co
   return {};
 }
 
-void LiveContent::WritePage(QorObj page) {
+bool LiveContent::HasEdits(QorObj page) {
   auto const found = pages_.find(page.value);
-  if (found == pages_.end() || !found->second.IsPending()) return;
-  Held& held = found->second;
+  return found != pages_.end() && found->second.IsPending();
+}
+
+void LiveContent::WritePage(QorObj page) {
+  if (!HasEdits(page)) return;
+  Held& held = pages_.at(page.value);
   if (held.streams != StreamsOf(page)) {  // what somebody has replaced must not come back
     ReadPageAgain(page);
     Refuse("Writing edits of content that the page has no more");

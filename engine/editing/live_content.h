@@ -29,6 +29,7 @@ class LiveContent : public DocumentPart {
   // The last form of these, by their handles, that a page has as callers edit it.
   QorObj FindForm(QorObj page, std::vector<uint64_t> const& forms) const;
   void WritePage(QorObj page);  // nothing when nothing was edited; a failure leaves the page as it was
+  bool HasEdits(QorObj page);   // that it would write
   // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
   void ReadPageAgain(QorObj page);
   void TakeNewContent(QorObj owner) override;

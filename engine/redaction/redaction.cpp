@@ -270,6 +270,12 @@ class Redaction {
 };
 
 void Redaction::Find() {
+  // Nobody can search or see what such edits have moved, and callers may write them afterwards.
+  for (MarksOnPage const& page : found_) {
+    if (document_.Part<LiveContent>().HasEdits(page.page)) {
+      Refuse("Redacting a page with edits that UpdateContent() has not written");
+    }
+  }
   packet_ = PacketWithoutPages(document_.Store().Catalog());
   FindPages();
   filter_.Redact(pages_, unseen_);

@@ -2010,6 +2010,19 @@ TEST(Redaction, ChangesNothingWhenItFails) {
   }
 }
 
+// What waits to be written may have moved the word from below its mark.
+TEST(Redaction, WantsEditsWrittenFirst) {
+  TestDocument const document(Marked("BT /F 10 Tf 20 26 Td (SECRET) Tj ET"));
+  ThrowErrors const throws;
+  LiveContent& live = Document::Of(document).Part<LiveContent>();
+  QorObj const page = Document::Of(document).Part<Pages>().At(0);
+  Ref<ElementList> const content = live.OfPage(page);
+  content->lastEdit = NewEdit();
+  EXPECT_EQ(StatusOf([&] { RARuziv::ApplyRedactions(document, nullptr); }), EngineError::Unsupported);
+  live.WritePage(page);
+  EXPECT_EQ(StatusOf([&] { RARuziv::ApplyRedactions(document, nullptr); }), EngineError::None);
+}
+
 // Either nothing has changed, or nobody gets the document any more.
 TEST(Redaction, SavesNothingHalfDone) {
   std::string const field = "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[20 20 50 40]>>";

@@ -567,35 +567,39 @@ bool ShareWidth(Line const& line, Line const& other) { return line.left < other.
 // wide it might be.
 bool WordFinder::IsFull(std::vector<ReadLine> const& order, size_t place) const {
   constexpr size_t kMostLines = 3;  // on each side
-  constexpr float kFarthest = 8;    // ems
   Line const &line = lines_.lines[order[place].line], &next = lines_.lines[order[place + 1].line];
   uint32_t const end = EndOfFirstWord(next);
   uint32_t last = next.begin;
   while (last + 1 < end && At(lines_.glyphs[last]).Text() != u"-") last++;
   float const right = line.right + At(lines_.glyphs[last]).end - next.left;
-  for (size_t i = place - std::min(place, kMostLines); i < std::min(place + 2 + kMostLines, order.size()); i++) {
-    Line const& other = lines_.lines[order[i].line];
-    bool const isNear =
-        other.direction == line.direction &&
-        std::abs(other.base - line.base)<kFarthest * line.size, isHeading = other.size> 1.1F * line.size;
-    if (isNear && !isHeading && ShareWidth(line, other) && other.right >= right) return false;
-  }
-  return true;
+  size_t first = place, behind = place + 2;
+  float const most = 1.25F * (line.base - next.base);  // from one line of a paragraph to the next one
+  auto const isBelow = [&](size_t i) {
+    return std::abs(lines_.lines[order[i - 1].line].base - lines_.lines[order[i].line].base) <= most;
+  };
+  while (first > 0 && place - first < kMostLines && isBelow(first)) first--;
+  while (behind < order.size() && behind < place + 2 + kMostLines && isBelow(behind)) behind++;
+  return std::none_of(order.begin() + first, order.begin() + behind, [&](ReadLine const& read) {
+    Line const& other = lines_.lines[read.line];
+    bool const isHeading = other.size > 1.1F * line.size;
+    return !isHeading && ShareWidth(line, other) && other.right >= right;
+  });
 }
 
 // Whether a wide gap parts the last word of a line from others of its row, below which the next line begins.
 bool WordFinder::EndsWithCell(std::vector<ReadLine> const& order, size_t place) const {
   Line const &line = lines_.lines[order[place].line], &next = lines_.lines[order[place + 1].line];
+  float const least = 1.5F * line.size;  // lines that are stretched have narrower gaps
   if (place > 0 && !order[place - 1].endsRow) {
     Line const& before = lines_.lines[order[place - 1].line];
-    if (before.right <= line.left && before.right > next.left) return true;
+    if (line.left - before.right > least && before.right > next.left) return true;
   }
   Glyph const* last = nullptr;
   for (uint32_t i = line.end; i > line.begin; i--) {
     Glyph const& glyph = At(lines_.glyphs[i - 1]);
     if (glyph.kind == CharacterKind::Blank) continue;
     float const gap = last ? last->start - glyph.end : 0;
-    if (gap > kWordGap * line.size) return gap > line.size && glyph.end > next.left;
+    if (gap > kWordGap * line.size) return gap > least && glyph.end > next.left;
     last = &glyph;
   }
   return false;
@@ -633,13 +637,18 @@ bool WordFinder::MayHaveRest(std::vector<ReadLine> const& order, size_t place, b
   float const step = line.base - next.base;
   bool const isBelow = step > 0 && step < kFarthest * line.size;
   if (!isWithinWord) {
-    return isBelow && ShareWidth(line, next) && IsFull(order, place) && !EndsWithCell(order, place) &&
+    size_t last = place + 1;  // of its row
+    while (last + 1 < order.size() && !order[last].endsRow) last++;
+    bool const isAbove = next.left < line.right && lines_.lines[order[last].line].right > line.left;
+    return isBelow && isAbove && IsFull(order, place) && !EndsWithCell(order, place) &&
            !AreInColumnOfValues(order, place);
   }
-  if (isBelow) return true;
+  constexpr float kFormula = 3.5F;  // ems: one may be in the next line
+  bool const isAligned = std::abs(next.left - line.left) < 1.5F * line.size;
+  if (isBelow || (step > 0 && step < kFormula * line.size && isAligned)) return true;
   if (IsAddress(FirstWordOf(next))) return false;
-  if (step < 0) return !ShareWidth(line, next);                                               // in the next column
-  return std::abs(next.left - line.left) < 1.5F * line.size && !order[place + 1].endsRegion;  // below a picture
+  if (step < 0) return !ShareWidth(line, next);      // in the next column
+  return isAligned && !order[place + 1].endsRegion;  // below a picture
 }
 
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.

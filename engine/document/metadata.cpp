@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -459,27 +460,76 @@ static bool IsPrivate(std::string_view namespaceUri) {
                                                                   "http://iptc.org/", "http://www.w3.org/"});
 }
 
+// Office programs say without a description that people can read a document who don't see it.
+static Description const kAccessible = {
+    "PDF/UA identification", "http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "Integer", "internal",
+    "Part of ISO 14289"};
+
+namespace {
+
+// Writes descriptions into a packet, behind those that it has.
+class Describing {
+ public:
+  explicit Describing(XmpPacket& packet) : packet_(packet), count_(packet.GetItems(InDescriptions("schemas")).size()) {
+    for (size_t i = 0; i < count_; i++) {
+      std::string const place = SchemaAt(i);
+      auto const read = [&](char const* field) { return packet.Get(InDescriptions(place + field)); };
+      size_t const properties = packet.GetItems(InDescriptions(place + "property")).size();
+      schemas_.try_emplace(read("namespaceURI"), Schema{read("prefix"), place, properties});
+    }
+  }
+
+  // False where the packet knows the namespace by another prefix.
+  bool CanAdd(Description const& one) {
+    return schemas_.try_emplace(one.namespaceUri, Schema{one.prefix, {}}).first->second.prefix == one.prefix;
+  }
+
+  void Add(Description const& one, std::string const& type) {
+    Schema& schema = schemas_.at(one.namespaceUri);
+    auto const write = [&](std::string const& field, std::string const& text, std::string const& other) {
+      packet_.Set(InDescriptions(field), text.empty() ? other : text);
+    };
+    packet_.Declare("pdfaSchema", "http://www.aiim.org/pdfa/ns/schema#");
+    packet_.Declare("pdfaProperty", "http://www.aiim.org/pdfa/ns/property#");
+    if (schema.place.empty()) {
+      schema.place = SchemaAt(count_++);
+      write(schema.place + "schema", one.schema, one.prefix);
+      write(schema.place + "namespaceURI", one.namespaceUri, {});
+      write(schema.place + "prefix", one.prefix, {});
+    }
+    std::string const property = schema.place + PropertyAt(schema.properties++);
+    write(property + "name", one.name, {});
+    write(property + "valueType", type, {});
+    write(property + "category", one.category == "internal" ? one.category : "external", {});
+    write(property + "description", one.text, one.name);
+  }
+
+ private:
+  struct Schema {
+    std::string prefix, place;  // without a place, it is not written yet
+    size_t properties = 0;
+  };
+  XmpPacket& packet_;
+  size_t count_;
+  std::map<std::string, Schema> schemas_;  // by namespace
+};
+
+}  // namespace
+
 // Properties that no archive knows by itself, such as the ones by which programs know an invoice. They stay with a
 // description, as archives ask for.
 static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
   std::vector<Description> descriptions = DescriptionsIn(old);
-  // Office programs say without a description that people can read a document who don't see it.
-  descriptions.push_back({"PDF/UA identification", "http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "Integer",
-                          "internal", "Part of ISO 14289"});
-  for (auto const& [uri, prefix, name] : old.Properties()) {
-    if (IsPrivate(uri)) descriptions.push_back({{}, uri, prefix, name, "Text", {}, {}});
+  descriptions.push_back(kAccessible);
+  for (XmpPacket::Property const& one : old.Properties()) {
+    if (IsPrivate(one.namespaceUri))
+      descriptions.push_back({{}, one.namespaceUri, one.prefix, one.name, "Text", {}, {}});
   }
   constexpr size_t kMost = 500;
   descriptions.resize(std::min(descriptions.size(), kMost));
-  struct Schema {
-    std::string prefix, place;
-    size_t properties = 0;
-  };
-  std::map<std::string, Schema> schemas;  // by namespace
-  size_t count = 0;
+  Describing describing(packet);
   for (Description const& one : descriptions) {
-    Schema& schema = schemas.try_emplace(one.namespaceUri, Schema{one.prefix, {}}).first->second;
-    if (schema.prefix != one.prefix || IsLabel(one.namespaceUri)) continue;
+    if (!describing.CanAdd(one) || IsLabel(one.namespaceUri)) continue;
     // A name that cannot be one costs the property.
     Attempt([&] {
       XmpPath const path{one.namespaceUri, one.prefix, one.name};
@@ -494,24 +544,30 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
       } else {
         return;
       }
-      auto const write = [&](std::string const& field, std::string const& text, std::string const& other) {
-        packet.Set(InDescriptions(field), text.empty() ? other : text);
-      };
-      if (!schema.properties) {
-        packet.Declare("pdfaSchema", "http://www.aiim.org/pdfa/ns/schema#");
-        packet.Declare("pdfaProperty", "http://www.aiim.org/pdfa/ns/property#");
-        schema.place = SchemaAt(count++);
-        write(schema.place + "schema", one.schema, one.prefix);
-        write(schema.place + "namespaceURI", one.namespaceUri, {});
-        write(schema.place + "prefix", one.prefix, {});
-      }
-      std::string const property = schema.place + PropertyAt(schema.properties++);
-      write(property + "name", one.name, {});
-      write(property + "valueType", type, {});
-      write(property + "category", one.category == "internal" ? one.category : "external", {});
-      write(property + "description", one.text, one.name);
+      describing.Add(one, type);
     });
   }
+}
+
+std::string DescribeProperties(Document& document) {
+  QorObj const catalog = document.Store().Catalog();
+  XmpPacket packet(ReadPacket(catalog));
+  std::set<std::pair<std::string, std::string>> known;
+  for (Description const& one : DescriptionsIn(packet)) known.emplace(one.namespaceUri, one.name);
+  Describing describing(packet);
+  bool isChanged = false;
+  for (XmpPacket::Property const& one : packet.Properties()) {
+    if (!IsPrivate(one.namespaceUri) || IsLabel(one.namespaceUri)) continue;
+    if (!known.emplace(one.namespaceUri, one.name).second) continue;
+    bool const isAccessible = one.namespaceUri == kAccessible.namespaceUri && one.name == kAccessible.name;
+    Description const description =
+        isAccessible ? kAccessible : Description{{}, one.namespaceUri, one.prefix, one.name, {}, {}, {}};
+    if (one.type.empty() || !describing.CanAdd(description)) return one.prefix + ':' + one.name;
+    describing.Add(description, isAccessible ? description.type : one.type);
+    isChanged = true;
+  }
+  if (isChanged) WritePacket(catalog, packet.Text());
+  return {};
 }
 
 // What was done to the document, in the words that all archives know.

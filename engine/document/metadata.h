@@ -27,3 +27,7 @@ void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries)
 // A new packet of what the information dictionary says, which first gets what only the old packet had, and of what
 // `add` puts in. Of all other properties those stay that every program knows, and texts of others with a description.
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add);
+
+// Describes the packet's properties that not every program knows, as archives ask for. Answers which one cannot be
+// described, such as a structure; empty when there is none.
+std::string DescribeProperties(Document& document);

@@ -232,6 +232,16 @@ bool HasFields(pugi::xml_node property) {
   return property.find_attribute(isField) || property.find_child(isElement);
 }
 
+// What a property is to archives; empty when it is no text, nor a list of texts.
+std::string TypeOf(pugi::xml_node property) {
+  pugi::xml_node const array = ArrayIn({property, {}});
+  if (!array) return HasFields(property) ? "" : "Text";
+  std::vector<pugi::xml_node> const items = ItemsOf(array);
+  if (std::any_of(items.begin(), items.end(), HasFields)) return {};
+  std::string const kind(Split(array.name()).local);
+  return kind == "Alt" ? "Lang Alt" : kind == "Bag" ? "bag Text" : "seq Text";
+}
+
 bool IsBlank(pugi::xml_node element) {
   return !element.find_child([](pugi::xml_node child) {
     return child.type() != pugi::node_pcdata ||
@@ -427,16 +437,16 @@ class XmpPacket::Tree {
 
   std::vector<Property> Properties() const {
     std::vector<Property> properties;
-    auto const add = [&](pugi::xml_node scope, std::string_view name) {
+    auto const add = [&](pugi::xml_node scope, std::string_view name, std::string const& type) {
       auto const [prefix, local] = Split(name);
       std::string_view const uri = prefix == "xmlns" || prefix == "xml" ? "" : NamespaceOf(scope, prefix);
       if (!prefix.empty() && !uri.empty() && uri != kRdf) {
-        properties.push_back({std::string(uri), std::string(prefix), std::string(local)});
+        properties.push_back({std::string(uri), std::string(prefix), std::string(local), type});
       }
     };
     for (pugi::xml_node const description : Descriptions()) {
-      for (pugi::xml_attribute const attribute : description.attributes()) add(description, attribute.name());
-      for (pugi::xml_node const child : description.children()) add(child, child.name());
+      for (pugi::xml_attribute const attribute : description.attributes()) add(description, attribute.name(), "Text");
+      for (pugi::xml_node const child : description.children()) add(child, child.name(), TypeOf(child));
     }
     return properties;
   }

@@ -34,6 +34,7 @@ class XmpPacket {
 
   struct Property {
     std::string namespaceUri, prefix, name;
+    std::string type;  // as archives name it; empty for structures, and for arrays of them
   };
   std::vector<Property> Properties() const;  // without their parts
 

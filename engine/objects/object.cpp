@@ -233,6 +233,25 @@ bool HaveSameContent(StoreBody& body, Value a, Value b) {
                     [&body](Value left, Value right) { return HaveSameContent(body, left, right); });
 }
 
+// With dictionaries, and with which objects they refer to.
+bool AreSame(Value a, Value b) {
+  Node const *const one = a.AsNode(), *const other = b.AsNode();
+  if (!one || !other || one->kind != other->kind) return a == b;
+  if (one->kind == Node::Kind::Array) {
+    auto const &left = static_cast<ArrayNode const&>(*one), &right = static_cast<ArrayNode const&>(*other);
+    return std::equal(left.begin(), left.end(), right.begin(), right.end(), AreSame);
+  }
+  if (one->kind != Node::Kind::Dictionary) return NumberOf(a) == NumberOf(b) && BytesOf(a) == BytesOf(b);
+  auto const &left = static_cast<DictionaryNode const&>(*one), &right = static_cast<DictionaryNode const&>(*other);
+  if (left.size - left.removed != right.size - right.removed) return false;
+  for (uint32_t i = 0; i < left.size; i++) {
+    Atom const key = left.Keys()[i];
+    Value const* const place = key == Atom::None ? &left.values[i] : objects::Nodes::Find(right, key);
+    if (!place || !AreSame(left.values[i], *place)) return false;
+  }
+  return true;
+}
+
 uint32_t Mix(uint64_t value) {
   value = (value ^ value >> 32) * 0x9E3779B97F4A7C15;
   return static_cast<uint32_t>(value >> 32);
@@ -612,6 +631,31 @@ bool HasChanged(QorObj dictionary, Atom key) {
   bool const isSame = HaveSameContent(*found.body, entryOf(saved), entryOf(found.value));
   found.body->parser.Discard(saved);
   return !isSame;
+}
+
+std::vector<Atom> ChangedKeys(QorObj dictionary) {
+  if (!HasChanged(dictionary)) return {};
+  Found const found = objects::Resolve(dictionary);
+  Value const saved = found.body->ParseSaved(found.entry);
+  auto const dictionaryOf = [](Value value) {
+    Node* const node = value.AsNode();
+    return node && node->kind == Node::Kind::Dictionary ? static_cast<DictionaryNode*>(node) : nullptr;
+  };
+  DictionaryNode* const before = dictionaryOf(saved);
+  DictionaryNode* const now = dictionaryOf(found.value);
+  std::vector<Atom> changed;
+  auto const look = [&](DictionaryNode* one, DictionaryNode* other, bool isNow) {
+    for (uint32_t i = 0; one && i < one->size; i++) {
+      Atom const key = one->Keys()[i];
+      if (key == Atom::None) continue;
+      Value const* const place = other ? objects::Nodes::Find(*other, key) : nullptr;
+      if (!place || (isNow && !AreSame(*place, one->values[i]))) changed.push_back(key);
+    }
+  };
+  look(now, before, true);
+  look(before, now, false);
+  found.body->parser.Discard(saved);
+  return changed;
 }
 
 QorObj Copy(QorObj object, QorDoc target, Indirect indirect) {

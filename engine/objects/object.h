@@ -15,6 +15,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/api/codes_objects.h"
 #include "engine/api/types.h"
@@ -104,6 +105,7 @@ uint32_t GetHash(QorObj object);  // the same for equal objects
 bool IsNew(QorObj object);
 bool HasChanged(QorObj object);
 bool HasChanged(QorObj dictionary, Atom key);
+std::vector<Atom> ChangedKeys(QorObj dictionary);  // those of removed entries, too
 
 // A new copy. Indirect objects it refers to are shared within a store; into another one they are copied too, each once,
 // but references to pages become null (import.h can map them).

@@ -221,6 +221,13 @@ bool IsForScreens(Document& document, Standard standard, ConversionOptions const
   return used.hasRgb || used.hasRgbProfile;
 }
 
+void NeedOutput(Document& document, Standard standard) {
+  QorObj const catalog = document.Store().Catalog();
+  if (!standard.IsForArchives() || HasEntry(catalog, Names::OutputIntents)) return;
+  Profile const rgb = WorkingProfile(WorkingSpace::Rgb);
+  PutOutputIntent(catalog, rgb, NewProfileStream(document.Store().Handle(), rgb), standard);
+}
+
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
   QorObj const catalog = document.Store().Catalog();
   // Nobody prints an archive by what it says of its inks, so that small files can stay small.

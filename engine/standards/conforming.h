@@ -17,10 +17,14 @@ struct CannotComply {
 
 // Forms, tiles and glyphs have resources of their own then, those of each page that shows them.
 void ConformResources(Document& document);
+bool HasBorrowedResources(Document& document);  // content that paints with what only its page has
 
 // Actions, scripts, forms of other kinds, attachments, layers; what the catalog, pages and fields say.
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
 void ConformAttachments(Document& document, Standard standard);  // also when callers add some to a finished copy
+
+// Names of layers, and lists that have all of them: for callers' new ones in a finished copy.
+void CompleteLayers(Document& document);
 
 // The names of what check boxes and radio buttons can be, where they are longer than names may be.
 void ConformStateNames(Document& document);
@@ -49,6 +53,8 @@ void ConformInks(Document& document, Standard standard);
 // Changes the profiles of pictures and other content; color spaces without a meaning go.
 void ConformProfiles(Document& document, Standard standard);
 
+// Lists of the glyphs in a font's program, which are often wrong, and which only old standards need.
+void DropGlyphLists(QorObj descriptor);
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
 
 // Changes the glyphs that a Type 3 font shows.
@@ -57,9 +63,16 @@ void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
 // What the document's colors are on its output, and what those are that it does not define.
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options);
 
+// An archive that names no output has no device colors so far. New content may have them then.
+void NeedOutput(Document& document, Standard standard);
+
 // The information and the XMP packet, which names the standard if the document follows it.
 void ConformMetadata(Document& document, Standard standard);
 void RemoveLabel(Document& document);
+
+// That people can read it who don't see it: PDF/UA, and level "a" of PDF/A.
+bool IsNamedAccessible(Document& document);
+void RemoveAccessibleLabel(Document& document);
 std::optional<Standard> NamedStandard(Document& document);  // nothing: none, or one that nobody here knows
 
 // The object, and the direct ones that lie in it: dictionaries, streams and arrays.

@@ -8,6 +8,7 @@
 #include "engine/document/pages.h"
 #include "engine/standards/conforming.h"
 #include "engine/standards/font_faults.h"
+#include "engine/structure/layer_parts.h"
 
 namespace {
 
@@ -17,12 +18,21 @@ class Inspection : private Sink {
       : document_(document), standard_(standard), outputColors_(OutputColors(document, standard)) {}
 
   std::vector<std::string> LookAt(std::vector<QorObj> const& objects) {
-    for (QorObj const object : objects) ForEachContainer(object, [&](QorObj container) { LookAtObject(container); });
+    for (QorObj const object : objects) {
+      ForEachContainer(object, [&](QorObj container) {
+        LookAtObject(container);
+        if (HasEntry(container, Names::AA)) Add("Something happens in it by itself");
+      });
+    }
+    LookAtForm();
+    LookAtLayers();
     return std::move(faults_);
   }
 
   std::vector<std::string> Run() {
     LookAtObjects();
+    LookAtForm();
+    LookAtLayers();
     LookAtFonts();
     LookAtPages();
     RunAllContent(document_, *this);
@@ -89,6 +99,19 @@ class Inspection : private Sink {
       return;
     }
     if (IsForbiddenAction(container, standard_)) Add("It has a forbidden action");
+  }
+
+  void LookAtForm() {
+    QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
+    if (GetBoolean(GetEntry(form, Names::NeedAppearances))) Add("Its form leaves to viewers what fields look like");
+    if (HasEntry(form, Names::XFA)) Add("It has an XFA form");
+  }
+
+  void LookAtLayers() {
+    if (standard_.IsOld() && HasEntry(document_.Store().Catalog(), Names::OCProperties)) Add("It has layers");
+    for (QorObj const one : LayerConfigurations(document_)) {
+      if (HasEntry(one, Names::AS)) Add("It has layers that only screens show, or only printers");
+    }
   }
 
   void LookAtLength(size_t array) {

@@ -102,10 +102,7 @@ void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard
   if (!IsNull(descendant) && !HasPlainCodes(font, codes)) PutOwnMap(font, descendant, codes);
   QorObj const descriptor = GetEntry(IsNull(descendant) ? font : descendant, Names::FontDescriptor);
   NameKind(GetEntry(descriptor, Names::FontFile3), !IsNull(descendant));
-  // Lists of the glyphs in a program, which are often wrong, and which nobody needs any more.
-  if (standard.IsOld()) return;
-  RemoveEntry(descriptor, Names::CharSet);
-  RemoveEntry(descriptor, Names::CIDSet);
+  if (!standard.IsOld()) DropGlyphLists(descriptor);
 }
 
 // Says of each code which character it means; of those that mean none by themselves, nothing that can be seen.
@@ -143,6 +140,10 @@ struct LostText : Sink {
 };
 
 }  // namespace
+
+void DropGlyphLists(QorObj descriptor) {
+  for (Atom const key : {Names::CharSet, Names::CIDSet}) RemoveEntry(descriptor, key);
+}
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options) {
   std::vector<QorObj> const given = FontsOf(document);

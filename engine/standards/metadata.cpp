@@ -88,6 +88,26 @@ void RemoveLabel(Document& document) {
   RemoveEntry(info, KeyIn(info, "GTS_PDFXVersion"));
 }
 
+bool IsNamedAccessible(Document& document) {
+  bool isNamed = false;
+  MeetsDamage([&] {
+    std::string const text = ReadPacket(document.Store().Catalog());
+    if (text.find("pdfaid") == text.npos && text.find("pdfuaid") == text.npos) return;
+    XmpPacket const packet(text);
+    isNamed = !packet.Get(kAccessible).empty() || packet.Get(kConformance) == "A";
+  });
+  return isNamed;
+}
+
+void RemoveAccessibleLabel(Document& document) {
+  QorObj const catalog = document.Store().Catalog();
+  XmpPacket packet(ReadPacket(catalog));
+  packet.Set(kAccessible, "");
+  // The level below it.
+  if (packet.Get(kConformance) == "A") packet.Set(kConformance, packet.Get(kPart) == "1" ? "B" : "U");
+  WritePacket(catalog, packet.Text());
+}
+
 std::optional<Standard> NamedStandard(Document& document) {
   std::string part, conformance, print;
   MeetsDamage([&] {

@@ -97,6 +97,27 @@ void ConformResources(Document& document) {
   filter.Apply();
 }
 
+bool HasBorrowedResources(Document& document) {
+  std::set<std::pair<ResourceKind, std::string>> missing;
+  ResourceWalk search;
+  search.content = [&](QorObj stream, QorObj) {
+    if (IsGlyph(stream)) return;
+    ForEachMissing(stream, GetEntry(stream, Names::Resources),
+                   [&](ResourceKind kind, std::string const& name) { missing.emplace(kind, name); });
+  };
+  Pages& pages = document.Part<Pages>();
+  search.Run(document, 0, pages.Count() - 1);
+  std::vector<QorObj> const all = pages.All();
+  return std::any_of(all.begin(), all.end(), [&](QorObj page) {
+    QorObj const resources = pages.Attribute(page, Names::Resources);
+    if (!HasEntry(page, Names::Resources) && !IsNull(resources)) return true;
+    return std::any_of(missing.begin(), missing.end(), [&](auto const& one) {
+      QorObj const category = GetEntry(resources, CategoryOf(one.first));
+      return HasEntry(category, KeyIn(category, one.second));
+    });
+  });
+}
+
 void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure) {
   QorDoc const store = document.Store().Handle();
   std::unordered_set<uint64_t> known;

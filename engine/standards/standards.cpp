@@ -13,8 +13,10 @@
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 #include "engine/document/document_copy.h"
+#include "engine/document/metadata.h"
 #include "engine/document/pages.h"
 #include "engine/document/save.h"
+#include "engine/objects/watch.h"
 #include "engine/standards/conforming.h"
 
 namespace {
@@ -27,6 +29,7 @@ struct CheckedChanges : DocumentPart {
   explicit CheckedChanges(Document&) {}
 
   uint64_t count = 0;    // of the document's changes, when it was checked
+  ObjectWatch content;   // of a clone: all but what it says about itself
   std::string newFault;  // which the last save has found
 };
 
@@ -60,17 +63,58 @@ bool HasNewAttachment(Document& document) {
   return hasOne;
 }
 
+// The information dictionary or the packet.
+bool IsDescription(Document& document, QorObj object) {
+  return object == GetEntry(document.Store().Trailer(), Names::Info) ||
+         GetName(GetEntry(object, Names::Type)) == Names::Metadata;
+}
+
 // A title, say.
 bool ChangesDescriptionAlone(Document& document) {
-  QorObj const catalog = document.Store().Catalog(), info = GetEntry(document.Store().Trailer(), Names::Info);
+  if (!document.Part<CheckedChanges>().content.HasChanged()) return true;
+  QorObj const catalog = document.Store().Catalog();
   for (QorObj const changed : document.Store().ChangedObjects()) {
-    if (changed == info || GetName(GetEntry(changed, Names::Type)) == Names::Metadata) continue;
-    bool const isSame = changed == catalog && !IsNew(catalog) && EnumerateEntries(catalog, [&](QorObj key, QorObj) {
-                          return GetName(key) == Names::Metadata || !HasChanged(catalog, GetName(key));
-                        });
-    if (!isSame) return false;
+    if (IsDescription(document, changed)) continue;
+    if (changed != catalog || IsNew(catalog)) return false;
+    for (Atom const key : ChangedKeys(catalog)) {
+      if (key != Names::Metadata) return false;
+    }
   }
   return true;
+}
+
+// Whether all that is new is known to need no tags, such as bookmarks and what people write into forms. New objects are
+// there for old ones that have changed.
+bool KeepsAccess(Document& document) {
+  if (ChangesDescriptionAlone(document)) return true;
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (IsNew(changed) || IsDescription(document, changed)) continue;
+    if (!IsDictionary(changed)) return false;
+    for (Atom const key : ChangedKeys(changed)) {
+      if (!IsOneOf(key, {"Metadata",   "Outlines", "Names",         "Dests", "PageLabels", "PageMode",
+                         "PageLayout", "AF",       "OpenAction",    "V",     "AS",         "AP",
+                         "M",          "I",        "First",         "Last",  "Next",       "Prev",
+                         "Count",      "Title",    "OutputIntents", "URI",   "Collection"}))
+        return false;
+    }
+  }
+  return true;
+}
+
+// Parts of the catalog of which nothing is known that breaks a standard, or that are looked at.
+std::string FaultOfCatalog(Document& document) {
+  QorObj const catalog = document.Store().Catalog();
+  for (Atom const key : ChangedKeys(catalog)) {
+    bool const isKnown =
+        !HasEntry(catalog, key) ||
+        IsOneOf(key, {"Type",           "Metadata",  "Pages",         "PageLabels", "PageMode",
+                      "PageLayout",     "Outlines",  "Names",         "Dests",      "ViewerPreferences",
+                      "OpenAction",     "Threads",   "URI",           "Lang",       "MarkInfo",
+                      "StructTreeRoot", "PieceInfo", "AcroForm",      "Extensions", "Version",
+                      "OCProperties",   "AF",        "OutputIntents", "Collection"});
+    if (!isKnown) return "Its catalog has something new: " + std::string(AtomText(key));
+  }
+  return {};
 }
 
 // The pages that are new or show something new. Parts that they share are walked once.
@@ -118,7 +162,11 @@ std::vector<QorObj> ChangedPages(Document& document) {
 
 std::vector<std::string> FaultsOf(Document& document, Standard standard) {
   std::vector<std::string> faults;
-  std::string const reason = ReasonAgainst([&] { faults = FindFaults(document, standard); });
+  std::string const reason = ReasonAgainst([&] {
+    faults = FindFaults(document, standard);
+    if (standard.IsForArchives() && !standard.IsOld() && HasBorrowedResources(document))
+      faults.push_back("Its content uses what only its page has");
+  });
   if (!reason.empty()) faults.push_back(reason);
   return faults;
 }
@@ -137,15 +185,32 @@ std::vector<std::string> FaultsBefore(Document& document, Standard standard) {
 
 std::string FaultOfChanges(Document& document, Standard standard) {
   if (document.EncryptionToSave()) return "It is encrypted";
+  if (standard.IsForArchives()) {
+    std::string const property = DescribeProperties(document);
+    if (!property.empty()) return "Archives cannot describe the property " + property;
+  }
   if (ChangesDescriptionAlone(document)) return {};
+  if (std::string fault = FaultOfCatalog(document); !fault.empty()) return fault;
   // Those that archives came with follow PDF/A themselves.
   bool const looksAtAttachments = standard.kind == Standard::A3 || HasNewAttachment(document);
   std::string const reason = ReasonAgainst([&] {
     if (looksAtAttachments) ConformAttachments(document, standard);
   });
   if (!reason.empty()) return reason;
+  if (!standard.IsOld()) {
+    CompleteLayers(document);
+    for (QorObj const changed : document.Store().ChangedObjects()) {
+      ForEachContainer(changed, [](QorObj container) {
+        if (HasEntry(container, Names::FontName)) DropGlyphLists(container);
+      });
+    }
+  }
   std::vector<std::string> faults = FindFaults(document, document.Store().ChangedObjects(), standard);
-  if (std::vector<QorObj> const pages = ChangedPages(document); !pages.empty()) {
+  std::vector<Atom> const keys = ChangedKeys(document.Store().Catalog());
+  bool const hasNewOutput = std::find(keys.begin(), keys.end(), Names::OutputIntents) != keys.end();
+  std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
+  if (!pages.empty()) {
+    NeedOutput(document, standard);
     // As they will be read, whatever callers hold of them.
     std::vector<std::string> const shown = FaultsOf(*DocumentCopy(document, pages), standard);
     faults.insert(faults.end(), shown.begin(), shown.end());
@@ -163,12 +228,16 @@ bool CheckBeforeSaving(Document& document) {
   CheckedChanges& checked = document.Part<CheckedChanges>();
   checked.newFault.clear();
   std::optional<Standard> const standard = NamedStandard(document);
-  if (!standard) return false;
   bool const isAsOpened =
       !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
+  if (!isAsOpened && document.ChangeCount() != checked.count && IsNamedAccessible(document) && !KeepsAccess(document)) {
+    RemoveAccessibleLabel(document);
+    checked.newFault = "What is new in it may be hidden from people who do not see it";
+  }
+  if (!standard) return false;
   if (!isAsOpened && document.ChangeCount() != checked.count) {
-    checked.newFault = FaultOfChanges(document, *standard);
-    if (!checked.newFault.empty()) {
+    if (std::string const fault = FaultOfChanges(document, *standard); !fault.empty()) {
+      checked.newFault = fault;
       RemoveLabel(document);
       return false;
     }
@@ -201,7 +270,13 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     std::string const fault = ReasonAgainst([&] { Check(*copy, standard); });
     if (!fault.empty() && options.isChecked) throw CannotComply{fault};
     if (!fault.empty()) RemoveLabel(*copy);
-    copy->Part<CheckedChanges>().count = copy->ChangeCount();
+    CheckedChanges& checked = copy->Part<CheckedChanges>();
+    checked.content = ObjectWatch(copy->Store());
+    for (QorObj const object : copy->Store().IndirectObjects()) {
+      if (!IsDescription(*copy, object)) checked.content.Add(object);
+    }
+    checked.content.Accept();
+    checked.count = copy->ChangeCount();
     clone = copy.GiveOut();
   });
   if (!clone) Part<Refusal>().reason = reason;

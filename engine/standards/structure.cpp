@@ -9,6 +9,7 @@
 #include "engine/editing/layer_flattening.h"
 #include "engine/standards/conforming.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/layer_parts.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/tag_removal.h"
 
@@ -86,7 +87,7 @@ void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
 // ---- Layers ---------------------------------------------------------------------------------------------------------
 
 // The groups that an order lists, at any depth.
-std::unordered_set<uint64_t> GroupsIn(QorObj order) {
+std::unordered_set<uint64_t> ListedGroups(QorObj order) {
   std::unordered_set<uint64_t> found;
   std::vector<QorObj> waiting{order};
   while (!waiting.empty()) {
@@ -99,38 +100,15 @@ std::unordered_set<uint64_t> GroupsIn(QorObj order) {
 }
 
 void ConformLayers(Document& document, Standard standard) {
-  QorObj const catalog = document.Store().Catalog(), layers = GetEntry(catalog, Names::OCProperties);
-  if (IsNull(layers)) return;
+  QorObj const catalog = document.Store().Catalog();
+  if (!HasEntry(catalog, Names::OCProperties)) return;
   if (standard.IsOld()) {
     FlattenLayers(document, document.Part<Pages>().All(), {});
     RemoveEntry(catalog, Names::OCProperties);
     return;
   }
-  QorObj const groups = GetEntry(layers, Names::OCGs);
-  std::vector<QorObj> configurations{GetEntry(layers, Names::D)};
-  EnumerateEntries(GetEntry(layers, Names::Configs), [&](QorObj, QorObj one) {
-    configurations.push_back(one);
-    return true;
-  });
-  EnumerateEntries(groups, [](QorObj, QorObj group) {
-    if (IsDictionary(group) && GetText(group, Names::Name).empty()) PutText(group, Names::Name, u"Layer");
-    return true;
-  });
-  std::unordered_set<std::u16string> names;
-  for (QorObj const one : configurations) {
-    if (!IsDictionary(one)) continue;
-    StopAutomaticStates(document, one);
-    std::u16string name = GetText(one, Names::Name);
-    for (int i = 1; name.empty() || !names.insert(name).second; i++) name = Utf8ToUtf16("Layers " + std::to_string(i));
-    PutText(one, Names::Name, name);
-    QorObj const order = GetEntry(one, Names::Order);
-    if (!IsArray(order)) continue;
-    std::unordered_set<uint64_t> listed = GroupsIn(order);
-    EnumerateEntries(groups, [&](QorObj, QorObj group) {
-      if (IsDictionary(group) && listed.insert(group.value).second) Append(order, group);
-      return true;
-    });
-  }
+  for (QorObj const one : LayerConfigurations(document)) StopAutomaticStates(document, one);
+  CompleteLayers(document);
 }
 
 // ---- Annotations ----------------------------------------------------------------------------------------------------
@@ -247,6 +225,28 @@ void ConformAction(QorObj owner, Atom key, Standard standard) {
   QorObj const place = GetName(GetEntry(action, Names::S)) == Names::GoTo ? GetEntry(action, Names::D) : QorObj();
   if (key == Names::A && !IsNull(place)) PutEntry(owner, Names::Dest, place);
   RemoveEntry(owner, key);
+}
+
+void CompleteLayers(Document& document) {
+  QorObj const groups = GetEntry(GetEntry(document.Store().Catalog(), Names::OCProperties), Names::OCGs);
+  EnumerateEntries(groups, [](QorObj, QorObj group) {
+    if (IsDictionary(group) && GetText(group, Names::Name).empty()) PutText(group, Names::Name, u"Layer");
+    return true;
+  });
+  std::unordered_set<std::u16string> names;
+  for (QorObj const one : LayerConfigurations(document)) {
+    std::u16string const old = GetText(one, Names::Name);
+    std::u16string name = old;
+    for (int i = 1; name.empty() || !names.insert(name).second; i++) name = Utf8ToUtf16("Layers " + std::to_string(i));
+    if (name != old) PutText(one, Names::Name, name);
+    QorObj const order = GetEntry(one, Names::Order);
+    if (!IsArray(order)) continue;
+    std::unordered_set<uint64_t> listed = ListedGroups(order);
+    EnumerateEntries(groups, [&](QorObj, QorObj group) {
+      if (IsDictionary(group) && listed.insert(group.value).second) Append(order, group);
+      return true;
+    });
+  }
 }
 
 void ConformAttachments(Document& document, Standard standard) {

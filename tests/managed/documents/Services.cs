@@ -111,6 +111,14 @@ trailer <</Root 1 0 R>>");
     Action<Document> stampInInk = copy => copy.Watermark(
         new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(0, 1, 0, 0) }, new WatermarkParams { Scale = 1 });
     Action<Document> attach = copy => new FileAttachment(copy, In("archive.pdf"));
+    Action<Document> invoice = copy => copy.SetXMPMetadataProperty("urn:invoice#", "fx", "DocumentType", "INVOICE");
+    Action<Document> layer = copy => new OptionalContentGroup(copy, "Extra");
+    Action<Document> stampForScreens = copy => copy.Watermark(
+        new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { ShowOnPrint = false, Scale = 1 });
+    Action<Document> stampWithoutOutput = copy => {
+      copy.Root["OutputIntents"] = null;
+      stamp(1)(copy);
+    };
     var cases = new[] {
       new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(0.5f), Follows = false },
@@ -122,6 +130,11 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = stampInInk, Follows = false },  // which its output does not define
       new { Type = PdfAType.A2b, Change = attach, Follows = false },
       new { Type = PdfAType.A3b, Change = attach, Follows = true },
+      new { Type = PdfAType.A3b, Change = invoice, Follows = true },
+      new { Type = PdfAType.A1b, Change = layer, Follows = false },
+      new { Type = PdfAType.A2b, Change = layer, Follows = true },
+      new { Type = PdfAType.A2b, Change = stampForScreens, Follows = false },
+      new { Type = PdfAType.A2b, Change = stampWithoutOutput, Follows = true },  // it gets one
     };
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
@@ -136,12 +149,45 @@ trailer <</Root 1 0 R>>");
               if (copy == shrunk) new PDFOptimizer().Optimize(copy, In("changed.pdf"));
               else copy.Save(SaveFlags.Full | SaveFlags.Compressed, In("changed.pdf"));
               Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
-              if (one.Type == PdfAType.A3b) Equal(true, copy.Root["AF"] is PDFArray);  // which the standard wants of it
+              // Which the standard wants of them.
+              if (one.Change == attach && one.Follows) Equal(true, copy.Root["AF"] is PDFArray);
+              if (one.Change == invoice) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));
+              if (one.Change == stampWithoutOutput) Equal(true, copy.Root["OutputIntents"] is PDFArray);
               if (one.Type != PdfAType.A1b || !one.Follows) continue;
               Equal(false, File.ReadAllText(In("changed.pdf")).Contains("/ObjStm"));  // of which it knows nothing
             }
           }
         }
+      }
+    }
+  }
+
+  // New content has no tags, by which people get it who don't see it.
+  static void TaggedDocumentsNameTheirStandardAsLongAsAllHasTags() {
+    var cases = new[] {
+      new { Change = (Action<Document>)(document => document.Title = "Report"), Follows = true },
+      new { Change = (Action<Document>)(document => document.BookmarkRoot.CreateNewChild(document.Pages[0], "Start")),
+            Follows = true },
+      new { Change = (Action<Document>)(document => new SquareAnnotation(document.Pages[0], new Rect(9, 9, 99, 99))),
+            Follows = false },
+      new { Change = (Action<Document>)(document => {
+              var text = new Text();
+              text.AddRun(new TextRun("New", new Font("DejaVu Sans"), new GraphicState(), new TextState(),
+                                      new Matrix(9, 0, 0, 9, 9, 9)));
+              document.Pages[0].Content.AddElement(text);
+              document.Pages[0].UpdateContent();
+            }), Follows = false },
+    };
+    using (var document = new Document()) {
+      document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      document.SetXMPMetadataProperty("http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "1");
+      document.Save(SaveFlags.Full, In("tagged.pdf"));
+    }
+    foreach (var one in cases) {
+      using (var document = new Document(In("tagged.pdf"))) {
+        one.Change(document);
+        document.Save(SaveFlags.Full, In("changed.pdf"));
+        Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfuaid:part"));
       }
     }
   }
@@ -200,6 +246,7 @@ trailer <</Root 1 0 R>>");
     Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
     OneMalformedObjectStopsNothing();
     ArchivesNameTheirStandardAsLongAsTheyFollowIt();
+    TaggedDocumentsNameTheirStandardAsLongAsAllHasTags();
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();
     Directory.Delete(folder, true);

@@ -508,7 +508,8 @@ void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const
     if (reach < 1) continue;
     Box const box = parts[i].Bounds().Intersection(picture);
     if (box.IsEmpty() || parts[i].ShareOf(PolygonAround(box)) < kUpright) continue;
-    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), texts[i].ends, *toSamples, shape).End());
+    std::vector<WordEnd> const ends = texts[i].isRecognised ? texts[i].ends : std::vector<WordEnd>();
+    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), ends, *toSamples, shape).End());
   }
   std::vector<uint8_t> row(shape.RowBytes());
   for (int64_t number = 0; number < end && rows.Next(row.data()); number++) {

@@ -322,7 +322,7 @@ std::optional<Limits> ReachOf(PageWords const& page, Word const& word, Point fro
   return reach;
 }
 
-// Adds the ends of a recognised word to the parts that have letters there, unless the next word has some there, too.
+// Adds the ends of a word to the parts that have letters there, unless the next word has some there, too.
 void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, std::vector<TextInPart>& texts) {
   constexpr double kFar = 1.5, kLetters = 2, kOneLine = 2;  // heights, letters, heights
   std::vector<Quad> const quads = page.QuadsOf(word);
@@ -364,11 +364,13 @@ std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& 
       Polygon const middle = MiddleOf(CornersOf(quad));
       for (ConvexPart const* const part : area.PartsIn(BoundsOf(middle))) {
         if (!part->Touches(middle)) continue;
-        double& height = texts[part - area.Parts().data()].height;
-        height = std::max(height, std::hypot(quad.topLeft.x - quad.bottomLeft.x, quad.topLeft.y - quad.bottomLeft.y));
+        TextInPart& text = texts[part - area.Parts().data()];
+        Point const up = quad.topLeft - quad.bottomLeft;
+        text.height = std::max(text.height, std::hypot(up.x, up.y));
+        text.isRecognised = text.isRecognised || Has(page.AttributesOf(word), WordAttributes::Invisible);
       }
     }
-    if (Has(page.AttributesOf(word), WordAttributes::Invisible)) AddEnds(page, word, area, texts);
+    AddEnds(page, word, area, texts);
   }
   return texts;
 }

@@ -75,16 +75,17 @@ RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area);
 // Its letters are less wide, or wider.
 RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area);
 
-// The end of a word that was recognised in a scan. The printed one ends a little beside it: before a blank that lies
-// around the recognised one, between the first and the last of these places.
+// The end of a word. Where it was recognised in a scan, the printed one ends a little beside it: before a blank that
+// lies around the recognised one, between the first and the last of these places.
 struct WordEnd {
   Point from, begin, end, to;
 };
 
 // What a page has of text in one part of an area.
 struct TextInPart {
-  double height = 0;  // of the highest letters, in points
-  std::vector<WordEnd> ends;
+  double height = 0;          // of the highest letters, in points
+  std::vector<WordEnd> ends;  // which count where the text was recognised
+  bool isRecognised = false;
 };
 std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area);
 

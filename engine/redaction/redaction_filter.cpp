@@ -496,6 +496,13 @@ void RedactionFilter::TakeText(ShownText const& text) {
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
     if (isLost) lostText_.Add(font, code, glyph, advance);
+    if (isLost && !covers_.empty() && !texts_.empty() && IsUnseen(text, glyph)) {
+      Point const middle = glyph({font.WidthOf(code) / 2, font.GetMeasures().ascent / 3});
+      RedactedArea const& area = Marked().area;
+      for (ConvexPart const* const part : area.PartsIn({middle.x, middle.y, middle.x, middle.y})) {
+        texts_[part - area.Parts().data()].isRecognised = true;
+      }
+    }
     if (font.Type() != FontKind::Type3) return isLost;
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream) return isLost;
@@ -573,7 +580,7 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
     use += '\n';
     if (marked.texts) {
       TextInPart const& text = (*marked.texts)[number];
-      use += std::to_string(text.height) + ' ';
+      use += std::to_string(text.height) + (text.isRecognised ? " recognised " : " ");
       for (WordEnd const& end : text.ends) {
         for (Point const point : {end.from, end.begin, end.end, end.to}) {
           use += std::to_string(point.x) + ' ' + std::to_string(point.y) + ' ';

@@ -1368,8 +1368,10 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
   struct {
     Rule rule;
     double wordLeft, wordRight;
-  } const tests[] = {{kNone, 30, 60}, {kNone, 27, 65}, {kNone, 27, 56}, {kUnder, 27, 65}, {kBeside, 27, 65}};
-  for (auto const& [rule, wordLeft, wordRight] : tests) {
+    char const* mode = "3 Tr";  // else it lies below the picture
+  } const tests[] = {{kNone, 30, 60},  {kNone, 27, 65},   {kNone, 27, 56},
+                     {kUnder, 27, 65}, {kBeside, 27, 65}, {kNone, 27, 65, ""}};
+  for (auto const& [rule, wordLeft, wordRight, mode] : tests) {
     constexpr int kFine = 4, kSize = 100 * kFine;
     std::string scan(size_t{kSize} * kSize, '\xFF');
     auto const draw = [&scan](Rule const& box) {
@@ -1387,7 +1389,8 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
     draw(rule);
     constexpr char kWord[] = "<</Type/Annot/Subtype/Redact/Rect[30 48 60 58]/QuadPoints[30 58 60 58 30 48 60 48]>>";
     TestDocument const document(
-        Marked("BT 3 Tr /F 10 Tf 12 50 Td (TO) Tj 18 0 Td (SECRET) Tj 38 0 Td (ON) Tj ET 100 0 0 100 0 0 cm /Pic Do",
+        Marked("BT " + std::string(mode) +
+                   " /F 10 Tf 12 50 Td (TO) Tj 18 0 Td (SECRET) Tj 38 0 Td (ON) Tj ET 100 0 0 100 0 0 cm /Pic Do",
                {Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray")}, kWord,
                "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
     ThrowErrors const throws;

@@ -33,6 +33,7 @@ class ScriptPlace {
       while (end < code.size() && IsOfWord(code[end])) end++;
       if (end > i) {
         word_ = code.substr(i, end - i);
+        if (!open_.empty()) open_.back().NoteWord(word_);
         i = end - 1;
       } else {
         Read(unit, code.data() + i);
@@ -54,9 +55,12 @@ class ScriptPlace {
   // Whether that text may name several fields, with commas between them.
   bool TakesLists() const { return open_.back().takesLists; }
 
-  void Skip() { last_ = '"'; }
+  void Skip() {
+    last_ = '"';
+    if (!open_.empty()) open_.back().isOneWord = false;
+  }
 
-  // What "getField" is asked for where that is no mere text.
+  // What "getField" is asked for where that is no mere text, and variables in place of other names or lists of these.
   std::vector<std::u16string_view> const& BuiltNames() const { return builtNames_; }
 
  private:
@@ -65,11 +69,27 @@ class ScriptPlace {
     bool takesLists = false;
     char16_t const* name = nullptr;  // that of a field begins here
     bool hasCode = false;
+    std::u16string_view word = {};  // in this argument
+    bool isOneWord = false;         // and it has nothing else
+
+    void NoteWord(std::u16string_view next) {
+      isOneWord = word.empty() && (next[0] < '0' || next[0] > '9');
+      word = next;
+    }
   };
 
   bool CanName() const { return !open_.empty() && open_.back().argument >= open_.back().firstName; }
 
+  void EndArgument() {
+    Bracket& last = open_.back();
+    if (!last.name && last.isOneWord && CanName()) builtNames_.push_back(last.word);
+    last.word = {};
+    last.isOneWord = false;
+  }
+
   void Read(char16_t unit, char16_t const* at) {
+    bool const isEnd = unit == ')' || unit == ']' || unit == '}' || unit == ',';
+    if (!open_.empty()) isEnd ? EndArgument() : static_cast<void>(open_.back().isOneWord = false);
     if (unit == '(') {
       int const firstName = word_ == u"Array" ? CanName() ? 0 : kNone : FirstNameOf(word_);
       open_.push_back({firstName, 0, word_ == u"AFSimple_Calculate", word_ == u"getField" ? at + 1 : nullptr});
@@ -236,7 +256,9 @@ void FieldReferences::WriteLookup() {
   }
   PutText(lookup_.action, MakeAtom("JS"),
           u"function " + lookup_.name + u"(name){var names={" + entries +
-              u"},parts=String(name).split(\".\");"
+              u"};if(name instanceof Array){var all=[];for(var i=0;i<name.length;i++)all[i]=" + lookup_.name +
+              u"(name[i]);return all}if(typeof name!=\"string\"&&typeof name!=\"number\")return name;"
+              u"var parts=String(name).split(\".\");"
               u"if(names.hasOwnProperty(parts[0]))parts[0]=names[parts[0]];return parts.join(\".\")}");
 }
 

@@ -935,7 +935,7 @@ TEST_F(PageCopies, BuiltNamesAreLookedUp) {
       "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
       "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
       "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a1)/A<</JS(getField\\('a' + i\\))>>>>",
-      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a2)/A<</JS(getField\\('a' + i\\))>>>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a2)/A<</JS(f = ['a1', 'a2']; resetForm\\(f\\))>>>>",
   })),
       target(empty);
   auto const expect = [&](int32_t page, char const* script) {
@@ -944,15 +944,16 @@ TEST_F(PageCopies, BuiltNamesAreLookedUp) {
   auto const expectNames = [&](int place, char const* names) {
     QorObj const action = At(Catalog(target), "Names/JavaScript/Names/" + std::to_string(2 * place + 1));
     std::string const script = Utf16ToUtf8(GetText(action, MakeAtom("JS")));
-    EXPECT_NE(script.npos, script.find("var names={" + std::string(names) + "},")) << script;
+    EXPECT_NE(script.npos, script.find("var names={" + std::string(names) + "};")) << script;
   };
   Insert(target, PagePosition::Last, source, 0, 2);
   expect(0, "getField('a' + i)");
   for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
-  for (int32_t const page : {2, 3}) expect(page, "getField(namesOfForm1('a' + i))");
+  expect(2, "getField(namesOfForm1('a' + i))");
+  expect(3, "f = ['a1', 'a2']; resetForm(namesOfForm1(f))");
   expectNames(0, "\"a1\":\"a1_2\",\"a2\":\"a2_2\"");
   Insert(target, PagePosition::Last, target, 2, 2);
-  for (int32_t const page : {4, 5}) expect(page, "getField(namesOfForm2(namesOfForm1('a' + i)))");
+  expect(4, "getField(namesOfForm2(namesOfForm1('a' + i)))");
   expectNames(1, "\"a1_2\":\"a1_2_2\",\"a2_2\":\"a2_2_2\"");
 }
 

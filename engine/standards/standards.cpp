@@ -230,12 +230,13 @@ bool CheckBeforeSaving(Document& document) {
   std::optional<Standard> const standard = NamedStandard(document);
   bool const isAsOpened =
       !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
-  if (!isAsOpened && document.ChangeCount() != checked.count && IsNamedAccessible(document) && !KeepsAccess(document)) {
+  bool const hasNews = !isAsOpened && document.ChangeCount() != checked.count;
+  if (hasNews && IsNamedAccessible(document) && !KeepsAccess(document)) {
     RemoveAccessibleLabel(document);
     checked.newFault = "What is new in it may be hidden from people who do not see it";
   }
   if (!standard) return false;
-  if (!isAsOpened && document.ChangeCount() != checked.count) {
+  if (hasNews) {
     if (std::string const fault = FaultOfChanges(document, *standard); !fault.empty()) {
       checked.newFault = fault;
       RemoveLabel(document);

@@ -207,24 +207,22 @@ CopiedScripts::CopiedScripts(Document& source, Document& target, FieldReferences
       isNeeded_(!declared_.names.empty() && (&source != &target || declared_.nameFields)) {}
 
 void CopiedScripts::BringFunctions() {
-  if (IsDictionary(references_.functions)) return;
+  if (IsDictionary(references_.functions.action)) return;
   Brought& brought = target_.Part<Brought>();
   bool const canBeShared = !declared_.nameFields;
   auto const found = brought.functions.find(declared_.text);
   if (canBeShared && found != brought.functions.end() && IsDictionary(found->second.action)) {
-    references_.functions = found->second.action;
-    references_.nameOfFunctions = found->second.name;
+    references_.functions = found->second;
     return;
   }
-  auto const [name, action] = AddDocumentScript(target_, u"functionsOfForm");
+  references_.functions = AddDocumentScript(target_, u"functionsOfForm");
+  auto const& [name, action] = references_.functions;
   std::u16string script = u"var " + name + u"=(function(){\n" + declared_.text + u"return {";
   for (std::u16string const& one : declared_.names)
     script += (&one == &declared_.names[0] ? u"" : u",") + one + u":" + one;
   PutText(action, kScript, script + u"};\n}).call(this);");
-  references_.functions = action;
-  references_.nameOfFunctions = name;
   references_.Add(action);
-  if (canBeShared) brought.functions[declared_.text] = {name, action};
+  if (canBeShared) brought.functions[declared_.text] = references_.functions;
 }
 
 void CopiedScripts::Complete(QorObj action) {
@@ -241,7 +239,7 @@ void CopiedScripts::Complete(QorObj action) {
   for (std::u16string const& name : declared_.names) {
     if (!used.count(name)) continue;
     parameters += (parameters.empty() ? u"" : u",") + name;
-    values += u"," + references_.nameOfFunctions + u"." + name;
+    values += u"," + references_.functions.name + u"." + name;
   }
   PutText(action, kScript, u"(function(" + parameters + u"){\n" + script + u"\n}).call(this" + values + u");");
 }

@@ -81,6 +81,7 @@ class ScriptPlace {
   bool CanName() const { return !open_.empty() && open_.back().argument >= open_.back().firstName; }
 
   void EndArgument() {
+    if (open_.empty()) return;
     Bracket& last = open_.back();
     if (!last.name && last.isOneWord && CanName()) builtNames_.push_back(last.word);
     last.word = {};
@@ -88,8 +89,11 @@ class ScriptPlace {
   }
 
   void Read(char16_t unit, char16_t const* at) {
-    bool const isEnd = unit == ')' || unit == ']' || unit == '}' || unit == ',';
-    if (!open_.empty()) isEnd ? EndArgument() : static_cast<void>(open_.back().isOneWord = false);
+    if (std::u16string_view(u")]},").find(unit) != std::u16string_view::npos) {
+      EndArgument();
+    } else if (!open_.empty()) {
+      open_.back().isOneWord = false;
+    }
     if (unit == '(') {
       int const firstName = word_ == u"Array" ? CanName() ? 0 : kNone : FirstNameOf(word_);
       open_.push_back({firstName, 0, word_ == u"AFSimple_Calculate", word_ == u"getField" ? at + 1 : nullptr});

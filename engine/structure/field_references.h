@@ -25,8 +25,7 @@ class FieldReferences {
   void Follow(NewFieldNames const& names);
   RenamedField const* Find(std::u16string const& old) const;  // null when no such field has come, or it has gone
 
-  QorObj functions;  // the action that has those of their document; null for none yet
-  std::u16string nameOfFunctions;
+  DocumentScript functions;  // those of their document; without an action, they have not come yet
 
  private:
   void Update(QorObj action);

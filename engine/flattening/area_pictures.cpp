@@ -50,6 +50,7 @@ PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors co
   } else {
     pixels.resize(shape.RowBytes() * shape.height);
   }
+  drawing.mixesAsPageSays = !colors.isRgbAlone;
   drawing.colors.profile = colors.profile;
   drawing.bitmap.format = colors.format;
   drawing.bitmap.width = static_cast<int>(shape.width);

@@ -415,7 +415,7 @@ class FlatteningFilter : public OperatorFilter {
   std::unordered_set<uint64_t> withText_;  // forms, as they have become
   std::unordered_map<uint64_t, QorObj> changed_;
   QorObj withoutOverprint_, annotation_, page_;
-  SeenColors colors_;                                   // of the page
+  SeenColors colors_ = SeenColors::None;                // of the page
   std::optional<std::vector<Appearance>> appearances_;  // the same
   std::vector<Box> drawnBoxes_;                         // around each
   bool isWhole_ = false;

@@ -85,6 +85,10 @@ QorObj TintOf(QorDoc store, std::vector<Ink> const& inks, Profile const& cmyk) {
   return NewFlateStream(store, program, entries);
 }
 
+bool IsBlackInk(ColorSpace const& space) {
+  return space.Family() == Names::Separation && space.Inks() == std::vector<Atom>{Names::Black};
+}
+
 bool HasDefaultSpaces(Document& document, QorObj page) {
   QorObj const spaces = GetEntry(document.Part<Pages>().Attribute(page, Names::Resources), Names::ColorSpace);
   return HasEntry(spaces, Names::DefaultRGB) || HasEntry(spaces, Names::DefaultCMYK) ||
@@ -93,14 +97,33 @@ bool HasDefaultSpaces(Document& document, QorObj page) {
 
 }  // namespace
 
-SeenColors ColorsOf(ColorSpace const& space) {
-  if (space.IsIndexed() || space.IsPattern()) return space.Base() ? ColorsOf(*space.Base()) : SeenColors();
-  bool const hasSpots = space.Family() == Names::Separation || space.Family() == Names::DeviceN;
-  return {hasSpots || space.Components() == 4, hasSpots};
+SeenColors ColorsOf(ColorSpace const& space, bool mixes) {
+  if (space.IsIndexed() || space.IsPattern()) return space.Base() ? ColorsOf(*space.Base(), mixes) : SeenColors::None;
+  if (mixes && IsBlackInk(space)) return SeenColors::Black;
+  if (space.Family() == Names::Separation || space.Family() == Names::DeviceN) {
+    return SeenColors::Cmyk | SeenColors::Spots;
+  }
+  return space.Components() == 4 ? SeenColors::Cmyk : space.Components() == 3 ? SeenColors::Rgb : SeenColors::None;
+}
+
+SeenColors ColorsOf(Color const& color, bool mixes) {
+  ColorSpace const& space = *color.Space();
+  if (!color.Pattern()) {
+    double const* const inks = color.Components();
+    bool const isBlack = mixes && space.Family() == Names::DeviceCMYK && !inks[0] && !inks[1] && !inks[2];
+    return isBlack ? SeenColors::Black : ColorsOf(space, mixes);
+  }
+  if (!color.Pattern()->IsShading()) return ColorsOf(space, mixes) | SeenColors::Tiles;
+  SeenColors seen = SeenColors::Tiles;
+  Attempt([&] {
+    QorObj const shading = GetEntry(color.Pattern()->Object(), Names::Shading);
+    seen = ColorsOf(*ColorSpace::From(GetEntry(shading, Names::ColorSpace)), mixes);
+  });
+  return seen;
 }
 
 MixingColors const& PageColors::For(QorObj page, SeenColors seen) {
-  auto const [known, isNew] = known_.try_emplace({page.value, seen.hasCmyk + 2 * seen.hasSpots});
+  auto const [known, isNew] = known_.try_emplace({page.value, seen});
   if (isNew) known->second = Make(page, seen);
   return known->second;
 }
@@ -110,12 +133,15 @@ MixingColors PageColors::Make(QorObj page, SeenColors seen) const {
   int mixed = 0;
   QorObj const space = GetEntry(GetEntry(page, Names::Group), Names::CS);
   if (!IsNull(space)) Attempt([&] { mixed = ColorSpace::From(space)->Components(); });
-  if (mixed == 4 || (seen.hasCmyk && mixed == 0)) colors.format = PageBitmap::Cmyk;
+  bool const hasRgb = Has(seen, SeenColors::Rgb), hasCmyk = Has(seen, SeenColors::Cmyk),
+             isCmyk = hasCmyk || (Has(seen, SeenColors::Black) && !hasRgb);
+  colors.isRgbAlone = hasRgb && !hasCmyk && !Has(seen, SeenColors::Tiles);
+  if (mixed == 4 ? !colors.isRgbAlone : isCmyk && mixed == 0) colors.format = PageBitmap::Cmyk;
   if (profile_) {
     colors.format = profile_->Components() == 4 ? PageBitmap::Cmyk : PageBitmap::Rgb;
     colors.profile = profile_;
   }
-  if (seen.hasSpots) {
+  if (Has(seen, SeenColors::Spots)) {
     colors.inks = ProcessInks();
     for (Ink const& ink : InksOf(document_, page)) {
       if (!ink.isProcess) colors.inks.push_back(ink);

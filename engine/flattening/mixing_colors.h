@@ -9,22 +9,33 @@
 #include <string>
 #include <vector>
 
+#include "engine/api/flags.h"
 #include "engine/color/color.h"
 #include "engine/document/document.h"
 #include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
 
-// What takes more than RGB to show it.
-struct SeenColors {
-  bool hasCmyk = false, hasSpots = false;
+// Gray ones are none of these.
+enum class SeenColors : uint8_t {
+  None = 0,
+  Rgb = 0x1,
+  Cmyk = 0x2,  // spots, too
+  Spots = 0x4,
+  Black = 0x8,   // ink of something transparent, which darkens RGB colors as well
+  Tiles = 0x10,  // with colors of their own
 };
-SeenColors ColorsOf(ColorSpace const& space);  // also of what a palette or a pattern has
+template <>
+struct IsFlags<SeenColors> : std::true_type {};
+
+SeenColors ColorsOf(ColorSpace const& space, bool mixes);  // also of what a palette or a pattern has
+SeenColors ColorsOf(Color const& color, bool mixes);
 
 struct MixingColors {
   PageBitmap::Format format = PageBitmap::Rgb;
   Profile profile;
-  bool isNamed = false;   // the profile comes with what is written
-  std::vector<Ink> inks;  // of PageBitmap::Inks: the process inks, then the others
+  bool isNamed = false;     // the profile comes with what is written
+  bool isRgbAlone = false;  // all that mixes is RGB, whatever the page says
+  std::vector<Ink> inks;    // of PageBitmap::Inks: the process inks, then the others
 
   int Components() const { return !inks.empty() ? static_cast<int>(inks.size()) : format == PageBitmap::Rgb ? 3 : 4; }
 };
@@ -34,7 +45,8 @@ class PageColors {
   // A null profile: the device colors that fit the page.
   PageColors(Document& document, Profile profile) : document_(document), profile_(std::move(profile)) {}
 
-  // Gives the colors in which the page mixes them, if it says so; else those of what is there.
+  // Gives the colors in which the page mixes them, if it says so; else those of what is there. RGB alone always mixes
+  // in RGB: among other things that look the same, what comes from inks would stand out.
   MixingColors const& For(QorObj page, SeenColors seen);
 
   // Makes the space in which these colors are mixed; without inks, that is gray, RGB or CMYK.
@@ -46,6 +58,6 @@ class PageColors {
 
   Document& document_;
   Profile const profile_;
-  std::map<std::pair<uint64_t, int>, MixingColors> known_;  // by page and what is seen
-  std::map<std::string, QorObj> spaces_;                    // that were made, by what they are
+  std::map<std::pair<uint64_t, SeenColors>, MixingColors> known_;  // by page and what is seen
+  std::map<std::string, QorObj> spaces_;                           // that were made, by what they are
 };

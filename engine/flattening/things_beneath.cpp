@@ -31,7 +31,7 @@ struct Thing {
   bool isPlain = true;      // in colors that are known
   bool canBeShown = false;  // in a pattern
   bool isFull = false;      // covers all of its box with one color
-  SeenColors colors = {};
+  SeenColors colors = SeenColors::None;
   size_t mixing = SIZE_MAX;  // its place among those that mix
 };
 
@@ -46,8 +46,6 @@ struct WholeGroup {
   size_t innerBegin = SIZE_MAX;
   int innerDepth = 0;
 };
-
-SeenColors operator|(SeenColors a, SeenColors b) { return {a.hasCmyk || b.hasCmyk, a.hasSpots || b.hasSpots}; }
 
 class BeneathFinder : public Sink {
  public:
@@ -203,14 +201,13 @@ class BeneathFinder : public Sink {
     return box;
   }
 
-  bool HasPlainColors(GraphicState const& state, PaintOp paint, SeenColors& seen) const {
+  bool HasPlainColors(GraphicState const& state, PaintOp paint, bool mixes, SeenColors& seen) const {
     bool isPlain = IsNull(state.effects->transfer);
     auto const look = [&](Color const& color, bool overprints) {
       ColorSpace const& space = *color.Space();
       if (space.IsPattern() || PixelColors::PaintsNothing(space)) return void(isPlain = false);
-      SeenColors const colors = ColorsOf(space);
-      isPlain = isPlain && !(overprints && (colors.hasCmyk || colors.hasSpots || pageComponents_ == 4));
-      seen = seen | colors;
+      isPlain = isPlain && !(overprints && (Has(ColorsOf(space, false), SeenColors::Cmyk) || pageComponents_ == 4));
+      seen |= ColorsOf(color, mixes);
     };
     if (Fills(paint)) look(state.fill, state.effects->fillOverprint);
     if (Strokes(paint)) look(state.stroke, state.effects->strokeOverprint);
@@ -235,9 +232,10 @@ class BeneathFinder : public Sink {
     thing.isFull = thing.isFull && Leaves(state.clip, thing.box);
     if (thing.box.Width() < kThin) thing.box.left -= kThin / 2, thing.box.right += kThin / 2;
     if (thing.box.Height() < kThin) thing.box.bottom -= kThin / 2, thing.box.top += kThin / 2;
-    thing.isPlain = thing.isPlain && HasPlainColors(state, paint, thing.colors);
+    bool const mixes = mixing_.Mixes(painted) || (group_ && group_->mixes);
+    thing.isPlain = thing.isPlain && HasPlainColors(state, paint, mixes, thing.colors);
     thing.canBeShown = HasSimpleClip(state.clip, thing);
-    if (mixing_.Mixes(painted) || (group_ && group_->mixes)) {
+    if (mixes) {
       thing.isPlain = thing.isPlain && Mix(thing, painted.range, state, paint);
       thing.isFull = thing.isFull && thing.isPlain && found_.mixing.back().below.empty();
       if (!thing.isPlain && group_ && group_->mixes) group_->isLost = true;
@@ -313,7 +311,7 @@ class BeneathFinder : public Sink {
       bool const isFull = below.isFull && below.box.Grown(kHair).Intersection(thing.box) == thing.box;
       if (!below.isPlain || !(isFull || below.canBeShown)) return false;
       if (below.mixing != SIZE_MAX && !CanMixAgain(*found.state.effects)) return false;
-      found.colors = found.colors | below.colors;
+      found.colors |= below.colors;
       if (isFull) {
         found.base = i;
         break;

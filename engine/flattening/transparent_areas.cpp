@@ -48,17 +48,18 @@ class AreaFinder : public Sink {
     }
     std::stable_sort(transparency.areas.begin(), transparency.areas.end(),
                      [](TransparentArea const& a, TransparentArea const& b) { return a.end < b.end; });
-    transparency.colors = SeenIn(all_);
+    transparency.colors = all_;
     if (!blends_) FindGround(transparency.areas);
     return transparency;
   }
 
  private:
   // What is painted, and where.
-  enum : uint8_t { kFine = 1, kRectangle = 2, kCmyk = 4, kSpots = 8, kPhotograph = 16, kBand = 32 };
+  enum : uint8_t { kFine = 1, kRectangle = 2, kPhotograph = 4, kBand = 8 };
   struct Thing {
     Box box;
     uint8_t what;
+    SeenColors colors;
   };
   struct Found {
     TransparentArea area;
@@ -84,8 +85,9 @@ class AreaFinder : public Sink {
       what = kRectangle;
     }
     if (Fills(path.paint) && path.state.fill.Space()->IsPattern()) what = kFine;
-    what |= ColorsOf(path.state, Fills(path.paint), Strokes(path.paint));
-    Take(path.range, path.state, box, what, mixing_.Mixes(path));
+    bool const mixes = mixing_.Mixes(path);
+    SeenColors const colors = ColorsOf(path.state, Fills(path.paint), Strokes(path.paint), mixes);
+    Take(path.range, path.state, box, what, colors, mixes);
   }
 
   void TakeText(ShownText const& text) override {
@@ -105,8 +107,9 @@ class AreaFinder : public Sink {
       box.Add(Point{letter.right, letter.top} + advance);
     });
     TextRenderMode const mode = text.state.text.mode;
-    uint8_t const colors = ColorsOf(text.state, Fills(mode), Strokes(mode));
-    Take(text.range, text.state, box, kFine | colors, mixing_.Mixes(text));
+    bool const mixes = mixing_.Mixes(text);
+    SeenColors const colors = ColorsOf(text.state, Fills(mode), Strokes(mode), mixes);
+    Take(text.range, text.state, box, kFine, colors, mixes);
   }
 
   Box const& BoxOf(Ref<Font> const& font, FontCode code) {
@@ -120,6 +123,8 @@ class AreaFinder : public Sink {
 
   void TakeImage(ShownImage const& shown) override {
     uint8_t what = 0;
+    SeenColors colors = SeenColors::None;
+    bool const mixes = mixing_.Mixes(shown);
     TransparentArea::Picture picture{shown.state.matrix};
     Attempt([&] {
       Image const image = ImageOf(shown);
@@ -127,16 +132,17 @@ class AreaFinder : public Sink {
         return std::max<uint32_t>(own, std::max(0, GetInteger(GetEntry(image.softMask, key))));
       };
       picture.width = count(Names::Width, image.shape.width), picture.height = count(Names::Height, image.shape.height);
-      what = image.isStencil ? kFine | ColorsOf(shown.state, true, false) : kPhotograph | ColorsOf(*image.space);
+      what = image.isStencil ? kFine : kPhotograph;
+      colors = image.isStencil ? ColorsOf(shown.state, true, false, mixes) : ::ColorsOf(*image.space, mixes);
     });
-    Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, mixing_.Mixes(shown),
-         picture);
+    Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, colors, mixes, picture);
   }
 
   void TakeShading(PaintedShading const& shading) override {
-    uint8_t what = kPhotograph;
-    Attempt([&] { what |= ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace))); });
-    Take(shading.range, shading.state, pageBox_, what, mixing_.Mixes(shading));
+    SeenColors colors = SeenColors::None;
+    bool const mixes = mixing_.Mixes(shading);
+    Attempt([&] { colors = ::ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace)), mixes); });
+    Take(shading.range, shading.state, pageBox_, kPhotograph, colors, mixes);
   }
 
   bool BeginForm(PlacedForm const& form) override {
@@ -145,7 +151,7 @@ class AreaFinder : public Sink {
     if (mixes) {
       std::optional<Box> const own = ReadBox(GetEntry(form.stream, Names::BBox));
       Box const box = own ? own->Transformed(form.matrix * form.state.matrix) : pageBox_;
-      Take(form.range, form.state, box, 0, true);
+      Take(form.range, form.state, box, 0, SeenColors::None, true);
     }
     if (mixes || inMixingForm_) inMixingForm_++;
     place_.Enter(form.range);
@@ -184,19 +190,20 @@ class AreaFinder : public Sink {
     openCount_--;
   }
 
-  void Take(Range range, GraphicState const& state, Box box, uint8_t what, bool mixes,
+  void Take(Range range, GraphicState const& state, Box box, uint8_t what, SeenColors colors, bool mixes,
             std::optional<TransparentArea::Picture> const& picture = {}) {
     box = box.Intersection(pageBox_);
     if (state.clip) box = box.Intersection(state.clip->box);
     if (box.IsEmpty()) return;
     if (!IsNull(state.effects->softMask)) what |= kPhotograph;
     count_++;
-    all_ |= what;
+    all_ |= colors;
     blends_ = blends_ || !HasNormalBlending(*state.effects) || (mixes && MayHaveInner(state));
     if (things_.size() < kMostThings) {
-      things_.push_back({box, what});
+      things_.push_back({box, what, colors});
     } else {
       rest_ |= what;
+      restOfColors_ |= colors;
     }
     if (inMixingForm_) return;  // which is one thing
     if (mixes && !opaque_.count(place_.Of(range))) {
@@ -236,10 +243,12 @@ class AreaFinder : public Sink {
 
   void Describe(Found& found) const {
     uint8_t what = rest_;
+    SeenColors colors = restOfColors_;
     bool hasEdges = what & kBand, isOnPlain = !rest_;
     for (size_t i = 0; i < found.thingsBefore; i++) {
       if (!Overlap(things_[i].box, found.area.box)) continue;
       what |= things_[i].what;
+      colors |= things_[i].colors;
       bool const isRectangle = things_[i].what & kRectangle, hasEdge = HasEdgeIn(things_[i].box, found.area.box);
       hasEdges = hasEdges || things_[i].what & kBand || (isRectangle && hasEdge);
       isOnPlain = isOnPlain && (i == found.first || (isRectangle && !hasEdge));
@@ -247,7 +256,7 @@ class AreaFinder : public Sink {
     if (!isOnPlain) found.area.only.reset();  // it may have far fewer pixels than what shines through it
     // Sharp edges of what is plain and broad cost little, but not among photographs.
     found.area.isFine = what & kFine || (hasEdges && !(what & kPhotograph));
-    found.area.colors = SeenIn(what);
+    found.area.colors = colors;
   }
 
   // Tiles and glyphs that paint something themselves.
@@ -266,8 +275,6 @@ class AreaFinder : public Sink {
     }
   }
 
-  static SeenColors SeenIn(uint8_t what) { return {(what & kCmyk) != 0, (what & kSpots) != 0}; }
-
   // Those of the page are none.
   bool HasEdgeIn(Box const& thing, Box const& area) const {
     constexpr double kHair = 0.1;
@@ -277,12 +284,10 @@ class AreaFinder : public Sink {
            (thing.top < area.top + kHair && thing.top < pageBox_.top - kHair);
   }
 
-  static uint8_t ColorsOf(GraphicState const& state, bool fills, bool strokes) {
-    return (fills ? ColorsOf(*state.fill.Space()) : 0) | (strokes ? ColorsOf(*state.stroke.Space()) : 0);
-  }
-  static uint8_t ColorsOf(ColorSpace const& space) {
-    SeenColors const seen = ::ColorsOf(space);
-    return (seen.hasCmyk ? kCmyk : 0) | (seen.hasSpots ? kSpots : 0);
+  SeenColors ColorsOf(GraphicState const& state, bool fills, bool strokes, bool mixes) const {
+    mixes = mixes || inMixingForm_;
+    return (fills ? ::ColorsOf(state.fill, mixes) : SeenColors::None) |
+           (strokes ? ::ColorsOf(state.stroke, mixes) : SeenColors::None);
   }
 
   GlyphBoxes glyphs_;
@@ -298,8 +303,9 @@ class AreaFinder : public Sink {
   PaintPlaces place_;
   std::vector<Thing> things_;
   size_t count_ = 0;
-  uint8_t all_ = 0, rest_ = 0;  // of all things, and of those that are too many for the list
-  bool blends_ = false;         // in other ways than by opacity
+  uint8_t rest_ = 0;  // of things that are too many for the list
+  SeenColors all_ = SeenColors::None, restOfColors_ = SeenColors::None;
+  bool blends_ = false;  // in other ways than by opacity
   std::vector<Found> found_;
   size_t openCount_ = 0;
   int inMixingForm_ = 0;  // how many forms deep

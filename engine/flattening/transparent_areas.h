@@ -20,7 +20,7 @@ struct TransparentArea {
   };
   std::optional<Picture> only;  // the one thing in it, on a plain color: the area's pixels may follow its own
 
-  SeenColors colors;
+  SeenColors colors = SeenColors::None;
   bool isFine = false;  // text or lines are seen there, which pixels must not make coarse
 
   // The page, if others take most of it, too, and mix by opacity alone. What one of them shows is all that those after
@@ -31,8 +31,8 @@ struct TransparentArea {
 inline PaintPlace const kEndOfPage{SIZE_MAX};  // outside all states that content has left open
 
 struct PageTransparency {
-  std::vector<TransparentArea> areas;  // in the order of their pictures
-  SeenColors colors;                   // of all that is on the page
+  std::vector<TransparentArea> areas;    // in the order of their pictures
+  SeenColors colors = SeenColors::None;  // of all that is on the page
 };
 
 // Looks at a page without annotations. What layers hide is no part of any area, nor is what is now painted opaque.

@@ -76,7 +76,7 @@ PixelBox EdgesOf(Box const& page, PageBitmap const& bitmap) {
 
 DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, PixelBox const& box) {
   PixelColors const surface(OutputOf(drawing), SpotsOf(drawing.bitmap.inks));
-  std::unique_ptr<PixelColors> const own = ColorsOfPage(page, surface);
+  std::unique_ptr<PixelColors> const own = drawing.mixesAsPageSays ? ColorsOfPage(page, surface) : nullptr;
   RecordingOptions options;
   options.layers = drawing.layers;
   options.smoothing = drawing.smoothing;

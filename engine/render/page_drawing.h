@@ -35,6 +35,7 @@ struct PageDrawing {
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;
   bool overprints = true;                                // where the page says so, in CMYK and inks
+  bool mixesAsPageSays = true;                           // in the inks of its group; else in the bitmap's colors
   ColorOutput colors = {};                               // without a profile: the working space
   CoreOCContext layers = {};                             // null: the document's own state
   std::function<bool(PaintPlace const&)> draws = {};     // which of the page's own things; null: all

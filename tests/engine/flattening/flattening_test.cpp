@@ -277,6 +277,21 @@ TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {
   }
 }
 
+// Inks cannot show all RGB colors: what came from them would stand out from the rest of a photograph.
+TEST(FlatTransparency, MixesRgbAloneInRgb) {
+  std::string const blue = ".2 .2 1 rg 0 0 200 200 re f ";
+  for (std::string const& content :
+       {blue + "/Half gs 1 0 0 rg 50 50 99 99 re f", blue + "/Half gs 0 0 0 1 k 50 50 99 99 re f",
+        blue + "/Fade gs 0 0 0 1 k 50 50 99 99 re f", blue + "/Multiply gs 100 0 0 100 20 20 cm /Image Do"}) {
+    SCOPED_TRACE(content);
+    TestDocument const plain(PagesWith(content)), inks(PagesWith(content, "/Group<</S/Transparency/CS/DeviceCMYK>>"));
+    ThrowErrors const throws;
+    Seen const before = Look(Document::Of(plain.doc), 0, PageBitmap::Rgb);
+    EXPECT_EQ(Flatten(inks), 1);
+    EXPECT_LT(Difference(before, Look(Document::Of(inks.doc), 0, PageBitmap::Rgb)), 0.5);
+  }
+}
+
 TEST(FlatTransparency, MakesOnePictureOfPagesThatTakeTooLong) {
   TestDocument const opened(PagesWith("0 g 10 10 20 20 re f /Fade gs 1 0 0 rg 50 50 20 20 re f"));
   ThrowErrors const throws;

@@ -157,7 +157,10 @@ void UsedResources::DropOthers() {
     auto const isUsed = [&used](QorObj key, QorObj) { return used.count(GetName(key)) != 0; };
     if (EnumerateEntries(dictionary, isUsed)) return;
     QorObj const rest = smaller[dictionary.value] = NewDictionary(store, like(dictionary));
-    for (Atom const key : used) PutEntry(rest, key, GetEntry(dictionary, key));
+    EnumerateEntries(dictionary, [&](QorObj key, QorObj resource) {
+      if (isUsed(key, resource)) PutEntry(rest, GetName(key), resource);
+      return true;
+    });
   });
   for (auto const& [handle, resources] : resources_) {
     QorObj rest;

@@ -36,8 +36,9 @@ FileFacts FactsFor(WriteSettings const& settings);
 std::string SpellHeader(FileFacts const& facts);
 
 // "ID" and "Encrypt" for the trailer. The first part of the identifier stays for the life of a document, the second is
-// new. `number` is that of a new encryption dictionary; 0: the store's own goes on, or there is none.
-std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file);
+// new: random unless it is given. The file's `encryptionNumber` is that of a new encryption dictionary; 0: the store's
+// own goes on, or there is none.
+std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file, std::string_view second = {});
 std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries);  // the object
 
 // A row for each number from `first` up to `last`. `saved` has its objects at their numbers.

@@ -12,7 +12,10 @@ Output::Output(File& file, uint64_t position, std::function<void(uint64_t positi
 Output::Output(std::function<void(uint64_t position)> advance) : advance_(std::move(advance)) {}
 
 void Output::Empty() {
-  if (size_ && file_) file_->Write(flushed_, buffer_.get(), size_);
+  if (size_ && file_) {
+    file_->Write(flushed_, buffer_.get(), size_);
+    hash_ = (hash_ ^ std::hash<std::string_view>()({buffer_.get(), size_})) * 0x9E3779B97F4A7C15;
+  }
   flushed_ += size_;
   size_ = 0;
 }
@@ -20,6 +23,11 @@ void Output::Empty() {
 void Output::Flush() {
   Empty();
   if (advance_) advance_(flushed_);
+}
+
+uint64_t Output::HashOfAll() {
+  Empty();
+  return hash_;
 }
 
 void Output::WriteLarge(std::string_view bytes) {

@@ -33,6 +33,7 @@ class Output {
   bool Skip(uint64_t size);                                   // true when it is enough to count
   void Overwrite(uint64_t position, std::string_view bytes);  // what was written before
   void Flush();
+  uint64_t HashOfAll();  // of what was written to the file so far
 
  private:
   static constexpr size_t kPiece = size_t{1} << 18;
@@ -44,6 +45,7 @@ class Output {
   std::unique_ptr<char[]> const buffer_{new char[kPiece]};
   uint64_t flushed_ = 0;  // position of what is in the buffer
   size_t size_ = 0;
+  uint64_t hash_ = 0;  // of what has left the buffer
 };
 
 void AppendNumber(uint64_t number, std::string& text);

@@ -9,6 +9,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/crypto/crypto.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/whole_objects.h"
 #include "engine/writing/copier.h"
@@ -56,7 +57,7 @@ std::string SpellHeader(FileFacts const& facts) {
   return "%PDF-" + std::to_string(facts.major) + '.' + std::to_string(facts.minor) + "\n%\xE2\xE3\xCF\xD3\n";
 }
 
-std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file) {
+std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file, std::string_view second) {
   Encryption const* const encryption = file.encryption.get();
   std::string first;
   if (encryption) {
@@ -69,8 +70,10 @@ std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& f
     }
   }
   char random[16];
-  if (getrandom(random, sizeof random, 0) != sizeof random) Fail(EngineError::WriteFailed);
-  std::string_view const second(random, sizeof random);
+  if (second.empty()) {
+    if (getrandom(random, sizeof random, 0) != sizeof random) Fail(EngineError::WriteFailed);
+    second = {random, sizeof random};
+  }
   // The keys of older encryptions depend on the first part, also on an empty one.
   bool const isFixed = encryption && encryption->Entries().version < 5;
   file.identifier = "[";
@@ -272,7 +275,7 @@ SavedFile WholeWriter::Write() {
   std::string const trailer = copier_.SpellTrailer();
   bool const isNewEncryption = settings_.encryption && settings_.encryption != store_.FileEncryption();
   if (isNewEncryption) result.encryptionNumber = nextNumber_++;
-  std::string const identity = objects::SpellIdentity(store_, copier_, result);
+  std::string identity = settings_.encryption ? objects::SpellIdentity(store_, copier_, result) : "";
   if (isNewEncryption) {
     Note({kNoEntry, result.encryptionNumber, 0, output_.Position(), false, 0, {}});
     output_.Write(objects::SpellEncryption(result.encryptionNumber, settings_.encryption->Entries()));
@@ -283,6 +286,10 @@ SavedFile WholeWriter::Write() {
     WriteEntry(entry);
   }
   WritePack();
+  if (!settings_.encryption) {  // the same content makes the same file
+    std::string const digest(Hasher().Hash(Digest::Md5, {std::to_string(output_.HashOfAll()), trailer}));
+    identity = objects::SpellIdentity(store_, copier_, result, digest);
+  }
 
   facts.startXref = output_.Position();
   facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;

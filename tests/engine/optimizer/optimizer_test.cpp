@@ -79,6 +79,7 @@ TEST(Optimizer, KeepsWhatIsUsedOnceAndDropsTheRest) {
     objects.push_back(Stream(std::string(3000, 'x')));  // that nothing leads to
     std::string const pdf = MakePdf(objects), small = Optimized(pdf);
     EXPECT_LT(small.size(), pdf.size() - 3000);
+    EXPECT_EQ(small, Optimized(pdf));  // the same copy each time
     TestDocument const result(small);
     QorObj const resources =
         GetEntry(GetItem(GetEntry(GetEntry(Document::Of(result.doc).Store().Catalog(), Names::Pages), Names::Kids), 0),

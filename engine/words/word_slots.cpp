@@ -1,6 +1,7 @@
 // Words as callers hold them: by handles that live as long as their finder.
 #include <cstring>
 #include <deque>
+#include <functional>
 #include <unordered_map>
 
 #include "engine/api/kx_extras.h"
@@ -31,24 +32,61 @@ class LastWords : public DocumentPart {
     document_.Settle(Purpose::Reading);
     LayerContexts& layers = document_.Part<LayerContexts>();
     LayerContext const& shown = layers.Find(layers.Own());
-    bool const isKnown = words_ && page == page_ && changes_ == document_.ChangeCount() && shown.mode == mode_ &&
-                         shown.states == states_ && !std::memcmp(&options, &words_->options, sizeof options);
-    if (isKnown) return words_;
+    bool const isSame = words_ && page == page_ && shown.mode == mode_ && shown.states == states_ &&
+                        !std::memcmp(&options, &words_->options, sizeof options);
+    if (isSame && (changes_ == document_.ChangeCount() || IsContentSame())) return words_;
     words_ = std::make_shared<PageWords>(FindWords(document_, page, options));
     page_ = page;
     mode_ = shown.mode;
     states_ = shown.states;
     changes_ = document_.ChangeCount();
+    // Who asks between changes will do so for each mark. Words of annotations, and their order by tags, rest on more.
+    content_ = {};
+    if (isSame && options.noAnnots && options.disableTaggedPdf) {
+      content_ = ObjectWatch(document_.Store());
+      contentParts_ = ReadContentParts(true);
+      content_.Accept();
+    }
     return words_;
   }
 
  private:
+  bool IsContentSame() {
+    if (content_.HasChanged() || ReadContentParts(false) != contentParts_) return false;
+    changes_ = document_.ChangeCount();
+    return true;
+  }
+
+  // The values that say what the page shows besides its annotations, and lie in the page itself or in its parents.
+  std::vector<uint64_t> ReadContentParts(bool watchesOthers) {
+    std::vector<uint64_t> parts;
+    std::function<void(QorObj)> const read = [&](QorObj value) {
+      parts.push_back(value.value);
+      if (IsIndirect(value)) {
+        if (watchesOthers) content_.AddWithAll(value);
+        return;
+      }
+      EnumerateEntries(value, [&](QorObj key, QorObj entry) {
+        parts.push_back(key.value);
+        read(entry);
+        return true;
+      });
+    };
+    for (Atom const key : {Names::Contents, Names::Resources, Names::MediaBox, Names::CropBox, Names::Rotate}) {
+      read(document_.Part<Pages>().Attribute(page_, key));
+    }
+    read(LayerProperties(document_));
+    return parts;
+  }
+
   Document& document_;
   std::shared_ptr<PageWords const> words_;
   QorObj page_;
   uint64_t changes_ = 0;  // of the document
   DrawOptionalContent mode_ = {};
   std::unordered_map<uint64_t, bool> states_;  // of layers
+  ObjectWatch content_;
+  std::vector<uint64_t> contentParts_;
 };
 
 // Parts of the word asked for last, since callers ask for one after the other.

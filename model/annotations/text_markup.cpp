@@ -143,9 +143,13 @@ class MarkedWord {
 
 namespace {
 
-std::vector<MarkedWord> WordsOf(CPage const& page) {
+WordFinderConfig MakeConfig() {
   WordFinderConfig config;
   config.noXYSort = config.preserveSpaces = 1;
+  return config;
+}
+
+std::vector<MarkedWord> WordsOf(CPage const& page, WordFinderConfig config = MakeConfig()) {
   auto const document = FindDocument(RARuziv::GetPageDocument(page.GetCorePage()));
   std::vector<CWord> const words = CWordFinder(*document, 0, &config).GetWordList(page.GetPageNumber());
   return {words.begin(), words.end()};
@@ -239,7 +243,11 @@ CUnderlineAnnotation::CUnderlineAnnotation(CPage const& page, int32_t index, std
     : CTextMarkupAnnotation(page, AnnotationSubtype::Underline, CColor(0, 1, 0), quads, index) {}
 
 std::vector<MarkedWord>& PageWords::Get() {
-  if (!words_) words_ = std::make_shared<std::vector<MarkedWord>>(WordsOf(page_));
+  if (!words_) {
+    WordFinderConfig config = MakeConfig();
+    config.noAnnots = config.disableTaggedPdf = 1;  // such words are still known after a new mark
+    words_ = std::make_shared<std::vector<MarkedWord>>(WordsOf(page_, config));
+  }
   return *words_;
 }
 

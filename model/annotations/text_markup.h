@@ -43,7 +43,7 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
   std::unique_ptr<CForm> GenerateAppearance() const override;
 };
 
-// The words of a page, found when the first of its underlines asks for them.
+// The words of a page's content, found when the first of its underlines asks for them.
 class PageWords {
  public:
   explicit PageWords(CPage const& page) : page_(page) {}

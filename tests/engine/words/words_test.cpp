@@ -633,8 +633,11 @@ TEST(Words, FollowWhatThePageShows) {
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Properties<</Layer 5 0 R>>"
        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
        Stream(text), "<</Type/OCG/Name(Layer)>>"}));
+  CoreWordFinderRecord contentAlone{};
+  contentAlone.noAnnots = contentAlone.disableTaggedPdf = 1;
+  CoreWordFinderRecord const* options = nullptr;
   auto const count = [&] {
-    CoreWordFinder const finder = RARuziv::CreateWordFinder(document, 0, 0, nullptr);
+    CoreWordFinder const finder = RARuziv::CreateWordFinder(document, 0, 0, options);
     CoreWord const* words = nullptr;
     int32_t found = 0;
     RARuziv::AcquireWords(finder, 0, nullptr, &words, nullptr, &found);
@@ -648,7 +651,15 @@ TEST(Words, FollowWhatThePageShows) {
   EXPECT_EQ(1, count());
   RARuziv::SetGroupState(layer, shown, 1);
   EXPECT_EQ(2, count());
-  PutEntry(document.Object(3), Names::Contents, {});
+  options = &contentAlone;
+  QorObj const page = document.Object(3);
+  for (int marks = 0; marks < 4; marks++) {
+    EXPECT_EQ(2, count());
+    PutEntry(page, Names::Annots, NewArray({}));
+  }
+  PutEntry(page, Names::CropBox, NewBox({}, {0, 0, 30, 30}));
+  EXPECT_EQ(1, count());
+  PutEntry(document.Object(4), Names::Filter, NewName({}, Names::FlateDecode));  // which it is not
   EXPECT_EQ(0, count());
 }
 

@@ -227,10 +227,11 @@ void Replace(PageGlyphs& page, Replacement const& part) {
 }  // namespace
 
 void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
+  bool const areBlanks = std::all_of(page.glyphs.begin() + static_cast<std::ptrdiff_t>(from), page.glyphs.end(),
+                                     [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; });
+  if (areBlanks && !text.empty() && text.find_first_not_of(u' ') == text.npos) return;  // however narrow they are
   // Browsers draw a blank below the next letter where a word might have ended its line.
-  bool const isBreak = !text.empty() && text.find_first_not_of(kSoftHyphen) == text.npos &&
-                       std::all_of(page.glyphs.begin() + static_cast<std::ptrdiff_t>(from), page.glyphs.end(),
-                                   [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; });
+  bool const isBreak = areBlanks && !text.empty() && text.find_first_not_of(kSoftHyphen) == text.npos;
   bool const hasInks = !page.inks.empty(), isHidden = isBreak || text.find_first_not_of(u' ') == text.npos;
   if (isHidden) {
     MoveWindows(page, {from, page.glyphs.size(), {}}, 0);

@@ -319,6 +319,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "pu Ok \xE2\x80\x9D"},
       {"a blank that says it ends a paragraph",
        Show("(two) Tj /Span <</ActualText <FEFF2029>>> BDC ( ) Tj EMC (words) Tj"), "two words"},
+      {"a narrow tab behind the number of an entry",
+       Show("-2.5 Tw (1.) Tj /Span <</ActualText <FEFF0009>>> BDC ( ) Tj EMC (Smith) Tj"), "1. Smith"},
       {"a joiner before the letter that it does not join",
        Show("/H 10 Tf (c) Tj /Span <</ActualText <FEFF200C05D1>>> BDC (b) Tj EMC (a) Tj"), "א‌בג"},
       {"a narrow no-break space", Show("/Span <</ActualText <FEFF0031202F0030>>> BDC (1 0) Tj EMC"), "1 0"},

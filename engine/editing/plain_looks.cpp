@@ -45,6 +45,16 @@ bool IsReply(QorObj annotation) {
          AtomText(GetName(GetEntry(annotation, KeyIn(annotation, "RT")))) != "Group";
 }
 
+// It leaves the text beneath readable. Some programs draw lines and areas so, and say "InkHighlight", for example.
+bool IsHighlighter(QorObj annotation) {
+  constexpr std::string_view kEnd = "Highlight";
+  auto const saysSo = [&](Atom key) {
+    std::string_view const name = AtomText(GetName(GetEntry(annotation, key)));
+    return name.size() >= kEnd.size() && name.substr(name.size() - kEnd.size()) == kEnd;
+  };
+  return saysSo(Names::Subtype) || saysSo(KeyIn(annotation, "IT"));
+}
+
 Path Rectangle(Box const& box) {
   Path path;
   path.Rectangle(box.left, box.bottom, box.Width(), box.Height());
@@ -110,7 +120,7 @@ class PlainLook {
   Box box_ = Box::Empty();  // around what is drawn
   double width_ = 1;        // of lines
   bool hasLine_ = true, hasArea_ = true;
-  std::string text_, effects_, fonts_;
+  std::string text_, fonts_;
   QorObj form_;  // "Form" in the resources
 };
 
@@ -156,8 +166,9 @@ QorObj PlainLook::Make() {
   });
   if (text_.empty()) return {};
   std::string const opacity = IsNull(Entry(Names::CA)) ? "1" : SpellNumber(GetDouble(Entry(Names::CA)), 3);
+  std::string const mode = IsHighlighter(annotation_) ? "/BM/Multiply" : "";
   QorObj const resources =
-      NewFromText("<</ExtGState<</A<</CA " + opacity + "/ca " + opacity + effects_ + ">>>>" + fonts_ + ">>");
+      NewFromText("<</ExtGState<</A<</CA " + opacity + "/ca " + opacity + mode + ">>>>" + fonts_ + ">>");
   if (!IsNull(form_)) {
     QorObj const forms = NewDictionary({});
     PutEntry(forms, Names::Form, form_);
@@ -212,7 +223,6 @@ void PlainLook::OnEachLine(Draw&& draw) {
 
 void PlainLook::Highlight() {
   if (!hasArea_) return;
-  effects_ = "/BM/Multiply";
   std::vector<MarkQuad> const quads = ReadQuads(annotation_);
   if (quads.empty()) return;
   for (auto const& [upperLeft, upperRight, lowerLeft, lowerRight] : quads) {
@@ -388,6 +398,6 @@ QorObj MakePlainLook(Document& document, QorObj annotation) {
 bool HasTransparentPlainLook(QorObj annotation) {
   QorObj const opacity = GetEntry(annotation, Names::CA);
   bool const isOpaque = IsNull(opacity) || !(GetDouble(opacity) < 1);
-  if (isOpaque && AtomText(GetName(GetEntry(annotation, Names::Subtype))) != "Highlight") return false;
+  if (isOpaque && !IsHighlighter(annotation)) return false;
   return !HasNormalLook(annotation) && !IsNull(MakePlainLook(Document::Temporary(), annotation));
 }

@@ -44,6 +44,23 @@ bool ApplyBorder(QorObj annotation, CGraphicState& state) {
   return true;
 }
 
+// Whether it leaves the text beneath readable: some programs draw lines and areas with a highlighter. Its intent, such
+// as "InkHighlight", or its present look says so.
+bool IsHighlighter(QorObj annotation) {
+  QorObj const intent = Qor::GetByKey(annotation, "IT");
+  std::string_view const name =
+      Qor::TypeOf(intent) == ObjectType::Name ? Core::GetAtomText(Qor::GetNameAtom(intent)) : "";
+  constexpr std::string_view kEnd = "Highlight";
+  if (name.size() >= kEnd.size() && name.substr(name.size() - kEnd.size()) == kEnd) return true;
+  QorObj const look = Qor::GetByKey(Qor::GetByKey(annotation, "AP"), "N"),
+               states = Qor::GetByKey(Qor::GetByKey(look, "Resources"), "ExtGState");
+  auto const isOther = [](QorObj, QorObj state, void*) {
+    QorObj const mode = Qor::GetByKey(state, "BM");
+    return Bool16(Qor::TypeOf(mode) != ObjectType::Name || Qor::GetNameAtom(mode) != Core::MakeAtom("Multiply"));
+  };
+  return Qor::TypeOf(states) == ObjectType::Dictionary && !Qor::EnumEntries(states, isOther, nullptr);
+}
+
 }  // namespace
 
 std::unique_ptr<CExtendedGraphicState> MakeEffects(CAnnotation const& annotation, BlendMode mode) {
@@ -73,7 +90,8 @@ std::optional<Appearance> Appearance::Of(CAnnotation const& annotation) {
     appearance.state_.SetFillColor(*interior);
     appearance.hasFill_ = true;
   }
-  if (auto const effects = MakeEffects(annotation)) appearance.state_.SetExtendedGraphicState(effects.get());
+  BlendMode const mode = IsHighlighter(annotation.Dictionary()) ? BlendMode::Multiply : BlendMode::Normal;
+  if (auto const effects = MakeEffects(annotation, mode)) appearance.state_.SetExtendedGraphicState(effects.get());
   return appearance;
 }
 

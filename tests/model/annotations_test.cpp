@@ -241,7 +241,11 @@ TEST_F(Annotations, LookAsTheyDid) {
                      "/Subtype/Type1/BaseFont/Courier>>>>>>/Length 44>> stream\n"
                      "/Tx BMC BT 1 0 0 rg /F 8 Tf (a) Tj ET EMC   \nendstream",
                      "<</Subtype/Link/Rect[0 0 9 9]/C[]>>", "<</Subtype/Link/Rect[0 0 9 9]>>",
-                     "<</Subtype/Square/Rect[0 0 9 9]/C[]/IC[1 0 0]>>"});
+                     "<</Subtype/Square/Rect[0 0 9 9]/C[]/IC[1 0 0]>>",
+                     "<</Subtype/Square/Rect[0 0 9 9]/IC[1 0 0]/AP<</N 12 0 R>>>>",
+                     "<</Subtype/Ink/Rect[0 0 9 9]/InkList[[0 0 9 9]]/IT/InkHighlight>>",
+                     "<</Subtype/Form/BBox[0 0 9 9]/Resources<</ExtGState<</A<</BM/Multiply>>>>>>/Length 18>> stream\n"
+                     "/A gs 0 0 9 9 re f\nendstream"});
   auto const text = page.GetAnnotation(0), invisible = page.GetAnnotation(2), link = page.GetAnnotation(3);
   EXPECT_EQ(dynamic_cast<CFreeTextAnnotation&>(*text).GetTextColor().ToString(), CColor(1, 0, 0).ToString());
   EXPECT_EQ(text->GetNormalAppearance()->GetMatrix().A, .00024);
@@ -249,6 +253,10 @@ TEST_F(Annotations, LookAsTheyDid) {
   EXPECT_EQ(link->GenerateAppearance()->GetContent()->GetNumElements(), 1);
   EXPECT_EQ(As<CPath>(page.GetAnnotation(4)->GenerateAppearance()->GetContent()->GetElement(0))->GetPaintOp(),
             PaintOp::Fill);
+  for (int const highlighter : {5, 6}) {
+    auto const shape = As<CPath>(page.GetAnnotation(highlighter)->GenerateAppearance()->GetContent()->GetElement(0));
+    EXPECT_EQ(shape->GetGraphicState()->GetExtendedGraphicState()->GetBlendMode(), BlendMode::Multiply);
+  }
 }
 
 // Fields show their value, whatever the document has for that. Nothing is stored.

@@ -623,6 +623,7 @@ TEST(RenderedPages, ShowNotesThatTheFileGivesNoLook) {
       {"/Subtype/Line/Rect[40 40 90 60]/BS<</W 4>>/L[40 50 90 50]" + kRed, 60, 50, "255,0,0"},
       {"/Subtype/Line/Rect[40 40 90 60]/BS<</W 4>>/LE[/None/Square]/L[40 50 90 50]" + kRed, 50, 80, "255,255,255"},
       {"/Subtype/Ink/Rect[40 40 90 60]/BS<</W 4>>/InkList[[40 50 90 50]]" + kRed, 60, 50, "255,0,0"},
+      {"/Subtype/Ink/IT/InkHighlight/Rect[0 40 90 60]/BS<</W 9>>/InkList[[0 50 90 50]]" + kRed, 20, 50, "0,0,0"},
       {"/Subtype/Circle/Rect[40 40 90 60]/IC[0 0 1]" + kRed, 60, 50, "0,0,255"},
       {"/Subtype/Square/Rect[40 40 60 60]/BS<</W 90>>" + kRed, 80, 50, "255,255,255"},  // covers nothing around it
       {"/Subtype/FreeText/Rect[40 40 90 60]/DA(/Helv 9 Tf)/Contents(x)" + kRed, 80, 50, "255,0,0"},

@@ -302,11 +302,16 @@ class LettersAround {
         point = toSamples(point);
         return isTurned_ ? point.y : point.x;
       };
-      ends_.push_back({along(end.from), along(end.to), along(end.begin), along(end.end)});
+      ends_.push_back({along(end.from), along(end.to), along(end.begin), along(end.end), along(end.next)});
       for (double const place : {ends_.back().from, ends_.back().to}) {
         around.left = std::min(around.left, place);
         around.right = std::max(around.right, place);
       }
+    }
+    near_ = {around.left, around.right};
+    for (Between const& end : ends_) {
+      around.left = std::min(around.left, end.next);
+      around.right = std::max(around.right, end.next);
     }
     around = around.Intersection(Turned({0, 0, double(shape.width), double(shape.height)}));
     firstAlong_ = FloorOf(around.left);
@@ -341,7 +346,7 @@ class LettersAround {
     int64_t left = 0, top = 0, right = 0, bottom = 0;
   };
   struct Between {
-    double from, to, begin, end;
+    double from, to, begin, end, next;
   };
   struct Run {
     int64_t row, begin, end;
@@ -367,7 +372,8 @@ class LettersAround {
         ends_.empty() ? columns : Filled(true, top_ + height / 5, bottom_ - height / 5, height / 32);
     for (Between const& end : ends_) {
       bool const isRight = end.to > end.from;
-      if (std::optional<int64_t> const rest = RestUpToBlank(letters, end)) (isRight ? rests.right : rests.left) = *rest;
+      int64_t& rest = isRight ? rests.right : rests.left;
+      rest = std::max<int64_t>(WithWholeWord(letters, end, RestUpToBlank(letters, end).value_or(rest)), 0);
     }
     ink_ = {};
   }
@@ -400,7 +406,7 @@ class LettersAround {
     return inside < rest ? 0 : rest;
   }
 
-  // Up to the widest blank around the one that was recognised.
+  // Up to the widest blank around the one that was recognised, which may lie inside.
   std::optional<int64_t> RestUpToBlank(std::vector<bool> const& ink, Between const& end) const {
     constexpr double kFartherIsWorse = 0.1, kLeast = 0.05, kWide = 0.3;  // of the height
     double const height = double(bottom_ - top_);
@@ -420,9 +426,26 @@ class LettersAround {
                            kFartherIsWorse * std::max({before, behind, 0.0});
       if (width <= best) continue;
       best = width;
-      found = std::max<int64_t>(step > 0 ? begin - right_ : left_ - begin - 1, 0);
+      found = step > 0 ? begin - right_ : left_ - begin - 1;
     }
     return found;
+  }
+
+  // With what goes on behind the rest, letter by letter, up to a blank as between words.
+  int64_t WithWholeWord(std::vector<bool> const& ink, Between const& end, int64_t rest) const {
+    constexpr double kBlank = 0.14;  // of the height
+    int const step = end.to > end.from ? 1 : -1;
+    int64_t const first = step > 0 ? right_ : left_ - 1, last = FloorOf(end.next);
+    auto const isBlank = [&](int64_t place) {
+      return place >= firstAlong_ && place < firstAlong_ + along_ && !ink[place - firstAlong_];
+    };
+    int64_t place = first + rest * step, blank = 0;
+    while (isBlank(place - step)) place -= step;
+    for (; (last - place) * step > 0; place += step) {
+      blank = isBlank(place) ? blank + 1 : 0;
+      if (blank >= kBlank * double(bottom_ - top_)) return std::max(rest, (place - first) * step + 1 - blank);
+    }
+    return rest;
   }
 
   // Lines beneath words and around cells of tables, which go on beside them.
@@ -464,7 +487,8 @@ class LettersAround {
       }
     }
     for (Line const& line : lines) {
-      bool const goesBeyond = line.begin <= 1 || line.end >= along_ - 1;
+      bool const goesBeyond = line.begin + firstAlong_ <= std::max(near_.low, double(firstAlong_)) + 1 ||
+                              line.end + firstAlong_ >= std::min(near_.high, double(firstAlong_ + along_)) - 1;
       if (!goesBeyond || line.end - line.begin < 2 * height) continue;
       for (auto const& [row, begin, end] : line.runs) {
         for (int64_t y = std::max<int64_t>(row - 1, 0); y <= std::min(row + 1, across_ - 1); y++) {
@@ -480,6 +504,7 @@ class LettersAround {
   bool const isTurned_;
   int64_t const reach_, left_, right_, top_, bottom_;
   std::vector<Between> ends_;
+  Limits near_;                                        // around the ends, along the text
   int64_t firstAlong_, firstAcross_, along_, across_;  // of what is looked at
   std::vector<bool> ink_;
   std::optional<Rests> rests_;

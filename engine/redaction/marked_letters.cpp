@@ -324,7 +324,7 @@ std::optional<Limits> ReachOf(PageWords const& page, Word const& word, Point fro
 
 // Adds the ends of a word to the parts that have letters there, unless the next word has some there, too.
 void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, std::vector<TextInPart>& texts) {
-  constexpr double kFar = 1.5, kLetters = 2, kOneLine = 2;  // heights, letters, heights
+  constexpr double kFar = 1.5, kFarthest = 6, kLetters = 2, kOneLine = 2;  // in heights, but for the letters
   std::vector<Quad> const quads = page.QuadsOf(word);
   for (Quad const& quad : quads) {
     Point const left = (quad.topLeft + quad.bottomLeft) * 0.5, right = (quad.topRight + quad.bottomRight) * 0.5,
@@ -336,10 +336,13 @@ void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, 
     for (bool const isRight : {false, true}) {
       Point const at = isRight ? right : left, out = (right - left) * ((isRight ? 1 : -1) / length);
       double next = kFar * height, beyond = next;  // where the neighbour begins, and what of it is looked at
+      double farthest = kFarthest * height;
       for (int const step : {-1, 1}) {
         if (&word == (step > 0 ? &page.words.back() : &page.words.front())) continue;
         std::optional<Limits> const reach = ReachOf(page, (&word)[step], at, out, height);
-        if (!reach || reach->low + reach->high <= 0 || reach->low >= next) continue;
+        if (!reach || reach->low + reach->high <= 0) continue;
+        farthest = std::min(farthest, std::max(reach->low, 0.0));
+        if (reach->low >= next) continue;
         next = std::max(reach->low, 0.0);
         beyond = std::min(next + kLetters * letter, (next + reach->high) / 2);
       }
@@ -349,7 +352,8 @@ void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, 
                            (isAlone || !part->Contains(at + out * (next + letter / 2)));
         if (!isEnd) continue;
         texts[part - area.Parts().data()].ends.push_back({at - out * std::min(kLetters * letter, length / 2), at,
-                                                          isAlone ? at : at + out * next, at + out * beyond});
+                                                          isAlone ? at : at + out * next, at + out * beyond,
+                                                          at + out * farthest});
       }
     }
   }

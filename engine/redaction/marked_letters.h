@@ -76,9 +76,10 @@ RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area);
 RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area);
 
 // The end of a word. Where it was recognised in a scan, the printed one ends a little beside it: before a blank that
-// lies around the recognised one, between the first and the last of these places.
+// lies around the recognised one, between `from` and `to`. What goes on there without one is the same printed word, up
+// to `next`, where another one was recognised.
 struct WordEnd {
-  Point from, begin, end, to;
+  Point from, begin, end, to, next;
 };
 
 // What a page has of text in one part of an area.

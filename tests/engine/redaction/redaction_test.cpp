@@ -1369,9 +1369,15 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
     Rule rule;
     double wordLeft, wordRight;
     char const* mode = "3 Tr";  // else it lies below the picture
-  } const tests[] = {{kNone, 30, 60},  {kNone, 27, 65},   {kNone, 27, 56},
-                     {kUnder, 27, 65}, {kBeside, 27, 65}, {kNone, 27, 65, ""}};
-  for (auto const& [rule, wordLeft, wordRight, mode] : tests) {
+    int next = 70;              // where the next word is printed
+  } const tests[] = {{kNone, 30, 60},
+                     {kNone, 27, 65},
+                     {kNone, 27, 56},
+                     {kUnder, 27, 65},
+                     {kBeside, 27, 65},
+                     {kNone, 27, 65, ""},
+                     {kNone, 30, 82, "3 Tr", 86}};
+  for (auto const& [rule, wordLeft, wordRight, mode, next] : tests) {
     constexpr int kFine = 4, kSize = 100 * kFine;
     std::string scan(size_t{kSize} * kSize, '\xFF');
     auto const draw = [&scan](Rule const& box) {
@@ -1385,20 +1391,20 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
     };
     print(10, 22, 2);
     print(wordLeft, wordRight, 6);
-    print(70, 82, 2);
+    print(next, next + 12, 2);
     draw(rule);
     constexpr char kWord[] = "<</Type/Annot/Subtype/Redact/Rect[30 48 60 58]/QuadPoints[30 58 60 58 30 48 60 48]>>";
     TestDocument const document(
-        Marked("BT " + std::string(mode) +
-                   " /F 10 Tf 12 50 Td (TO) Tj 18 0 Td (SECRET) Tj 38 0 Td (ON) Tj ET 100 0 0 100 0 0 cm /Pic Do",
+        Marked("BT " + std::string(mode) + " /F 10 Tf 12 50 Td (TO) Tj 18 0 Td (SECRET) Tj " +
+                   std::to_string(next - 32) + " 0 Td (ON) Tj ET 100 0 0 100 0 0 cm /Pic Do",
                {Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray")}, kWord,
                "", "/Resources<</Font<</F 9 0 R>>/XObject<</Pic 20 0 R>>>>"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const pixels = Picture(document);
     auto const isDark = [&pixels](int x, int y) { return pixels[(99 - y) * kPixels * kRow + x * kPixels] < 100; };
-    for (int x = 26; x < 67; x++) EXPECT_FALSE(isDark(x, 53)) << x << " of " << wordLeft << " to " << wordRight;
-    for (int const x : {12, 20, 72, 79})
+    for (int x = 26; x < next - 3; x++) EXPECT_FALSE(isDark(x, 53)) << x << " of " << wordLeft << " to " << wordRight;
+    for (int const x : {12, 20, next + 2, next + 9})
       EXPECT_TRUE(isDark(x, 53)) << x << " beside " << wordLeft << " to " << wordRight;
     EXPECT_EQ(isDark(int(rule.left), int(rule.bottom)), rule.right > 0);
   }

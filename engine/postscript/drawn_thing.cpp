@@ -9,6 +9,32 @@ double PixelScale(Box const& box, double dpi, double mostPixels) {
   return std::min({dpi / 72, std::sqrt(mostPixels / width / height), kMostOnSide / width, kMostOnSide / height});
 }
 
+namespace {
+
+// Makes each pixel painted or not. Half-covered ones are painted on the left and above alone: fine masks have them on
+// both sides of all letters, which would grow by a pixel.
+void Decide(std::vector<uint8_t>& opacity, size_t width) {
+  constexpr int kHalf = 128, kNear = 2;
+  std::vector<uint8_t> above(width, 0);  // as they were
+  size_t const count = opacity.size();
+  for (size_t row = 0; row < count; row += width) {
+    int left = 0;
+    for (size_t x = 0; x < width; x++) {
+      size_t const i = row + x;
+      int const covered = opacity[i];
+      bool isPainted = covered >= kHalf;
+      if (std::abs(covered - kHalf) <= kNear) {
+        int const right = x + 1 < width ? opacity[i + 1] : 0, below = i + width < count ? opacity[i + width] : 0;
+        isPainted = right + below >= left + above[x];
+      }
+      opacity[i] = isPainted ? 255 : 0;
+      above[x] = static_cast<uint8_t>(left = covered);
+    }
+  }
+}
+
+}  // namespace
+
 DrawnThing DrawThing(Document& document, PixelColors const& colors, Box const& box, double dpi, CoreOCContext layers,
                      std::function<void(Recorder& recorder, Matrix const& toPixels)> const& draw) {
   constexpr double kMostPixels = 1 << 26;
@@ -38,9 +64,8 @@ DrawnThing DrawThing(Document& document, PixelColors const& colors, Box const& b
     auto* const pixels = reinterpret_cast<uint8_t*>(&drawn.pixels[drawn.shape.RowBytes() * top]);
     uint8_t* const alpha = &drawn.opacity[size_t(width) * top];
     player.Play(list, {kind, band, pixels, drawn.shape.RowBytes(), alpha, size_t(width)}, band);
-    size_t const count = size_t(width) * band.Height();
-    DivideRow(kind.channels, pixels, alpha, count);
-    for (size_t i = 0; i < count; i++) alpha[i] = alpha[i] < 128 ? 0 : 255;
+    DivideRow(kind.channels, pixels, alpha, size_t(width) * band.Height());
   }
+  Decide(drawn.opacity, width);
   return drawn;
 }

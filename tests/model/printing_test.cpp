@@ -220,6 +220,30 @@ TEST_F(Printing, FontsOfAllKindsLookAsOnThePageAndCanBeSearched) {
   }
 }
 
+// A mask of 600 dpi with lines of three pixels, of which each printer's pixel has two.
+TEST_F(Printing, FineMasksStayAsBoldAsTheyAre) {
+  std::string mask;
+  for (int y = 0; y < 200; y++) mask.append(25, y / 2 % 2 ? '\xE3' : '\x1F');
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 24 24]/Contents 4 0 R/Resources<</XObject<</Ink 5 0 R>>>>>> "
+      "endobj\n4 0 obj <</Length 23>> stream\n24 0 0 24 0 0 cm /Ink Do\nendstream endobj\n"
+      "5 0 obj <</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 6 0 R/Length 1>> "
+      "stream\n" +
+      std::string(1, '\0') +
+      "\nendstream endobj\n6 0 obj <</Subtype/Image/Width 200/Height 200/ImageMask true/Length 5000>> stream\n" + mask +
+      "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+  CDocument document(&file);
+  params_.PrintParams.record.setPageSize = 1;
+  for (int const level : {2, 3}) {
+    params_.record.psLevel = level;
+    document.ExportAsPostScript(params_, u"mask.ps");
+    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=pgmraw -r600 -sOutputFile=mask.pgm mask.ps"));
+    std::string const drawn = Read("mask.pgm");
+    EXPECT_NEAR(15000, std::count(drawn.end() - 40000, drawn.end(), '\0'), 1500) << level;
+  }
+}
+
 // A page of 20 points with a field on its left half, and on its right half an annotation that is for screens only. All
 // lie over red, whose transfer function makes it cyan.
 TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {

@@ -41,6 +41,7 @@ class AreaFinder : public Sink {
     for (Found& found : found_) {
       if (found.isOpen) Close(found, kEndOfPage);
     }
+    MergeCrowded();
     PageTransparency transparency;
     for (Found& found : found_) {
       Describe(found);
@@ -215,12 +216,15 @@ class AreaFinder : public Sink {
     for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
   }
 
+  static constexpr double kGap = 1.25;  // between things that are near each other
+
+  static double Growth(Box const& a, Box const& b) {
+    return SizeOf(Around(a, b)) / std::max(1e-9, SizeOf(a) + SizeOf(b));
+  }
+
   // One in which there is something near already, or a new one.
   Found& AreaFor(Box const& box) {
-    constexpr double kGap = 1.25;
-    auto const growth = [&](Found const& found) {
-      return SizeOf(Around(found.area.box, box)) / std::max(1e-9, SizeOf(found.area.box) + SizeOf(box));
-    };
+    auto const growth = [&](Found const& found) { return Growth(found.area.box, box); };
     Found* nearest = nullptr;
     for (Found& found : found_) {
       if (found.isCovered && found_.size() < mostAreas_) continue;  // what covers it would become part of the picture
@@ -230,6 +234,31 @@ class AreaFinder : public Sink {
     found_.emplace_back().area.box = box;
     openCount_++;
     return found_.back();
+  }
+
+  // Among thousands of points, areas grow into each other.
+  void MergeCrowded() {
+    for (size_t i = 0; i < found_.size(); i++) {
+      for (size_t k = 0; k < found_.size(); k++) {
+        Found &early = found_[i], &late = found_[k];
+        if (i == k || late.area.end < early.area.end || early.isCovered) continue;
+        if (Growth(early.area.box, late.area.box) > kGap) continue;
+        Merge(early, late);
+        found_.erase(found_.begin() + static_cast<ptrdiff_t>(i));
+        i = SIZE_MAX;  // it may be near others now
+        break;
+      }
+    }
+  }
+
+  static void Merge(Found& early, Found& late) {
+    std::vector<PaintPlace>& things = late.area.things;
+    auto const middle = static_cast<ptrdiff_t>(things.size());
+    things.insert(things.end(), early.area.things.begin(), early.area.things.end());
+    std::inplace_merge(things.begin(), things.begin() + middle, things.end());
+    late.area.box.Add(early.area.box);
+    late.area.only.reset();
+    late.first = std::min(late.first, early.first);
   }
 
   void AddTo(Found& found, PaintPlace place, GraphicState const& state, Box const& box) {

@@ -229,6 +229,21 @@ TEST(FlatTransparency, CoversOnlyWhatChanges) {
   EXPECT_EQ(painted.box.Grown(-0.3).Intersection({50, 50, 70, 70}), painted.box.Grown(-0.3));
 }
 
+// As the points of a chart: each picture takes painting the whole page twice.
+TEST(FlatTransparency, MakesOnePictureOfWhatIsCrowded) {
+  std::string content = "/Fade gs 1 0 0 rg ";
+  for (int i = 0; i < 200; i++) {
+    content += std::to_string(i * 37 % 170) + ' ' + std::to_string(i * 59 % 170) + " 30 30 re f ";
+  }
+  TestDocument const opened(PagesWith(content));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  Seen const before = Look(document, 0, PageBitmap::Rgb);
+  Flatten(opened);
+  EXPECT_LT(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0.5);
+  EXPECT_EQ(Painted(document, 0).pictures, 1);
+}
+
 // Letters stay black there, but through a mask with their shape they would look ragged.
 TEST(FlatTransparency, CoversLettersWithWhatLiesUponThem) {
   TestDocument const opened(

@@ -24,7 +24,9 @@ class Row {
   Kind KindOf(size_t i);
   void JoinSigns();
   bool BeginsAtRight();
+  bool BeginsNumberAbroad(size_t i);
   void PairBrackets();
+  void ShowBrackets();
   void FindLevels();
   void Turn();
   int LevelOf(Kind kind) const { return kind == Right ? 1 : kind == Line ? isRight_ : isRight_ ? 2 : 0; }
@@ -91,9 +93,42 @@ bool Row::BeginsAtRight() {
   return weights[Right] >= weights[Left];
 }
 
+// Whether it is the plus sign of a telephone number. Where that was written from right to left, the sign stands behind
+// it, as in "18+".
+bool Row::BeginsNumberAbroad(size_t i) {
+  constexpr int kFewest = 7;
+  if (kinds_[i] != Neutral || CharacterOf(i) != '+' || (i && !IsBlank(i - 1))) return false;
+  int digits = 0;
+  for (i++; digits < kFewest && i < kinds_.size() && (kinds_[i] == Number || (digits && kinds_[i] == Neutral)); i++) {
+    digits += kinds_[i] == Number;
+  }
+  return digits == kFewest;
+}
+
+constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
+
+// In a line of its own, such as a cell of a table, ")350(" was written from right to left. It is read as it is seen.
+void Row::ShowBrackets() {
+  auto const signAt = [&](size_t i) {
+    return i < glyphs_.size() && !IsBlank(i) && At(i).length == 1 ? kBrackets.find(*At(i).text) : kBrackets.npos;
+  };
+  auto const isOfWord = [&](size_t i) { return i < kinds_.size() && (kinds_[i] == Left || kinds_[i] == Number); };
+  size_t open = glyphs_.size();  // the last bracket, while it may begin such a pair
+  for (size_t i = 0; i < glyphs_.size(); i++) {
+    if (signAt(i) == kBrackets.npos) continue;
+    if (open == glyphs_.size()) {
+      if (signAt(i) % 2 == 0 || !isOfWord(i + 1)) return;
+      open = i;
+    } else {
+      if (signAt(i) != (signAt(open) ^ 1) || !isOfWord(i - 1)) return;
+      std::swap(At(open).text, At(i).text);
+      open = glyphs_.size();
+    }
+  }
+}
+
 // Both brackets of a pair are read as the line is; around text from left to right, as that before them.
 void Row::PairBrackets() {
-  constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
   struct Bracket {
     size_t place, sign;
     Kind before;        // the last one with a direction
@@ -165,9 +200,12 @@ void Row::Turn() {
 void Row::Order() {
   kinds_.reserve(glyphs_.size());
   for (size_t i = 0; i < glyphs_.size(); i++) kinds_.push_back(KindOf(i));
-  if (std::find(kinds_.begin(), kinds_.end(), Right) == kinds_.end()) return;
+  if (std::find(kinds_.begin(), kinds_.end(), Right) == kinds_.end()) return ShowBrackets();
   JoinSigns();
   isRight_ = BeginsAtRight();
+  for (size_t i = 0; i < kinds_.size(); i++) {
+    if (BeginsNumberAbroad(i)) kinds_[i] = Left;
+  }
   Kind before = Neutral;
   for (Kind& kind : kinds_) {
     if (kind == Number && before == Left) kind = Left;  // which it follows

@@ -484,7 +484,7 @@ QorObj TagCopies::CopyClass(QorObj name) {
 
 // In the order of the source, among those that have come before.
 void TagCopies::CopyChildren(QorObj from, QorObj to) {
-  if (!HasEntry(to, Names::K)) PutEntry(to, Names::K, NewArray(store_, Indirect::Yes));
+  if (!HasEntry(to, Names::K)) PutEntry(to, Names::K, NewArray(store_));
   TagChildren children(to);
   if (!marked_.count(from.value)) return PlaceElements(from, children);
   int32_t at = 0;

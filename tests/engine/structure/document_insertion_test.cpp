@@ -723,6 +723,11 @@ TEST_F(TagCopies, ComeFromLongDocuments) {
     EXPECT_EQ("(49)", TextAt(Catalog(target), "StructTreeRoot/K/0/K/1/Alt"));
     Insert(target, 0, source, 51, 2);
     EXPECT_EQ("Document(P(0:0 )Figure()P(0:1 1:0 )Figure()P(1:1 2:0 )Figure()P(2:1 ))", Tags(target));
+
+    TestDocument const whole(empty);  // hardly larger than the source, which may have thousands of tags
+    Insert(whole, -1, source, 0, kPages);
+    auto const countObjects = [](CoreDoc doc) { return Document::Of(doc).Store().IndirectObjects().size(); };
+    EXPECT_LE(countObjects(whole), countObjects(source) + kPages + 5);
   }
 }
 

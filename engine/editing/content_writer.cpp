@@ -699,25 +699,27 @@ void Composer::WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Ele
 }
 
 // Many files place each letter: its steps from the one before are the same again and again, so that they compress well.
+// A whole matrix that is as short is said as it is: some readers draw letters a pixel off for the last digit of a step.
 void Composer::WriteTextMatrix(Matrix const& matrix) {
   auto const hasSameAxes = [&matrix](Matrix const& other) {
     return matrix.a == other.a && matrix.b == other.b && matrix.c == other.c && matrix.d == other.d;
   };
   constexpr int kMostSteps = 500;  // readers that count in single precision drift away
+  std::string const text = SpellMatrix(matrix);
   bool const mayStep = textMatrix_ && textMatrix_->steps < kMostSteps && hasSameAxes(textMatrix_->wanted);
-  std::optional<Matrix> const back = mayStep ? textMatrix_->spelled.Inverse() : std::nullopt;
-  if (back) {
+  if (std::optional<Matrix> const back = mayStep ? textMatrix_->spelled.Inverse() : std::nullopt) {
     Matrix& spelled = textMatrix_->spelled;
     Point const step = back->Direction({matrix.e - spelled.e, matrix.f - spelled.f});
     constexpr int kDecimals = 8;  // as many as such files have
     std::string const x = SpellNumber(step.x, kDecimals), y = SpellNumber(step.y, kDecimals);
-    Put(x + ' ' + y + " Td");
-    spelled = Matrix::Move(syntax::Lexer(x).Next().Number(), syntax::Lexer(y).Next().Number()) * spelled;
-    textMatrix_->wanted = matrix;
-    textMatrix_->steps++;
-    return;
+    if (x.size() + 1 + y.size() < text.size()) {
+      Put(x + ' ' + y + " Td");
+      spelled = Matrix::Move(syntax::Lexer(x).Next().Number(), syntax::Lexer(y).Next().Number()) * spelled;
+      textMatrix_->wanted = matrix;
+      textMatrix_->steps++;
+      return;
+    }
   }
-  std::string const text = SpellMatrix(matrix);
   Put(text + " Tm");
   textMatrix_ = {matrix, {}};
   Matrix& spelled = textMatrix_->spelled;

@@ -205,6 +205,8 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "q 1 g 0 0 1 1 re f Q q q 4 4 1 1 re f Q 1 g 2 2 1 1 re f Q"},
       {"BT /F 9 Tf 1 0 0 1 5 5 Tm (AB) Tj ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
        "/F 9 Tf q BT 1 0 0 1 5 5 Tm [(A)] TJ 4.5 0 Td [(B)] TJ ET Q"},
+      {"BT /F 1 Tf 11 0 0 11 5 5 Tm (A) Tj 11 0 0 11 9 8 Tm (B) Tj ET", [](CoreContent c) { Touch(GetElement(c, 0)); },
+       "/F 1 Tf q BT 11 0 0 11 5 5 Tm [(A)] TJ 11 0 0 11 9 8 Tm [(B)] TJ ET Q"},
       // Where spacing comes first, nothing moves either.
       {"BT /F 10 Tf [-1000(A)-500(B)] TJ ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
        "/F 10 Tf q BT 1 0 0 1 0 0 Tm [()-1000(A)-500] TJ 20 0 Td [(B)] TJ ET Q"},

@@ -21,6 +21,10 @@ int FirstNameOf(std::u16string_view function) {
   return kNone;
 }
 
+bool IsOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words) {
+  return std::find(words.begin(), words.end(), word) != words.end();
+}
+
 // Where a script can name fields, as far as it was read.
 class ScriptPlace {
  public:
@@ -28,15 +32,13 @@ class ScriptPlace {
     for (size_t i = 0; i < code.size(); i++) {
       char16_t const unit = code[i];
       if (IsBlank(unit)) continue;
-      if (!open_.empty() && unit != ')') open_.back().hasCode = true;
       size_t end = i;
       while (end < code.size() && IsOfWord(code[end])) end++;
       if (end > i) {
-        word_ = code.substr(i, end - i);
-        if (!open_.empty()) open_.back().NoteWord(word_);
+        ReadWord(code.substr(i, end - i), code.substr(end));
         i = end - 1;
       } else {
-        Read(unit, code.data() + i);
+        ReadSign(unit, code.data() + i);
         word_ = {};
       }
       last_ = unit;
@@ -57,62 +59,83 @@ class ScriptPlace {
 
   void Skip() {
     last_ = '"';
-    if (!open_.empty()) open_.back().isOneWord = false;
+    word_ = {};
   }
 
-  // What "getField" is asked for where that is no mere text, and variables in place of other names or lists of these.
+  // Arguments and items that name fields, or list their names, and are no mere texts.
   std::vector<std::u16string_view> const& BuiltNames() const { return builtNames_; }
+
+  // What asks a field for its name: "event.target.name".
+  std::vector<std::u16string_view> const& OwnNames() const { return ownNames_; }
 
  private:
   struct Bracket {
-    int firstName, argument = 0;
-    bool takesLists = false;
-    char16_t const* name = nullptr;  // that of a field begins here
-    bool hasCode = false;
-    std::u16string_view word = {};  // in this argument
-    bool isOneWord = false;         // and it has nothing else
-
-    void NoteWord(std::u16string_view next) {
-      isOneWord = word.empty() && (next[0] < '0' || next[0] > '9');
-      word = next;
-    }
+    int firstName, argument;
+    bool takesLists, hasItems;
+    char16_t const* value;  // that goes on behind the bracket begins here
+    char16_t const* item;   // begins here
+    bool hasCode = false;   // in the item, beside texts and lists of them
   };
 
   bool CanName() const { return !open_.empty() && open_.back().argument >= open_.back().firstName; }
 
-  void EndArgument() {
-    if (open_.empty()) return;
-    Bracket& last = open_.back();
-    if (!last.name && last.isOneWord && CanName()) builtNames_.push_back(last.word);
-    last.word = {};
-    last.isOneWord = false;
+  void ReadWord(std::u16string_view word, std::u16string_view behind) {
+    if (last_ != '.') value_ = word.data();
+    bool const isPart = IsOneOf(word, {u"new", u"Array", u"true", u"false", u"null"});
+    if (!open_.empty() && !isPart) open_.back().hasCode = true;
+    if (last_ == '.' && IsOneOf(word, {u"name", u"targetName"}) && IsRead(behind)) {
+      ownNames_.push_back({value_, size_t(word.data() + word.size() - value_)});
+    }
+    word_ = word;
   }
 
-  void Read(char16_t unit, char16_t const* at) {
-    if (std::u16string_view(u")]},").find(unit) != std::u16string_view::npos) {
-      EndArgument();
-    } else if (!open_.empty()) {
-      open_.back().isOneWord = false;
-    }
-    if (unit == '(') {
-      int const firstName = word_ == u"Array" ? CanName() ? 0 : kNone : FirstNameOf(word_);
-      open_.push_back({firstName, 0, word_ == u"AFSimple_Calculate", word_ == u"getField" ? at + 1 : nullptr});
-    } else if (unit == '[') {
-      open_.push_back({CanName() ? 0 : kNone});
-    } else if (unit == '{') {  // "submitForm({aFields: …})"
-      open_.push_back({!open_.empty() && open_.back().firstName != kNone ? 0 : kNone});
-    } else if ((unit == ')' || unit == ']' || unit == '}') && !open_.empty()) {
-      Bracket const& last = open_.back();
-      if (last.name && last.hasCode && unit == ')') builtNames_.push_back({last.name, size_t(at - last.name)});
-      open_.pop_back();
-    } else if (unit == ',' && !open_.empty()) {
+  // Neither called nor changed.
+  static bool IsRead(std::u16string_view behind) {
+    size_t const next = std::min(behind.find_first_not_of(u" \t\r\n"), behind.size());
+    std::u16string_view const signs = behind.substr(next, 2);
+    if (signs.empty() || signs == u"==") return true;
+    return signs[0] != '(' && signs[0] != '=' && signs != u"++" && signs != u"--" &&
+           (signs.size() < 2 || signs[1] != '=' || IsOneOf(signs, {u"!=", u"<=", u">="}));
+  }
+
+  void ReadSign(char16_t unit, char16_t const* at) {
+    bool const closes = IsOneOf({&unit, 1}, {u")", u"]", u"}"});
+    bool const goesOn = last_ == ')' || last_ == ']' || !IsOneOf(word_, {u"", u"return", u"typeof", u"case", u"in"});
+    if (!open_.empty() && (closes || unit == ',')) {
+      EndItem(at);
       open_.back().argument++;
+      if (!closes) return;
+      value_ = open_.back().value;
+      open_.pop_back();
+    } else if (unit == '(') {
+      int const firstName = word_ != u"Array" ? FirstNameOf(word_) : CanName() ? 0 : kNone;
+      open_.push_back({firstName, 0, word_ == u"AFSimple_Calculate", true, goesOn ? value_ : at, at + 1});
+    } else if (unit == '[') {
+      if (goesOn && !open_.empty()) open_.back().hasCode = true;
+      open_.push_back({CanName() && !goesOn ? 0 : kNone, 0, false, true, goesOn ? value_ : at, at + 1});
+    } else if (unit == '{') {  // "submitForm({aFields: …})"
+      open_.push_back({!open_.empty() && open_.back().firstName != kNone ? 0 : kNone, 0, false, false, at, at + 1});
+    } else if (!open_.empty() && unit == ':' && word_ == u"aFields") {
+      open_.back().hasItems = true;
+      open_.back().hasCode = false;
+      open_.back().item = at + 1;
+    } else if (!open_.empty() && unit != '.') {
+      open_.back().hasCode = true;
     }
+  }
+
+  void EndItem(char16_t const* at) {
+    Bracket& last = open_.back();
+    while (last.item < at && IsBlank(*last.item)) last.item++;
+    if (last.hasItems && last.hasCode && CanName()) builtNames_.push_back({last.item, size_t(at - last.item)});
+    last.item = at + 1;
+    last.hasCode = false;
   }
 
   std::vector<Bracket> open_;
-  std::vector<std::u16string_view> builtNames_;
-  std::u16string_view word_;  // right before the place
+  std::vector<std::u16string_view> builtNames_, ownNames_;
+  std::u16string_view word_;         // right before the place
+  char16_t const* value_ = nullptr;  // to which the next point or bracket belongs
   char16_t last_ = 0;
 };
 
@@ -138,22 +161,13 @@ std::u16string RenameEach(std::u16string_view names, Rename const& rename) {
   return result;
 }
 
-// Texts that the names of fields may begin with, or their outermost names with a point.
-std::vector<std::u16string> PartsIn(std::u16string_view script) {
-  std::set<std::u16string> parts;
-  for (auto const& [kind, text] : PiecesOf(script)) {
-    if (kind != ScriptPiece::Kind::Text || text.empty() || text[0] == '.') continue;
-    parts.emplace(text.substr(0, std::min(text.find(u'.'), text.size() - 1) + 1));
-  }
-  return {parts.begin(), parts.end()};
-}
-
-bool BuildsNames(std::u16string_view script) {
+// Whether it asks for fields by other names than texts, or for the names of fields.
+bool NeedsLookup(std::u16string_view script) {
   ScriptPlace place;
   for (auto const& [kind, text] : PiecesOf(script)) {
     if (kind == ScriptPiece::Kind::Code) place.Read(text);
   }
-  return !place.BuiltNames().empty();
+  return !place.BuiltNames().empty() || !place.OwnNames().empty();
 }
 
 }  // namespace
@@ -170,21 +184,35 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename, st
     auto const& [kind, text] = pieces[i];
     if (kind == ScriptPiece::Kind::Code) place.Read(text);
     if (kind == ScriptPiece::Kind::Code || kind == ScriptPiece::Kind::Remark) continue;
-    bool const isBeforeCode = i + 1 < pieces.size() && pieces[i + 1].kind == ScriptPiece::Kind::Code;
-    if (kind == ScriptPiece::Kind::Text && isBeforeCode && place.IsName(pieces[i + 1].text)) {
+    auto const next = std::find_if(pieces.begin() + ptrdiff_t(i) + 1, pieces.end(), [](ScriptPiece const& piece) {
+      return piece.kind != ScriptPiece::Kind::Remark && piece.text.find_first_not_of(u" \t\r\n") != piece.text.npos;
+    });
+    bool const isBeforeCode = next != pieces.end() && next->kind == ScriptPiece::Kind::Code;
+    if (kind == ScriptPiece::Kind::Text && isBeforeCode && place.IsName(next->text)) {
       size_t const begin = size_t(text.data() - script.data());
       changes.push_back({begin, begin + text.size(), place.TakesLists() ? RenameEach(text, rename) : rename(text)});
     }
     place.Skip();
   }
-  for (std::u16string_view const name : place.BuiltNames()) {
+  if (!lookup.empty()) {
     std::u16string const call = lookup + u"(";
-    if (lookup.empty() || name.substr(0, call.size()) == call) continue;  // which asks already
-    size_t const begin = size_t(name.data() - script.data()), end = begin + name.size();
-    changes.push_back({begin, begin, call});
-    changes.push_back({end, end, u")"});
+    std::vector<std::pair<size_t, char16_t const*>> ends;  // of what asks for names, inner ones last
+    auto const ask = [&](std::u16string_view value, char16_t const* end) {
+      size_t const place = size_t(value.data() - script.data());
+      changes.push_back({place, place, call});
+      ends.push_back({place + value.size(), end});
+    };
+    auto const beginsWithCall = [&](std::u16string_view text) { return text.substr(0, call.size()) == call; };
+    for (std::u16string_view const name : place.BuiltNames()) {
+      if (!beginsWithCall(name)) ask(name, u")");  // else it asks already
+    }
+    for (std::u16string_view const name : place.OwnNames()) {
+      size_t const begin = size_t(name.data() - script.data());
+      if (begin < call.size() || !beginsWithCall(script.substr(begin - call.size()))) ask(name, u",true)");
+    }
+    for (auto end = ends.rbegin(); end != ends.rend(); ++end) changes.push_back({end->first, end->first, end->second});
   }
-  std::sort(changes.begin(), changes.end(), [](Change const& a, Change const& b) { return a.begin < b.begin; });
+  std::stable_sort(changes.begin(), changes.end(), [](Change const& a, Change const& b) { return a.begin < b.begin; });
   std::u16string result;
   size_t copied = 0;
   for (Change const& change : changes) {
@@ -199,29 +227,26 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename, st
 void FieldReferences::Follow(NewFieldNames const& names) {
   std::vector<QorObj> actions;
   std::unordered_set<uint64_t> taken;
-  auto const take = [&](auto& waiting, std::u16string const& name) {
-    auto const found = waiting.find(name);
-    if (found == waiting.end()) return;
-    for (QorObj const action : found->second) {
+  auto const take = [&](std::vector<QorObj> const& waiting) {
+    for (QorObj const action : waiting) {
       if (taken.insert(action.value).second) actions.push_back(action);
     }
-    waiting.erase(found);
   };
   bool hasNew = false;
   for (auto const& [old, renamed] : names) {
     names_[old] = renamed;
-    take(actions_, old);
+    if (auto const found = actions_.find(old); found != actions_.end()) {
+      take(found->second);
+      actions_.erase(found);
+    }
     if (renamed.name == old) {
       changed_.erase(old);
-      continue;
-    }
-    hasNew = true;
-    changed_[old] = renamed.name;
-    std::u16string const whole = old + u".";
-    for (size_t length = 1; length <= whole.size() && !builders_.empty(); length++) {
-      take(builders_, whole.substr(0, length));
+    } else {
+      changed_[old] = renamed.name;
+      hasNew = true;
     }
   }
+  if (hasNew) take(std::exchange(builders_, {}));
   for (QorObj const action : actions) {
     if (IsDictionary(action)) Update(action);
   }
@@ -233,18 +258,11 @@ RenamedField const* FieldReferences::Find(std::u16string const& old) const {
   return found != names_.end() && IsThere(found->second.field) ? &found->second : nullptr;
 }
 
-// `part` may be the beginning of a name, or a whole one with a point.
-bool FieldReferences::IsChanged(std::u16string const& part) const {
-  bool const isWhole = part.back() == '.';
-  auto name = isWhole ? changed_.find(part.substr(0, part.size() - 1)) : changed_.lower_bound(part);
-  for (; name != changed_.end() && (isWhole || name->first.compare(0, part.size(), part) == 0); ++name) {
-    if (Find(name->first)) return true;
-    if (isWhole) return false;
-  }
-  return false;
+bool FieldReferences::HaveNewNames() const {
+  return std::any_of(changed_.begin(), changed_.end(), [this](auto const& name) { return Find(name.first); });
 }
 
-// A function that answers the new name for an old one, and others as they are.
+// A function that answers the new name for an old one, or the other way round, and others as they are.
 void FieldReferences::WriteLookup() {
   auto const quoted = [](std::u16string const& text) {
     std::u16string result = u"\"";
@@ -259,18 +277,18 @@ void FieldReferences::WriteLookup() {
     if (Find(old)) entries += (entries.empty() ? u"" : u",") + quoted(old) + u":" + quoted(name);
   }
   PutText(lookup_.action, MakeAtom("JS"),
-          u"function " + lookup_.name + u"(name){var names={" + entries +
+          u"function " + lookup_.name + u"(name,isNew){var names={" + entries +
               u"};if(name instanceof Array){var all=[];for(var i=0;i<name.length;i++)all[i]=" + lookup_.name +
-              u"(name[i]);return all}if(typeof name!=\"string\"&&typeof name!=\"number\")return name;"
+              u"(name[i],isNew);return all}if(typeof name!=\"string\"&&typeof name!=\"number\")return name;"
               u"var parts=String(name).split(\".\");"
-              u"if(names.hasOwnProperty(parts[0]))parts[0]=names[parts[0]];return parts.join(\".\")}");
+              u"if(isNew){for(var old in names)if(names[old]==parts[0]){parts[0]=old;break}}"
+              u"else if(names.hasOwnProperty(parts[0]))parts[0]=names[parts[0]];return parts.join(\".\")}");
 }
 
 std::u16string FieldReferences::UpdateScript(QorObj action, std::u16string const& script, Rename const& rename) {
-  if (!BuildsNames(script)) return RenameFields(script, rename);
-  std::vector<std::u16string> const parts = PartsIn(script);
-  if (std::none_of(parts.begin(), parts.end(), [this](std::u16string const& part) { return IsChanged(part); })) {
-    for (std::u16string const& part : parts) builders_[part].push_back(action);
+  if (!NeedsLookup(script)) return RenameFields(script, rename);
+  if (!HaveNewNames()) {
+    builders_.push_back(action);
     return RenameFields(script, rename);
   }
   if (!IsDictionary(lookup_.action)) {

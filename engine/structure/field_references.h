@@ -31,20 +31,21 @@ class FieldReferences {
   void Update(QorObj action);
   std::u16string UpdateScript(QorObj action, std::u16string const& script,
                               std::function<std::u16string(std::u16string_view name)> const& rename);
-  bool IsChanged(std::u16string const& part) const;
+  bool HaveNewNames() const;
   void WriteLookup();
 
   NewFieldNames names_;
   std::map<std::u16string, std::u16string> changed_;                 // those that differ
   std::unordered_map<std::u16string, std::vector<QorObj>> actions_;  // by the names that they have kept so far
-  // Scripts that build names, such as "Price" + i, ask a function of the document for the new ones.
+  // Scripts that build names, such as "Price" + i, ask a function of the document for the new ones, and for the old
+  // ones of those that fields tell them.
   DocumentScript lookup_;
-  std::unordered_map<std::u16string, std::vector<QorObj>> builders_;  // that do not yet, by their texts
+  std::vector<QorObj> builders_;  // that do not yet
 };
 
 // The script with these names in place of the old ones, where it asks for fields: what it compares or shows stays.
-// `rename` answers the name that a field has now. `lookup` is the function to ask for names that are built; empty:
-// none.
+// `rename` answers the name that a field has now. `lookup` is the function to ask for names that are built or
+// read; empty: none.
 std::u16string RenameFields(std::u16string_view script,
                             std::function<std::u16string(std::u16string_view name)> const& rename,
                             std::u16string const& lookup = {});

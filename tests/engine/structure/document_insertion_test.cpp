@@ -4,6 +4,7 @@
 #include "engine/base/atom.h"
 #include "engine/document/containers.h"
 #include "engine/document/document.h"
+#include "engine/structure/field_references.h"
 #include "engine/structure/layers.h"
 #include "engine/writing/writer.h"
 #include "tests/engine/document_support.h"
@@ -902,7 +903,7 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
            {"/JS(/'/; resetForm(['b', 'a']); // getField('a'))",
             "(/'/; resetForm\\(['b_2', 'a_2']\\); // getField\\('a'\\))"},
            {"/JS(submitForm({cURL: 'a', aFields: ['a']}); submitForm('a', f('a')))",
-            "(submitForm\\({cURL: 'a', aFields: ['a_2']}\\); submitForm\\('a', f\\('a'\\)\\))"},
+            "(submitForm\\({cURL: 'a', aFields: ['a_2']}\\); submitForm\\('a', namesOfForm1\\(f\\('a'\\)\\)\\))"},
            {"/JS 8 0 R", "(getField\\('b_2.c'\\))"},
            {"/S/ResetForm/Fields[(a)(b.c)(ab)]", "[(a_2)(b_2.c)(ab)]"},
            {"/S/Hide/T(a)", "(a_2)"},
@@ -960,6 +961,27 @@ TEST_F(PageCopies, BuiltNamesAreLookedUp) {
   Insert(target, PagePosition::Last, target, 2, 2);
   expect(4, "getField(namesOfForm2(namesOfForm1('a' + i)))");
   expectNames(1, "\"a1_2\":\"a1_2_2\",\"a2_2\":\"a2_2_2\"");
+}
+
+// They get those that fields have now, and tell scripts those that these know.
+TEST(FieldReferences, ScriptsAskForNamesThatTheyBuild) {
+  for (auto const& [script, expected] : std::vector<std::pair<std::u16string, std::u16string>>{
+           {u"function valueOf(n) { return getField(n).value; }",
+            u"function valueOf(n) { return getField(N(n)).value; }"},
+           {u"getField('a' /* first */)", u"getField('a_2' /* first */)"},
+           {u"resetForm([n, 'a', f.name])", u"resetForm([N(n), 'a_2', N(N(f.name,true))])"},
+           {u"getField(['a', 'b'][i])", u"getField(N(['a_2', 'b_2'][i]))"},
+           {u"submitForm({cURL: u, aFields: all})", u"submitForm({cURL: u, aFields: N(all)})"},
+           {u"event.target.name.substr(3)", u"N(event.target.name,true).substr(3)"},
+           {u"if (!getField('a').name == 'a') x", u"if (!N(getField('a_2').name,true) == 'a') x"},
+           {u"row.name = 'a'; row.name += b; row.name(); name", u"row.name = 'a'; row.name += b; row.name(); name"},
+       }) {
+    auto const rename = [](std::u16string_view name) { return std::u16string(name) + u"_2"; };
+    std::u16string const renamed = RenameFields(script, rename, u"N");
+    EXPECT_EQ(Utf16ToUtf8(expected), Utf16ToUtf8(renamed));
+    EXPECT_EQ(Utf16ToUtf8(expected), Utf16ToUtf8(RenameFields(
+                                         renamed, [](auto name) { return std::u16string(name); }, u"N")));
+  }
 }
 
 // Each copy of a form has its own where they name fields; all share those that do not.

@@ -139,6 +139,11 @@ void DrawLinkBorder(QorObj annotation, Matrix const& place, Sink& sink) {
   state.effects = std::move(effects);
   double const half = state.line.width / 2;
   Path path;
-  path.Rectangle(box->left + half, box->bottom + half, box->Width() - 2 * half, box->Height() - 2 * half);
+  if (GetName(GetEntry(style, Names::S)) == Names::U) {  // a line below
+    path.MoveTo({box->left, box->bottom + half});
+    path.LineTo({box->right, box->bottom + half});
+  } else {
+    path.Rectangle(box->left + half, box->bottom + half, box->Width() - 2 * half, box->Height() - 2 * half);
+  }
   sink.TakePath({state, path, PaintOp::Stroke, {}});
 }

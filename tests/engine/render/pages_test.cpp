@@ -630,6 +630,9 @@ TEST(RenderedPages, ShowNotesThatTheFileGivesNoLook) {
       {"/Subtype/Text/Rect[50 50 70 70]" + kRed, 54, 62, "255,0,0"},
       {"/Subtype/Text/Rect[50 50 70 70]/IRT<<>>" + kRed, 54, 62, "255,255,255"},  // read with what it answers
       {"/Subtype/Text/F 16/Rect[50 50 70 70]" + kRed, 54, 62, "255,0,0"},
+      {"/Subtype/Link/Rect[40 40 90 60]/BS<</W 4>>" + kRed, 42, 50, "255,0,0"},
+      {"/Subtype/Link/Rect[40 40 90 60]/BS<</W 4/S/U>>" + kRed, 42, 50, "255,255,255"},
+      {"/Subtype/Link/Rect[40 40 90 60]/BS<</W 4/S/U>>" + kRed, 60, 42, "255,0,0"},
   };
   for (auto const& test : kCases) {
     std::string const pdf = Page("0 0 30 100 re f", {"<<>>"}, "/Annots[<<" + test.note + ">>]");

@@ -98,13 +98,16 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
   GlyphLook const& look = LookOf(glyph);
   if (look.direction != piece.direction) return false;
   float const size = std::max(look.size, piece.size);
+  Glyph const& last = page_.glyphs[std::min(LetterOf(piece.end - 1), piece.end - 1)];
   if (std::abs(glyph.base - piece.base) > kSameBase * std::min(look.size, piece.size)) {
     // Raised and lowered letters stand beside most of the others.
+    // Those that are as large as these reach farther out, but begin where the last one ends.
     float const overlap = std::min(glyph.base + look.ascent, piece.base + piece.ascent) -
-                          std::max(glyph.base + look.descent, piece.base + piece.descent);
-    if (overlap * 2 < std::min(look.ascent - look.descent, piece.ascent - piece.descent)) return false;
+                          std::max(glyph.base + look.descent, piece.base + piece.descent),
+                least = std::min(look.ascent - look.descent, piece.ascent - piece.descent) /
+                        (std::abs(glyph.start - last.next) < kVeryPlace * size ? 3 : 2);
+    if (overlap < least) return false;
   }
-  Glyph const& last = page_.glyphs[std::min(LetterOf(piece.end - 1), piece.end - 1)];
   if (glyph.start < last.next - 0.1F * size && Hides(glyph, last)) return false;
   return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && GoesOn(last, glyph);
 }

@@ -76,6 +76,7 @@ class WordFinder {
   bool EndsWithCell(std::vector<ReadLine> const& order, size_t place) const;
   bool IsValue(Line const& line) const;
   bool AreInColumnOfValues(std::vector<ReadLine> const& order, size_t place) const;
+  bool EndsParagraph(std::vector<ReadLine> const& order, size_t place) const;
   bool MayHaveRest(std::vector<ReadLine> const& order, size_t place, bool isWithinWord) const;
   bool GoesOn(std::vector<ReadLine> const& order, size_t place);
   Word const& WordAt(size_t unit) const;
@@ -629,6 +630,16 @@ bool WordFinder::AreInColumnOfValues(std::vector<ReadLine> const& order, size_t 
          (place + 2 < order.size() && isSame(next, at(place + 2)) && IsValue(at(place + 2)));
 }
 
+// Whether the next line stands farther below a line than that does below the one before.
+bool WordFinder::EndsParagraph(std::vector<ReadLine> const& order, size_t place) const {
+  if (!place) return false;
+  Line const &above = lines_.lines[order[place - 1].line], &line = lines_.lines[order[place].line],
+             &next = lines_.lines[order[place + 1].line];
+  float const step = above.base - line.base;
+  return above.direction == line.direction && ShareWidth(above, line) && step > 0.8F * line.size &&
+         line.base - next.base > 1.25F * step;
+}
+
 // Whether the next line may have the rest of a word that ends with a hyphen. Unless small letters stand behind it, it
 // may also be the minus sign of an amount, a mark such as "B-", or that of years until now.
 bool WordFinder::MayHaveRest(std::vector<ReadLine> const& order, size_t place, bool isWithinWord) const {
@@ -640,7 +651,7 @@ bool WordFinder::MayHaveRest(std::vector<ReadLine> const& order, size_t place, b
     size_t last = place + 1;  // of its row
     while (last + 1 < order.size() && !order[last].endsRow) last++;
     bool const isAbove = next.left < line.right && lines_.lines[order[last].line].right > line.left;
-    return isBelow && isAbove && IsFull(order, place) && !EndsWithCell(order, place) &&
+    return isBelow && isAbove && !EndsParagraph(order, place) && IsFull(order, place) && !EndsWithCell(order, place) &&
            !AreInColumnOfValues(order, place);
   }
   constexpr float kFormula = 3.5F;  // ems: one may be in the next line
@@ -726,7 +737,9 @@ void WordFinder::PutBrokenWordsTogether(std::vector<ReadLine>& order) const {
   if (options_.noHyphenDetection) return;
   for (size_t i = 0; i + 2 < order.size(); i++) {
     Line const& line = lines_.lines[order[i].line];
-    if (!order[i].endsRegion || !EndsWithHyphen(line) || MayGoOnFrom(line, lines_.lines[order[i + 1].line])) continue;
+    if (!(order[i].endsRegion || EndsParagraph(order, i)) || !EndsWithHyphen(line) ||
+        MayGoOnFrom(line, lines_.lines[order[i + 1].line]))
+      continue;
     size_t const last = std::min(i + kFarthest, order.size() - 1);
     for (size_t next = i + 2; next <= last; next++) {
       Line const& other = lines_.lines[order[next].line];
@@ -823,6 +836,7 @@ bool WordFinder::IsMistaken(Hyphen const& hyphen, std::u16string_view page, size
     std::u16string const first(before), second(after);
     bool const isFirstLong = first.size() > 3, isSecondLong = second.size() > 4;  // unlike "more" and "over"
     bool const hasEnd = isFirstLong && isSecondLong && has(u'-' + second);
+    if (second.size() == 2 && behind < end) return true;  // state-of-the-art: no word is broken before two letters
     bool const mayBeName = isFirstLong && !IsSmallLetter(first[0]) && IsSmallLetter(first[1]);  // William, Williamson
     if (mayBeName) return hasEnd && has(first);
     if (hasEnd || (isFirstLong && has(first + u'-'))) return true;

@@ -102,8 +102,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone high-preci-) Tj 0 -12 Td (sion, "
             "a GREEN-) Tj 0 -12 Td (BAUM up-to-) Tj 0 -12 Td (date or at MIN-) Tj 0 -12 Td (MAX to max, IEEE-) Tj 0 "
             "-12 Td "
-            "(754) Tj"),
-       "reply, remark, alone high-precision, a GREENBAUM up-to-date or at MIN-MAX to max, IEEE-754"},
+            "(754, state-) Tj 0 -12 Td (of-the-art) Tj"),
+       "reply, remark, alone high-precision, a GREENBAUM up-to-date or at MIN-MAX to max, IEEE-754, state-of-the-art"},
       {"words whose parts stand elsewhere, the second one behind a hyphen",
        Show("(more risk, rule-based, left-over, re-) Tj 0 -12 Td (based risk-) Tj 0 -12 Td (based more-) Tj 0 -12 Td "
             "(over) Tj"),
@@ -210,6 +210,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "one two three"},
       {"a raised sign", Show("(m) Tj /F 6 Tf 4 Ts (2) Tj"), "m2"},
       {"a raised sign before a word", Show("/F 6 Tf 4 Ts (1) Tj 0 Ts /F 10 Tf (Note) Tj 60 0 Td (it) Tj"), "1Note it"},
+      {"a raised sign that is as large as the others", Show("(5) Tj 5 Ts (th) Tj 0 Ts ( row) Tj"), "5th row"},
       {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
       {"a stroke drawn before its letter",
        Show("(Pawe) Tj /Span <</ActualText <FEFF0335>>> BDC (-) Tj EMC 24 0 Td (l) Tj"), "Paweł"},
@@ -247,6 +248,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a word broken at the end of a column, and what stands above the next one",
        Show("(into) Tj 0 -12 Td (a re-) Tj 150 36 Td (Title) Tj 0 -24 Td (mark of) Tj 0 -12 Td (his) Tj"),
        "into\na remark of\nhis\nTitle"},
+      {"the same above the next paragraph",
+       Show(
+           "(into) Tj 0 -12 Td (a re-) Tj 90 12 Td (mark of) Tj 0 -12 Td (his) Tj -90 -20 Td (Now) Tj 0 -30 Td (a line "
+           "that is below both) Tj"),
+       "into\na remark of\nhis\nNow\na line that is below both"},
+      {"marks that end a paragraph", Show("(his) Tj 0 -12 Td (is AB-) Tj 0 -20 Td (Now) Tj"), "his\nis AB-\nNow"},
       {"a hyphen before a blank at the end of a line", Show("(up- ) Tj 0 -12 Td (and down) Tj"), "up-\nand down"},
       {"the same in recognised text", Show("3 Tr (a re- ) Tj 0 -12 Td (mark) Tj"), "a remark"},
       {"a word too long for its cell, where lines end with blanks",

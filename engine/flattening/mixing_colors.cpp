@@ -97,27 +97,28 @@ bool HasDefaultSpaces(Document& document, QorObj page) {
 
 }  // namespace
 
-SeenColors ColorsOf(ColorSpace const& space, bool mixes) {
-  if (space.IsIndexed() || space.IsPattern()) return space.Base() ? ColorsOf(*space.Base(), mixes) : SeenColors::None;
-  if (mixes && IsBlackInk(space)) return SeenColors::Black;
+SeenColors ColorsOf(ColorSpace const& space, bool isShadow) {
+  if (space.IsIndexed() || space.IsPattern())
+    return space.Base() ? ColorsOf(*space.Base(), isShadow) : SeenColors::None;
+  if (isShadow && IsBlackInk(space)) return SeenColors::Black;
   if (space.Family() == Names::Separation || space.Family() == Names::DeviceN) {
     return SeenColors::Cmyk | SeenColors::Spots;
   }
   return space.Components() == 4 ? SeenColors::Cmyk : space.Components() == 3 ? SeenColors::Rgb : SeenColors::None;
 }
 
-SeenColors ColorsOf(Color const& color, bool mixes) {
+SeenColors ColorsOf(Color const& color, bool isShadow) {
   ColorSpace const& space = *color.Space();
   if (!color.Pattern()) {
     double const* const inks = color.Components();
-    bool const isBlack = mixes && space.Family() == Names::DeviceCMYK && !inks[0] && !inks[1] && !inks[2];
-    return isBlack ? SeenColors::Black : ColorsOf(space, mixes);
+    bool const isBlack = isShadow && space.Family() == Names::DeviceCMYK && !inks[0] && !inks[1] && !inks[2];
+    return isBlack ? SeenColors::Black : ColorsOf(space, isShadow);
   }
-  if (!color.Pattern()->IsShading()) return ColorsOf(space, mixes) | SeenColors::Tiles;
+  if (!color.Pattern()->IsShading()) return ColorsOf(space, isShadow) | SeenColors::Tiles;
   SeenColors seen = SeenColors::Tiles;
   Attempt([&] {
     QorObj const shading = GetEntry(color.Pattern()->Object(), Names::Shading);
-    seen = ColorsOf(*ColorSpace::From(GetEntry(shading, Names::ColorSpace)), mixes);
+    seen = ColorsOf(*ColorSpace::From(GetEntry(shading, Names::ColorSpace)), isShadow);
   });
   return seen;
 }

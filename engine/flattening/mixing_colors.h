@@ -21,14 +21,15 @@ enum class SeenColors : uint8_t {
   Rgb = 0x1,
   Cmyk = 0x2,  // spots, too
   Spots = 0x4,
-  Black = 0x8,   // ink of something transparent, which darkens RGB colors as well
+  Black = 0x8,   // ink alone, of a shadow, which darkens RGB colors as well
   Tiles = 0x10,  // with colors of their own
 };
 template <>
 struct IsFlags<SeenColors> : std::true_type {};
 
-SeenColors ColorsOf(ColorSpace const& space, bool mixes);  // also of what a palette or a pattern has
-SeenColors ColorsOf(Color const& color, bool mixes);
+// Also of what a palette or a pattern has.
+SeenColors ColorsOf(ColorSpace const& space, bool isShadow);
+SeenColors ColorsOf(Color const& color, bool isShadow);
 
 struct MixingColors {
   PageBitmap::Format format = PageBitmap::Rgb;

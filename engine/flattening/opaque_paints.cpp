@@ -33,7 +33,9 @@ class Mixer {
 
   // What the thing's color becomes on that one.
   Color Mix(MixingThing const& thing, bool isStroke, Shade const& below) {
-    MixingColors const& colors = colors_.For(page_, thing.colors);
+    Color const& own = isStroke ? thing.state.stroke : thing.state.fill;
+    SeenColors const backdropColors = below.color ? ColorsOf(*below.color, false) : SeenColors::None;
+    MixingColors const& colors = colors_.For(page_, ColorsOf(own, true) | backdropColors);
     PixelColors const& pixels = PixelsOf(colors);
     Effects const& effects = *thing.state.effects;
     Pixel above{}, backdrop{}, result{};
@@ -41,7 +43,7 @@ class Mixer {
     auto const convert = [&](Color const& color, GraphicState const& state, Pixel& pixel) {
       pixels.Convert(*color.Space(), color.Components(), state, pixel.data());
     };
-    convert(isStroke ? thing.state.stroke : thing.state.fill, thing.state, above);
+    convert(own, thing.state, above);
     if (below.color) {
       convert(*below.color, below.state ? *below.state : plain_, backdrop);
       result = backdrop;  // which blending spoils

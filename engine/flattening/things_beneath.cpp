@@ -28,10 +28,9 @@ struct Thing {
   Box box;
   uint32_t size = 0;
   size_t textObject = 0;
-  bool isPlain = true;      // in colors that are known
-  bool canBeShown = false;  // in a pattern
-  bool isFull = false;      // covers all of its box with one color
-  SeenColors colors = SeenColors::None;
+  bool isPlain = true;       // in colors that are known
+  bool canBeShown = false;   // in a pattern
+  bool isFull = false;       // covers all of its box with one color
   size_t mixing = SIZE_MAX;  // its place among those that mix
 };
 
@@ -201,13 +200,12 @@ class BeneathFinder : public Sink {
     return box;
   }
 
-  bool HasPlainColors(GraphicState const& state, PaintOp paint, bool mixes, SeenColors& seen) const {
+  bool HasPlainColors(GraphicState const& state, PaintOp paint) const {
     bool isPlain = IsNull(state.effects->transfer);
     auto const look = [&](Color const& color, bool overprints) {
       ColorSpace const& space = *color.Space();
       if (space.IsPattern() || PixelColors::PaintsNothing(space)) return void(isPlain = false);
       isPlain = isPlain && !(overprints && (Has(ColorsOf(space, false), SeenColors::Cmyk) || pageComponents_ == 4));
-      seen |= ColorsOf(color, mixes);
     };
     if (Fills(paint)) look(state.fill, state.effects->fillOverprint);
     if (Strokes(paint)) look(state.stroke, state.effects->strokeOverprint);
@@ -232,10 +230,9 @@ class BeneathFinder : public Sink {
     thing.isFull = thing.isFull && Leaves(state.clip, thing.box);
     if (thing.box.Width() < kThin) thing.box.left -= kThin / 2, thing.box.right += kThin / 2;
     if (thing.box.Height() < kThin) thing.box.bottom -= kThin / 2, thing.box.top += kThin / 2;
-    bool const mixes = mixing_.Mixes(painted) || (group_ && group_->mixes);
-    thing.isPlain = thing.isPlain && HasPlainColors(state, paint, mixes, thing.colors);
+    thing.isPlain = thing.isPlain && HasPlainColors(state, paint);
     thing.canBeShown = HasSimpleClip(state.clip, thing);
-    if (mixes) {
+    if (mixing_.Mixes(painted) || (group_ && group_->mixes)) {
       thing.isPlain = thing.isPlain && Mix(thing, painted.range, state, paint);
       thing.isFull = thing.isFull && thing.isPlain && found_.mixing.back().below.empty();
       if (!thing.isPlain && group_ && group_->mixes) group_->isLost = true;
@@ -260,7 +257,7 @@ class BeneathFinder : public Sink {
     bool const overprints =
         (Fills(paint) && state.effects->fillOverprint) || (Strokes(paint) && state.effects->strokeOverprint);
     if (otherSpace_ || overprints || !HasConstantEffects(*state.effects)) return false;
-    MixingThing found{things_.size(), place_.Of(range), thing.box, state, paint, thing.colors};
+    MixingThing found{things_.size(), place_.Of(range), thing.box, state, paint};
     found.state.clip = {};
     found.state.text = {};
     bool const isIsolated = !isolated_.empty();
@@ -285,7 +282,6 @@ class BeneathFinder : public Sink {
     if (allBytes_ > kMostOfPage) return false;
     bool const isOutlined = thing.textObject && Strokes(paint);  // which some readers draw black when it has a pattern
     if (isOutlined && !found.below.empty()) return false;
-    thing.colors = found.colors;
     thing.mixing = found_.mixing.size();
     found_.mixing.push_back(std::move(found));
     return true;
@@ -311,7 +307,6 @@ class BeneathFinder : public Sink {
       bool const isFull = below.isFull && below.box.Grown(kHair).Intersection(thing.box) == thing.box;
       if (!below.isPlain || !(isFull || below.canBeShown)) return false;
       if (below.mixing != SIZE_MAX && !CanMixAgain(*found.state.effects)) return false;
-      found.colors |= below.colors;
       if (isFull) {
         found.base = i;
         break;

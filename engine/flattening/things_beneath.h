@@ -20,7 +20,6 @@ struct MixingThing {
   Box box;
   GraphicState state;  // with the opacity and blending of a group that is one with it
   PaintOp paint;
-  SeenColors colors;               // of all that mixes
   size_t base = kPaper;            // one thing that covers all of its box
   std::vector<size_t> below = {};  // what lies on that, in the order of painting
   size_t size = 0;                 // about so many bytes spell them

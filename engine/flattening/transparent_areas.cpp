@@ -86,9 +86,8 @@ class AreaFinder : public Sink {
       what = kRectangle;
     }
     if (Fills(path.paint) && path.state.fill.Space()->IsPattern()) what = kFine;
-    bool const mixes = mixing_.Mixes(path);
-    SeenColors const colors = ColorsOf(path.state, Fills(path.paint), Strokes(path.paint), mixes);
-    Take(path.range, path.state, box, what, colors, mixes);
+    SeenColors const colors = ColorsOf(path.state, Fills(path.paint), Strokes(path.paint));
+    Take(path.range, path.state, box, what, colors, mixing_.Mixes(path));
   }
 
   void TakeText(ShownText const& text) override {
@@ -108,9 +107,8 @@ class AreaFinder : public Sink {
       box.Add(Point{letter.right, letter.top} + advance);
     });
     TextRenderMode const mode = text.state.text.mode;
-    bool const mixes = mixing_.Mixes(text);
-    SeenColors const colors = ColorsOf(text.state, Fills(mode), Strokes(mode), mixes);
-    Take(text.range, text.state, box, kFine, colors, mixes);
+    SeenColors const colors = ColorsOf(text.state, Fills(mode), Strokes(mode));
+    Take(text.range, text.state, box, kFine, colors, mixing_.Mixes(text));
   }
 
   Box const& BoxOf(Ref<Font> const& font, FontCode code) {
@@ -125,7 +123,6 @@ class AreaFinder : public Sink {
   void TakeImage(ShownImage const& shown) override {
     uint8_t what = 0;
     SeenColors colors = SeenColors::None;
-    bool const mixes = mixing_.Mixes(shown);
     TransparentArea::Picture picture{shown.state.matrix};
     Attempt([&] {
       Image const image = ImageOf(shown);
@@ -134,16 +131,19 @@ class AreaFinder : public Sink {
       };
       picture.width = count(Names::Width, image.shape.width), picture.height = count(Names::Height, image.shape.height);
       what = image.isStencil ? kFine : kPhotograph;
-      colors = image.isStencil ? ColorsOf(shown.state, true, false, mixes) : ::ColorsOf(*image.space, mixes);
+      bool const isSoft = !IsNull(image.softMask) || image.softMaskInData || IsSoft(shown.state);
+      colors = image.isStencil ? ColorsOf(shown.state, true, false) : ::ColorsOf(*image.space, isSoft);
     });
-    Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, colors, mixes, picture);
+    Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, colors, mixing_.Mixes(shown),
+         picture);
   }
 
   void TakeShading(PaintedShading const& shading) override {
     SeenColors colors = SeenColors::None;
-    bool const mixes = mixing_.Mixes(shading);
-    Attempt([&] { colors = ::ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace)), mixes); });
-    Take(shading.range, shading.state, pageBox_, kPhotograph, colors, mixes);
+    Attempt([&] {
+      colors = ::ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace)), IsSoft(shading.state));
+    });
+    Take(shading.range, shading.state, pageBox_, kPhotograph, colors, mixing_.Mixes(shading));
   }
 
   bool BeginForm(PlacedForm const& form) override {
@@ -154,13 +154,14 @@ class AreaFinder : public Sink {
       Box const box = own ? own->Transformed(form.matrix * form.state.matrix) : pageBox_;
       Take(form.range, form.state, box, 0, SeenColors::None, true);
     }
+    if (mixes) isInSoftForm_ = IsSoft(form.state);
     if (mixes || inMixingForm_) inMixingForm_++;
     place_.Enter(form.range);
     texts_.push_back(std::exchange(isInText_, false));
     return true;
   }
   void EndForm(PlacedForm const&) override {
-    if (inMixingForm_) inMixingForm_--;
+    if (inMixingForm_ && !--inMixingForm_) isInSoftForm_ = false;
     place_.Leave();
     isInText_ = texts_.back();
     texts_.pop_back();
@@ -313,10 +314,10 @@ class AreaFinder : public Sink {
            (thing.top < area.top + kHair && thing.top < pageBox_.top - kHair);
   }
 
-  SeenColors ColorsOf(GraphicState const& state, bool fills, bool strokes, bool mixes) const {
-    mixes = mixes || inMixingForm_;
-    return (fills ? ::ColorsOf(state.fill, mixes) : SeenColors::None) |
-           (strokes ? ::ColorsOf(state.stroke, mixes) : SeenColors::None);
+  bool IsSoft(GraphicState const& state) const { return isInSoftForm_ || !IsNull(state.effects->softMask); }
+  SeenColors ColorsOf(GraphicState const& state, bool fills, bool strokes) const {
+    return (fills ? ::ColorsOf(state.fill, IsSoft(state)) : SeenColors::None) |
+           (strokes ? ::ColorsOf(state.stroke, IsSoft(state)) : SeenColors::None);
   }
 
   GlyphBoxes glyphs_;
@@ -338,6 +339,7 @@ class AreaFinder : public Sink {
   std::vector<Found> found_;
   size_t openCount_ = 0;
   int inMixingForm_ = 0;  // how many forms deep
+  bool isInSoftForm_ = false;
   bool isInText_ = false, isInPath_ = false;
   std::vector<bool> texts_;  // of the contents around
   std::vector<bool> marks_;

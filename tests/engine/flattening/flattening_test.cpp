@@ -229,6 +229,23 @@ TEST(FlatTransparency, CoversOnlyWhatChanges) {
   EXPECT_EQ(painted.box.Grown(-0.3).Intersection({50, 50, 70, 70}), painted.box.Grown(-0.3));
 }
 
+// Else four plates have to meet for a gray letter.
+TEST(FlatTransparency, KeepsBlackInkAlone) {
+  for (char const* const content :
+       {"0 0 1 rg 0 0 60 200 re f /Half gs 0 0 0 1 k 20 60 150 60 re f",
+        "q /Fade gs 1 0 0 rg 20 20 60 80 re f Q /Half gs 0 0 0 1 k BT /F 99 Tf 50 60 Td (EEE) Tj ET",
+        "100 0 0 100 0 20 cm /Image Do /Half gs 0 0 0 1 k .5 .5 1.2 .4 re f"}) {
+    SCOPED_TRACE(content);
+    TestDocument const opened(PagesWith(content));
+    ThrowErrors const throws;
+    Flatten(opened);
+    Seen const seen = Look(Document::Of(opened.doc), 0, PageBitmap::Inks);
+    int colored = 0;  // to the right of all other things
+    for (size_t i = 0; i < seen.pixels.size(); i++) colored += i / 4 % kSide > 110 && seen.pixels[i];
+    EXPECT_EQ(colored, 0);
+  }
+}
+
 // As the points of a chart: each picture takes painting the whole page twice.
 TEST(FlatTransparency, MakesOnePictureOfWhatIsCrowded) {
   std::string content = "/Fade gs 1 0 0 rg ";

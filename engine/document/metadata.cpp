@@ -69,6 +69,15 @@ std::string ReadPacket(QorObj owner) {
   return MendXml(isUtf16 ? Utf16ToUtf8(DecodeTextString(bytes)) : std::move(bytes));
 }
 
+bool NeedsEmbeddedFonts(Document& document) {
+  bool isNamed = false;
+  MeetsDamage([&] {
+    std::string const text = ReadPacket(document.Store().Catalog());
+    for (char const* const label : {"pdfaid", "pdfuaid"}) isNamed |= text.find(label) != text.npos;
+  });
+  return isNamed;
+}
+
 namespace {
 
 // The document's own packet, once it was written.

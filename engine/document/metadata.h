@@ -14,6 +14,9 @@
 std::string ReadPacket(QorObj owner);
 void WritePacket(QorObj owner, std::string const& text);
 
+// Whether it says that it follows PDF/A or PDF/UA, which want all fonts embedded that anything is written in.
+bool NeedsEmbeddedFonts(Document& document);
+
 // Writes when the document was saved last: in the information dictionary and in XMP, where it has them.
 void EditDates(Document& document, time_t now, Edits& edits);
 

@@ -38,7 +38,7 @@ class FieldLook {
  public:
   FieldLook(Document& document, QorObj widget);
 
-  QorObj Make(std::optional<Atom> state);
+  QorObj Make(std::optional<Atom> state, FieldFont fonts);
   QorObj MakeText(Box const& box);  // of a note
 
  private:
@@ -311,7 +311,7 @@ void FieldLook::MarkValue(size_t first) {
   elements.push_back(value);
 }
 
-QorObj FieldLook::Make(std::optional<Atom> state) {
+QorObj FieldLook::Make(std::optional<Atom> state, FieldFont fonts) {
   Atom const type = GetName(Entry(Names::FT));
   bool const isButton = type == Names::Btn;
   if ((type != Names::Tx && type != Names::Ch && !isButton) || !(whole_.right > 0) || !(whole_.top > 0)) return {};
@@ -322,6 +322,7 @@ QorObj FieldLook::Make(std::optional<Atom> state) {
     if (state.value_or(StateOf(widget_)) != Names::Off) AddMark();
   } else {
     font_ = FontCalled(appearance_.font, {Entry(Names::DR), GetEntry(form_, Names::DR)});
+    if (fonts == FieldFont::Embedded && !font_->IsEmbedded()) font_ = FontCalled(font_->Name(), {});
     if (isButton) {
       AddLine(ReadText(GetEntry(look_, Names::CA)), TextAlign::Center);
     } else if (type == Names::Tx) {
@@ -352,8 +353,8 @@ QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box) {
   return FieldLook(document, annotation).MakeText(box);
 }
 
-QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state) {
+QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state, FieldFont fonts) {
   if (GetName(GetEntry(widget, Names::Subtype)) != Names::Widget) return {};
   ShowTemporarilyFor(document.Store().Handle());
-  return FieldLook(document, widget).Make(state);
+  return FieldLook(document, widget).Make(state, fonts);
 }

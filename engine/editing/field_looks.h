@@ -10,6 +10,8 @@
 
 // A form XObject as high and wide as the widget's rectangle: background, border and value. Null for what is no field,
 // and for one that shows nothing. A button can be shown in another state than its own.
-QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state = {});
+enum class FieldFont : bool { AsNamed, Embedded };  // the second also where the form's own font is not
+QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state = {},
+                     FieldFont fonts = FieldFont::AsNamed);
 // The text alone of a note that is text on the page, set into a box of that size.
 QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box);

@@ -14,6 +14,7 @@
 #include "engine/color/values.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/containers.h"
+#include "engine/document/metadata.h"
 #include "engine/document/page_additions.h"
 #include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
@@ -163,11 +164,13 @@ bool FilledFields::HasOldSign(QorObj button) const {
 // With what they show when they are pressed. Answers whether all are made.
 bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put) {
   QorDoc const store = document_.Store().Handle();
+  // Archives need not have fonts that nothing is written in so far.
+  FieldFont const fonts = !widgets.empty() && NeedsEmbeddedFonts(document_) ? FieldFont::Embedded : FieldFont::AsNamed;
   std::vector<QorObj> looks;  // null: it shows nothing
   bool areAllMade = true;     // else they are left to viewers, for want of a font or of a library
   for (QorObj const widget : widgets) {
     QorObj form;
-    areAllMade &= Attempt([&] { form = BringInto(store, MakeFieldLook(document_, widget)); });
+    areAllMade &= Attempt([&] { form = BringInto(store, MakeFieldLook(document_, widget, {}, fonts)); });
     if (form) made_.insert(form.value);
     looks.push_back(form ? NewDictionary(store) : QorObj());
     if (form) PutEntry(looks.back(), Names::N, form);

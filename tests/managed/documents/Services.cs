@@ -119,7 +119,19 @@ trailer <</Root 1 0 R>>");
       copy.Root["OutputIntents"] = null;
       stamp(1)(copy);
     };
+    // A field with a font that is not embedded, since nothing was written in it.
+    Action<Document> fillIn = copy => {
+      Func<string, PDFName> name = text => new PDFName(text, copy, false);
+      var font = new PDFDict(copy, true) { ["Type"] = name("Font"), ["Subtype"] = name("Type1"), ["BaseFont"] = name("Helvetica") };
+      var field = new Annotation(copy.Pages[0], "Widget", new Rect(9, 9, 99, 29)).PDFDict;
+      field["FT"] = name("Tx");
+      field["DA"] = new PDFString("/Helv 9 Tf", copy, false, false);
+      field["DR"] = new PDFDict(copy, false) { ["Font"] = new PDFDict(copy, false) { ["Helv"] = font } };
+      field["V"] = new PDFString("Paris", copy, false, false);
+    };
     var cases = new[] {
+      new { Type = PdfAType.A1b, Change = fillIn, Follows = true },
+      new { Type = PdfAType.A2b, Change = fillIn, Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(0.5f), Follows = false },
       new { Type = PdfAType.A2b, Change = stamp(0.5f), Follows = true },

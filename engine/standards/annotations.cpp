@@ -18,6 +18,7 @@
 #include "engine/standards/conforming.h"
 #include "engine/structure/file_specifications.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/looks.h"
 #include "engine/structure/shared_annotations.h"
 #include "engine/structure/signatures.h"
 
@@ -225,7 +226,40 @@ class AnnotationsOfPage {
   std::unordered_map<uint64_t, QorObj> plainLooks_;
 };
 
+// Notes that callers put into an archive without a look get the one that viewers would give them.
+class NewNotes : public DocumentPart {
+ public:
+  explicit NewNotes(Document& document) : document_(document) {}
+
+  void Add(Additions& additions) override {
+    std::vector<QorObj> notes;
+    for (QorObj const changed : document_.Store().ChangedObjects()) {
+      bool const isNote = IsDictionary(changed) && HasEntry(changed, Names::Rect) && HasEntry(changed, Names::Subtype);
+      if (isNote && !HasNormalLook(changed)) notes.push_back(changed);
+    }
+    std::optional<Standard> const standard = notes.empty() ? std::nullopt : NamedStandard(document_);
+    if (!standard || !standard->IsForArchives() || standard->IsOld()) return;
+    std::vector<QorObj> looks;  // all before the first comes into the document, so that they share their fonts
+    for (QorObj const note : notes) {
+      looks.emplace_back();
+      Attempt([&] { looks.back() = MakePlainLook(Document::Temporary(), note); });
+    }
+    for (size_t i = 0; i < notes.size(); i++) {
+      if (IsNull(looks[i])) continue;
+      QorObj const look = NewDictionary({});
+      PutEntry(look, Names::N, BringInto(document_.Store().Handle(), looks[i]));
+      additions.Put(notes[i], Names::AP, look);
+      additions.Put(notes[i], Names::Rect, GetEntry(looks[i], Names::BBox));
+    }
+  }
+
+ private:
+  Document& document_;
+};
+
 }  // namespace
+
+void GiveNewNotesLooks() { Document::GiveEach<NewNotes>(); }
 
 std::string FaultOfAnnotation(QorObj annotation, Standard standard) {
   if (!IsGoodDictionary(annotation)) return {};  // nobody takes it for one

@@ -31,6 +31,7 @@ void ConformStateNames(Document& document);
 
 // Draws annotations that the standard forbids into their pages.
 void ConformAnnotations(Document& document, Standard standard);
+void GiveNewNotesLooks();  // from now on, to those that callers put into archives without any
 
 // Makes documents opaque for standards without transparency.
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options);

@@ -348,6 +348,7 @@ void FillStandardSlots() {
   Fill(PDFProcessor::End, [] {});
   Fill(PDFProcessor::GetReason, [] { return Part<Refusal>().reason.c_str(); });
   StandardCheck::beforeSaving = CheckBeforeSaving;
+  GiveNewNotesLooks();
   Fill(PDFProcessor::GetNewFault, [](CoreDoc doc) {
     Document* const document = Document::Find(doc);  // which a procedure of the save may have closed
     return document ? document->Part<CheckedChanges>().newFault.c_str() : "";

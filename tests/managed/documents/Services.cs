@@ -136,7 +136,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A1b, Change = stamp(0.5f), Follows = false },
       new { Type = PdfAType.A2b, Change = stamp(0.5f), Follows = true },
       new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => new SquareAnnotation(copy.Pages[0], new Rect(9, 9, 99, 99))),
-            Follows = false },
+            Follows = true },  // it gets a look
       new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => copy.Secure(Permissions.Print, "owner", "")),
             Follows = false },
       new { Type = PdfAType.A2b, Change = stampInInk, Follows = false },  // which its output does not define

@@ -73,6 +73,7 @@ void RemoveLabel(Document& document);
 
 // That people can read it who don't see it: PDF/UA, and level "a" of PDF/A.
 bool IsNamedAccessible(Document& document);
+bool HasLostTitle(Document& document);  // which PDF/UA asks for, if the document names that
 void RemoveAccessibleLabel(Document& document);
 std::optional<Standard> NamedStandard(Document& document);  // nothing: none, or one that nobody here knows
 

@@ -15,6 +15,7 @@ constexpr char kArchive[] = "http://www.aiim.org/pdfa/ns/id/", kPrint[] = "http:
                kPdf[] = "http://ns.adobe.com/pdf/1.3/";
 
 constexpr XmpPath kPart{kArchive, "pdfaid", "part"}, kConformance{kArchive, "pdfaid", "conformance"},
+    kRevision{kArchive, "pdfaid", "rev"}, kTitle{"http://purl.org/dc/elements/1.1/", "dc", "title"},
     kPrintVersion{kPrint, "pdfxid", "GTS_PDFXVersion"},
     kAccessible{"http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part"};
 
@@ -97,6 +98,13 @@ bool IsNamedAccessible(Document& document) {
     isNamed = !packet.Get(kAccessible).empty() || packet.Get(kConformance) == "A";
   });
   return isNamed;
+}
+
+bool HasLostTitle(Document& document) {
+  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
+  if (!IsDictionary(info) || !HasChanged(info, Names::Title)) return false;
+  XmpPacket const packet(ReadPacket(document.Store().Catalog()));
+  return !packet.Get(kAccessible).empty() && packet.Get(kTitle).empty();
 }
 
 void RemoveAccessibleLabel(Document& document) {

@@ -91,10 +91,12 @@ bool KeepsAccess(Document& document) {
     if (IsNew(changed) || IsDescription(document, changed)) continue;
     if (!IsDictionary(changed)) return false;
     for (Atom const key : ChangedKeys(changed)) {
-      if (!IsOneOf(key, {"Metadata",   "Outlines", "Names",         "Dests", "PageLabels", "PageMode",
-                         "PageLayout", "AF",       "OpenAction",    "V",     "AS",         "AP",
-                         "M",          "I",        "First",         "Last",  "Next",       "Prev",
-                         "Count",      "Title",    "OutputIntents", "URI",   "Collection"}))
+      bool const isGone = key == Names::Lang && !HasEntry(changed, key);
+      if (isGone ||
+          !IsOneOf(key, {"Metadata", "Outlines",   "Names", "Dests",  "PageLabels", "PageMode", "PageLayout",
+                         "AF",       "OpenAction", "V",     "AS",     "AP",         "M",        "I",
+                         "First",    "Last",       "Next",  "Prev",   "Count",      "Title",    "OutputIntents",
+                         "URI",      "Collection", "Lang",  "Rotate", "CropBox"}))
         return false;
     }
   }
@@ -231,7 +233,7 @@ bool CheckBeforeSaving(Document& document) {
   bool const isAsOpened =
       !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
   bool const hasNews = !isAsOpened && document.ChangeCount() != checked.count;
-  if (hasNews && IsNamedAccessible(document) && !KeepsAccess(document)) {
+  if (hasNews && IsNamedAccessible(document) && (!KeepsAccess(document) || HasLostTitle(document))) {
     RemoveAccessibleLabel(document);
     checked.newFault = "What is new in it may be hidden from people who do not see it";
   }

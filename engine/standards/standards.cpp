@@ -119,8 +119,44 @@ std::string FaultOfCatalog(Document& document) {
   return {};
 }
 
-// The pages that are new or show something new. Parts that they share are walked once.
+// Nothing that pages show: the order of pages and bookmarks, for example.
+bool IsOffPages(Document& document, QorObj changed) {
+  if (changed == document.Store().Catalog() || IsDescription(document, changed)) return true;
+  if (!IsDictionary(changed)) return false;
+  std::vector<Atom> const keys = ChangedKeys(changed);
+  return std::all_of(keys.begin(), keys.end(), [](Atom key) {
+    return IsOneOf(key, {"Kids", "Count", "Parent", "First", "Last", "Next", "Prev", "Title"});
+  });
+}
+
+// The pages that are new or show something new, if what has changed tells that by itself. What is new is there for old
+// objects that have changed.
+std::optional<std::vector<QorObj>> PagesThatSaySo(Document& document) {
+  Pages& pages = document.Part<Pages>();
+  std::vector<QorObj> found;
+  std::unordered_set<uint64_t> known;  // these, and the annotations on them
+  auto const add = [&](QorObj page) {
+    if (!known.insert(page.value).second) return;
+    found.push_back(page);
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      known.insert(annotation.value);
+      return true;
+    });
+  };
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    bool const isPage = GetName(GetEntry(changed, Names::Type)) == Names::Page && pages.IndexOf(changed) >= 0;
+    if (isPage) add(changed);
+    if (isPage || IsNew(changed) || IsOffPages(document, changed)) continue;
+    QorObj const page = IsDictionary(changed) ? GetEntry(changed, Names::P) : QorObj();
+    if (IsDictionary(page) && pages.IndexOf(page) >= 0) add(page);
+    if (!known.count(changed.value)) return std::nullopt;
+  }
+  return found;
+}
+
+// Else all pages tell what they show. Parts that they share are walked once.
 std::vector<QorObj> ChangedPages(Document& document) {
+  if (std::optional<std::vector<QorObj>> const known = PagesThatSaySo(document)) return *known;
   std::vector<QorObj> const pages = document.Part<Pages>().All();
   std::unordered_set<uint64_t> arePages;
   for (QorObj const page : pages) arePages.insert(page.value);

@@ -82,7 +82,7 @@ void RemoveLabel(Document& document) {
   QorObj const catalog = document.Store().Catalog();
   if (std::string const text = ReadPacket(catalog); !text.empty()) {
     XmpPacket packet(text);
-    for (XmpPath const& path : {kPart, kConformance, kPrintVersion}) packet.Set(path, "");
+    for (XmpPath const& path : {kPart, kConformance, kRevision, kPrintVersion}) packet.Set(path, "");
     WritePacket(catalog, packet.Text());
   }
   QorObj const info = document.Store().InfoDictionary();
@@ -130,6 +130,8 @@ std::optional<Standard> NamedStandard(Document& document) {
   if (part == "1") return Standard{Standard::A1, needsCharacters};
   if (part == "2") return Standard{Standard::A2, needsCharacters};
   if (part == "3") return Standard{Standard::A3, needsCharacters};
+  // Only some of these may have attachments of all kinds.
+  if (part == "4") return Standard{conformance.empty() ? Standard::A2 : Standard::A3, true, true};
   QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
   if (print.empty()) print = GetString(GetEntry(info, KeyIn(info, "GTS_PDFXVersion")));
   std::string const kind = print.substr(0, 7);

@@ -221,8 +221,18 @@ std::vector<std::string> FaultsBefore(Document& document, Standard standard) {
   return FaultsOf(before.document, standard);
 }
 
+// The newest archives say everything in XMP, and elsewhere only when they were changed, for programs with data of their
+// own in them.
+bool HasOldInformation(Document& document) {
+  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
+  bool const isForPrograms = HasEntry(document.Store().Catalog(), Names::PieceInfo);
+  return !EnumerateEntries(IsDictionary(info) ? info : QorObj(),
+                           [&](QorObj key, QorObj) { return isForPrograms && GetName(key) == Names::ModDate; });
+}
+
 std::string FaultOfChanges(Document& document, Standard standard) {
   if (document.EncryptionToSave()) return "It is encrypted";
+  if (standard.isForPdf2 && HasOldInformation(document)) return "It says something outside of its XMP";
   if (standard.IsForArchives()) {
     std::string const property = DescribeProperties(document);
     if (!property.empty()) return "Archives cannot describe the property " + property;

@@ -13,6 +13,7 @@
 struct Standard {
   enum Kind : uint8_t { A1, A2, A3, X1a, X3, X4 } kind;
   bool needsCharacters = false;  // each letter tells which character it is: the "u" of PDF/A
+  bool isForPdf2 = false;        // PDF/A-4, of which the rules for content are those of its forerunners
 
   bool IsForArchives() const { return kind <= A3; }
   // Whether it was made when PDF had no transparency, layers or packed objects, or before all programs knew them.

@@ -129,7 +129,13 @@ trailer <</Root 1 0 R>>");
       field["DR"] = new PDFDict(copy, false) { ["Font"] = new PDFDict(copy, false) { ["Helv"] = font } };
       field["V"] = new PDFString("Paris", copy, false, false);
     };
+    // The newest archives say it in XMP alone.
+    Action<Document> nameNewest = copy => {
+      copy.SetXMPMetadataProperty("http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part", "4");
+      copy.SetInfo("Project", "North");
+    };
     var cases = new[] {
+      new { Type = PdfAType.A3b, Change = nameNewest, Follows = false },
       new { Type = PdfAType.A1b, Change = fillIn, Follows = true },
       new { Type = PdfAType.A2b, Change = fillIn, Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },

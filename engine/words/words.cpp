@@ -473,6 +473,12 @@ bool BeginsScottishName(std::u16string_view text) {
   return text.substr(begin) == u"Mc" || text.substr(begin) == u"Mac";
 }
 
+// Whether a word before it shares the end of one behind it: "Vor- und Nachteile", "low- and middle-income". None of
+// these ends a broken word.
+bool HasNoRest(std::u16string_view next) {
+  return next == u"and" || next == u"und" || next == u"oder" || next == u"och";
+}
+
 // Whether all letters are capitals. Codes with digits are no words.
 bool IsInCapitals(std::u16string_view text) {
   return std::none_of(text.begin(), text.end(), [](char16_t unit) {
@@ -686,6 +692,7 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
              isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part));
   bool const isWithinWord = isInWord || endsSoftly_ || (IsLetter(before) && hasNoCase);
   std::u16string const rest = FirstWordOf(*next);
+  if (!endsSoftly_ && HasNoRest(rest)) return false;
   if ((!isWithinWord && EndsAsNumber(text, rest)) || !MayHaveRest(order, place, isWithinWord)) return false;
   bool const mayBeBroken = isInWord && EndsWithinPart(part);
   bool const isInAddress = mayBeBroken && (IsAddress(text) || IsAddress(rest));

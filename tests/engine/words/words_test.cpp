@@ -244,6 +244,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a word that goes on on the next page, above a footer", Show("(an expendi-) Tj 0 -40 Td (page 12) Tj"),
        "an expendi-\npage 12"},
       {"a double name", Show("(Anne Lee-Smither-) Tj 0 -12 Td (son) Tj"), "Anne Lee-Smitherson"},
+      {"words that share an end", Show("(low-) Tj 0 -12 Td (and high-minded) Tj"), "low-\nand high-minded"},
       {"several hyphens", Show("(an up-to-) Tj 0 -12 Td (date list) Tj"), "an up-to-date list"},
       {"a word broken at the end of a column, and what stands above the next one",
        Show("(into) Tj 0 -12 Td (a re-) Tj 150 36 Td (Title) Tj 0 -24 Td (mark of) Tj 0 -12 Td (his) Tj"),

@@ -211,6 +211,11 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   constexpr std::u16string_view kNew[] = {u"",  u"", u"‚", u"‹", u"›", u"“",  u"”",  u"„",  u"«",   u"»",  u"–",
                                           u"—", u"", u"",  u"ı", u"ȷ", u"ff", u"fi", u"fl", u"ffi", u"ffl"};
   static_assert(std::size(kOld) == kLast - kFirst + 1 && std::size(kNew) == std::size(kOld));
+  // From 128 on: of Latin letters, and of fonts that have nothing but signs.
+  constexpr std::u16string_view kLetters = u"ĂĄĆČĎĚĘĞĹĽŁŃŇŊŐŔŘŚŠŞŤŢŰŮŸŹŽŻĲİđ§ăąćčďěęğĺľłńňŋőŕřśšşťţűůÿźžżĳ¡¿£",
+                                kSigns = u"˘ˇ˝˵†‡‖‰•℃$¢ƒ₡₩₦₲₱₤℞‽⸘₫™‱¶฿№⁒℮◦℠⁅⁆¢£¤¥¦§¨©ªↄ¬℗®¯°±²³´µ¶·※¹º√¼½¾€";
+  constexpr uint32_t kUpper = 128, kUpperLetters = 192;
+  static_assert(kLetters.size() == kUpperLetters - kUpper && kSigns.size() == kLetters.size());
   GlyphNames const& names = GlyphNamesByCode().byCode;
   auto const numberOf = [&](uint32_t place) {
     std::string_view name = names[place];
@@ -228,12 +233,33 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
     bool const areCounted = names[i] == "0" && names[i + 1] == "1" && names[i + 2] == "2";
     if (areCounted && i != '0') return {};
   }
-  if (letter < kFirst || letter > kLast) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[letter]);
   bool isOld = false;  // the new encoding has nothing there that anybody uses
-  for (uint32_t i = 0; i < kNone && !isOld; i++) {
-    isOld = numberOf(i) >= 11 && numberOf(i) <= 15 && !IsNull(font.ProcedureOf({i, i, 1}));
+  int plain = 0, upper = 0;
+  double narrowest = 1000, widest = 0;  // of the plain letters
+  for (uint32_t i = 0; i < kNone; i++) {
+    uint32_t const number = numberOf(i);
+    if (number == kNone || IsNull(font.ProcedureOf({i, i, 1}))) continue;
+    isOld = isOld || (number >= 11 && number <= 15);
+    upper += number >= kUpperLetters;
+    bool const isPlain = (number | 0x20) >= 'a' && (number | 0x20) <= 'z';
+    if (!isPlain) continue;
+    plain++;
+    narrowest = std::min(narrowest, font.WidthOf({i, i, 1}));
+    widest = std::max(widest, font.WidthOf({i, i, 1}));
   }
-  return std::u16string((isOld ? kOld : kNew)[letter - kFirst]);
+  if (letter >= kFirst && letter <= kLast) return std::u16string((isOld ? kOld : kNew)[letter - kFirst]);
+  std::u16string const usual = TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[letter]);
+  if (letter < kUpper) {
+    constexpr std::u16string_view kOldSigns = u"\"\\{|", kMeant = u"”“–—";
+    size_t const sign = isOld && widest > narrowest && letter >= ' ' ? kOldSigns.find(letter) : kOldSigns.npos;
+    return sign == kOldSigns.npos ? usual : std::u16string(1, kMeant[sign]);
+  }
+  if (upper > plain + 2) {  // as in no Latin text
+    if (letter >= kUpperLetters) return {static_cast<char16_t>(u'А' + letter - kUpperLetters)};
+    return letter == 156 ? u"Ё" : letter == 157 ? u"№" : letter == 188 ? u"ё" : usual;
+  }
+  if (letter < kUpperLetters) return {(plain + upper ? kLetters : kSigns)[letter - kUpper]};
+  return letter == 0xD7 ? u"Œ" : letter == 0xDF ? u"ẞ" : letter == 0xF7 ? u"œ" : letter == 0xFF ? u"ß" : usual;
 }
 
 // Whoever says nothing mostly means what everybody does.

@@ -129,6 +129,18 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type3/Encoding<</Differences[12/#0C/#230D 48/0/1/2]>>/CharProcs<</#0C 4 0 R>>", "", "2\x0C\x0D",
        "2fifl"},
       {"/Subtype/Type3/Encoding<</Differences[65/0/1/2/3]>>", "", "ABC", "ABC"},
+      // The same beyond ASCII: Latin letters, signs, Russian, and what the old encoding has in the place of a few
+      // signs.
+      {"/Subtype/Type3/Encoding<</Differences[97/a97 170/a170 255/a255]>>/CharProcs<</a97 4 0 R>>", "", "a\xAA\xFF",
+       "ałß"},
+      {"/Subtype/Type3/Encoding<</Differences[136/a136 191/a191]>>", "", "\x88\xBF", "•€"},
+      {"/Subtype/Type3/Encoding<</Differences[207/a207 240/a240/a241/a242]>>/CharProcs<</a207 4 0 R/a240 4 0 R/a241 4 "
+       "0 "
+       "R/a242 4 0 R>>",
+       "", "\xCF\xF0\xF1", "Прс"},
+      {"/Subtype/Type3/FirstChar 97/Widths[400 500]/Encoding<</Differences[12/a12 92/a92 97/a97/a98 123/a123]>>"
+       "/CharProcs<</a12 4 0 R/a97 4 0 R/a98 4 0 R>>",
+       "", "\\a{b", "“a–b"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 4 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfrange <41> <43> [<0020> <0020> <0020>] endbfrange", "ABC", "ABC"},

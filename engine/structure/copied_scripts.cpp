@@ -17,6 +17,7 @@
 namespace {
 
 Atom const kScript = MakeAtom("JS");
+constexpr char16_t kVariables[] = u"variablesOfForm";  // that scripts set, for all of them
 
 // What forms have brought so far: the names of their functions, by what these say.
 struct Brought : DocumentPart {
@@ -32,6 +33,7 @@ struct Token {
 
   bool Is(std::u16string_view other) const { return text == other; }
   bool IsWord() const { return IsOfWord(text[0]); }
+  bool DeclaresVariables() const { return Is(u"var") || Is(u"let") || Is(u"const"); }
 };
 
 std::vector<Token> TokensOf(std::u16string_view script) {
@@ -58,17 +60,17 @@ std::vector<Token> TokensOf(std::u16string_view script) {
   return tokens;
 }
 
-// Whether the code gives the variable there another value, or may change what it has: "a = 1", "a[i].b += 1",
-// "a.sort()".
-bool IsWritten(std::vector<Token> const& tokens, size_t place) {
+enum class Use { Reading, Changing, Setting };
+
+// What the code does with the variable there: "a.b", "a[i].b += 1" or "a.sort()", "a = 1".
+Use UseOf(std::vector<Token> const& tokens, size_t place) {
   auto const is = [&](size_t i, std::u16string_view text) { return i < tokens.size() && tokens[i].Is(text); };
   auto const isTwice = [&](size_t i) { return (is(i, u"+") && is(i + 1, u"+")) || (is(i, u"-") && is(i + 1, u"-")); };
-  if (place >= 2 && isTwice(place - 2)) return true;
   size_t next = place + 1;
   while (is(next, u"[") || is(next, u".")) {
     if (is(next, u".")) {
       next += 2;
-      if (is(next, u"(")) return true;
+      if (is(next, u"(")) return Use::Changing;
       continue;
     }
     int const depth = tokens[next].depth;
@@ -76,11 +78,12 @@ bool IsWritten(std::vector<Token> const& tokens, size_t place) {
     while (next < tokens.size() && tokens[next].depth > depth);
     next++;
   }
-  if (isTwice(next)) return true;
+  Use const change = next == place + 1 ? Use::Setting : Use::Changing;
+  if (isTwice(next) || (place >= 2 && isTwice(place - 2))) return change;
   for (char16_t const sign : std::u16string_view(u"+-*/%&|^")) {
     if (is(next, std::u16string_view(&sign, 1))) next++;
   }
-  return is(next, u"=") && !is(next + 1, u"=");
+  return is(next, u"=") && !is(next + 1, u"=") ? change : Use::Reading;
 }
 
 bool NamesFields(std::u16string_view script) {
@@ -90,25 +93,29 @@ bool NamesFields(std::u16string_view script) {
 
 }  // namespace
 
-// What a document's scripts declare, if that can come along: functions, and variables that keep their values. Those who
-// split the document ask again for each page.
+// What a document's scripts declare, and what they do to it at once, if all of that can come along. Those who split the
+// document ask again for each page.
 struct CopiedScripts::Declarations : DocumentPart {
   explicit Declarations(Document& document) : document(document) {}
 
   Declarations const& Current();
-  bool WritesAny(std::vector<Token> const& tokens) const;
+  bool IsSet(std::u16string const& name) const { return known.at(name) == Use::Setting; }
 
   std::u16string text;
   std::vector<std::u16string> names;
-  std::unordered_set<std::u16string> known;  // the same
+  std::unordered_map<std::u16string, Use> known;  // the same, and what scripts do with them later
   bool nameFields = false;
+  bool canBeShared = false;  // by all copies
 
  private:
   bool Read(std::vector<Token> const& tokens);
-  bool DoFieldsWriteAny() const;
+  bool NoteUses(std::vector<Token> const& tokens);
+  void NoteUsesOfFields();
 
   Document& document;
-  std::optional<uint64_t> changes;  // of the document, when they were read
+  std::unordered_set<std::u16string> functions;
+  std::unordered_set<char16_t const*> taken;  // where the words begin that are in the text
+  std::optional<uint64_t> changes;            // of the document, when they were read
 };
 
 CopiedScripts::Declarations const& CopiedScripts::Declarations::Current() {
@@ -118,6 +125,8 @@ CopiedScripts::Declarations const& CopiedScripts::Declarations::Current() {
   text.clear();
   names.clear();
   known.clear();
+  functions.clear();
+  taken.clear();
   QorObj const tree = GetEntry(GetEntry(document.Store().Catalog(), Names::Names), MakeAtom("JavaScript"));
   if (!IsDictionary(tree)) return *this;
   std::vector<std::u16string> scripts;
@@ -128,72 +137,94 @@ CopiedScripts::Declarations const& CopiedScripts::Declarations::Current() {
   for (std::u16string const& script : scripts) tokens.push_back(TokensOf(script));
   bool const canCome =
       std::all_of(tokens.begin(), tokens.end(), [this](auto const& script) { return Read(script); }) &&
-      std::none_of(tokens.begin(), tokens.end(), [this](auto const& script) { return WritesAny(script); }) &&
-      !DoFieldsWriteAny();
-  if (!canCome) names.clear();
+      std::all_of(tokens.begin(), tokens.end(), [this](auto const& script) { return NoteUses(script); });
+  if (canCome) NoteUsesOfFields();
+  bool const setFunctions =
+      std::any_of(functions.begin(), functions.end(), [this](auto const& function) { return IsSet(function); });
+  if (!canCome || setFunctions) names.clear();
   nameFields = NamesFields(text);
+  canBeShared = !nameFields &&
+                std::all_of(known.begin(), known.end(), [](auto const& one) { return one.second == Use::Reading; });
   return *this;
 }
 
-bool CopiedScripts::Declarations::DoFieldsWriteAny() const {
-  for (uint64_t const field : AllFields(document)) {
-    bool writes = false;
-    auto const look = [&](QorObj, QorObj action) {
-      writes = writes || (HasEntry(action, kScript) && WritesAny(TokensOf(ScriptOf(GetEntry(action, kScript)))));
-      return !writes;
-    };
+void CopiedScripts::Declarations::NoteUsesOfFields() {
+  auto const look = [&](QorObj, QorObj action) {
+    if (HasEntry(action, kScript)) NoteUses(TokensOf(ScriptOf(GetEntry(action, kScript))));
+    return true;
+  };
+  for (uint64_t const field : names.empty() ? std::unordered_set<uint64_t>() : AllFields(document)) {
     look({}, GetEntry({field}, Names::A));
     EnumerateEntries(GetEntry({field}, Names::AA), look);
-    if (writes) return true;
   }
-  return false;
 }
 
-bool CopiedScripts::Declarations::WritesAny(std::vector<Token> const& tokens) const {
+// Answers whether all that changes something when the document is opened is in the text.
+bool CopiedScripts::Declarations::NoteUses(std::vector<Token> const& tokens) {
+  bool isInText = true;
   for (size_t i = 0; i < tokens.size(); i++) {
-    bool const isOfOther = i && tokens[i - 1].Is(u".");
-    if (isOfOther || !tokens[i].IsWord() || !known.count(std::u16string(tokens[i].text))) continue;
-    bool const isDeclared = i && (tokens[i - 1].Is(u"var") || (tokens[i - 1].Is(u",") && !tokens[i].depth));
-    if (!isDeclared && IsWritten(tokens, i)) return true;
+    if (!tokens[i].IsWord() || (i && tokens[i - 1].Is(u"."))) continue;
+    auto const name = known.find(std::u16string(tokens[i].text));
+    if (name == known.end()) continue;
+    bool const isDeclared = i && (tokens[i - 1].DeclaresVariables() || (tokens[i - 1].Is(u",") && !tokens[i].depth));
+    Use const use = isDeclared ? Use::Reading : UseOf(tokens, i);
+    bool const isTaken = taken.count(tokens[i].text.data());
+    if (!isTaken || tokens[i].depth) name->second = std::max(name->second, use);  // else it only happens at first
+    isInText = isInText && (use == Use::Reading || isTaken);
   }
-  return false;
+  return isInText;
 }
 
 // What else a script does when its document is opened is for that document. Answers whether all of it is understood.
 bool CopiedScripts::Declarations::Read(std::vector<Token> const& tokens) {
   if (!tokens.empty() && (tokens.back().depth || tokens.back().Is(u"{"))) return false;
-  char16_t const* begin = nullptr;  // of a declaration
+  char16_t const* begin = nullptr;  // of a declaration, or of what follows it
   bool isFunction = false;
+  std::optional<int> function;  // how deep that is whose code this is, which runs later
   auto const end = [&](char16_t const* at) {
     if (begin) text += std::u16string(begin, at) + u"\n";
     begin = nullptr;
   };
   auto const declare = [&](size_t name) {
     if (name >= tokens.size() || !tokens[name].IsWord()) return false;
-    if (known.emplace(tokens[name].text).second) names.emplace_back(tokens[name].text);
+    if (known.emplace(tokens[name].text, Use::Reading).second) names.emplace_back(tokens[name].text);
+    if (isFunction) functions.emplace(tokens[name].text);
     return true;
   };
   for (size_t i = 0; i < tokens.size(); i++) {
     Token const& token = tokens[i];
-    if (begin && !isFunction && token.Is(u"getField")) return false;  // which may not be there yet
-    if (token.depth) continue;
-    bool const declaresFunction = token.Is(u"function");
-    if (declaresFunction || token.Is(u"var")) {
+    bool const isNamed = token.Is(u"function");
+    if (isNamed && !function) function = token.depth;
+    if (begin && !function && token.Is(u"getField")) return false;  // which may not be there yet
+    if (function == token.depth && token.Is(u"}")) function.reset();
+    if (!token.depth) {
       // Behind a sign that wants a value, it would be one.
       bool const isStatement = !i || tokens[i - 1].IsWord() || tokens[i - 1].text.size() > 1 ||
                                std::u16string_view(u";)]}").find(tokens[i - 1].text[0]) != std::u16string_view::npos;
-      if (begin && !isFunction && declaresFunction && !isStatement) continue;  // of a variable
-      end(token.text.data());
-      if (!isStatement || !declare(i + 1)) return false;
-      begin = token.text.data();
-      isFunction = declaresFunction;
-    } else if (token.Is(u"const") || token.Is(u"let") || token.Is(u"class") || token.Is(u"with")) {
-      return false;
-    } else if (begin && token.Is(u",")) {
-      if (!declare(i + 1)) return false;
-    } else if (begin && token.Is(isFunction ? u"}" : u";")) {
-      end(token.text.data() + 1);
+      bool const endsBefore = !i || tokens[i - 1].Is(u";") || tokens[i - 1].Is(u"}");
+      if (isNamed || token.DeclaresVariables()) {
+        if (!begin || isFunction || !isNamed || isStatement) {  // else that of a variable
+          end(token.text.data());
+          isFunction = isNamed;
+          if (!isStatement || !declare(i + 1)) return false;
+          begin = token.text.data();
+        }
+      } else if (token.Is(u"class") || token.Is(u"with")) {
+        return false;
+      } else if (!begin && endsBefore && token.IsWord() && UseOf(tokens, i) != Use::Reading) {
+        isFunction = false;
+        if (!known.count(std::u16string(token.text))) {
+          if (UseOf(tokens, i) != Use::Setting) continue;  // "app.alert()"
+          text += u"var " + std::u16string(token.text) + u";\n";
+          declare(i);
+        }
+        begin = token.text.data();
+      } else if (begin && token.Is(u",")) {
+        if (!declare(i + 1)) return false;
+      }
     }
+    if (begin) taken.insert(token.text.data());
+    if (begin && !token.depth && token.Is(isFunction ? u"}" : u";")) end(token.text.data() + 1);
   }
   if (begin) end(tokens.back().text.data() + tokens.back().text.size());
   return true;
@@ -209,37 +240,50 @@ CopiedScripts::CopiedScripts(Document& source, Document& target, FieldReferences
 void CopiedScripts::BringFunctions() {
   if (IsDictionary(references_.functions.action)) return;
   Brought& brought = target_.Part<Brought>();
-  bool const canBeShared = !declared_.nameFields;
   auto const found = brought.functions.find(declared_.text);
-  if (canBeShared && found != brought.functions.end() && IsDictionary(found->second.action)) {
+  if (declared_.canBeShared && found != brought.functions.end() && IsDictionary(found->second.action)) {
     references_.functions = found->second;
     return;
   }
   references_.functions = AddDocumentScript(target_, u"functionsOfForm");
   auto const& [name, action] = references_.functions;
-  std::u16string script = u"var " + name + u"=(function(){\n" + declared_.text + u"return {";
-  for (std::u16string const& one : declared_.names)
-    script += (&one == &declared_.names[0] ? u"" : u",") + one + u":" + one;
-  PutText(action, kScript, script + u"};\n}).call(this);");
+  std::u16string values, variables;
+  for (std::u16string const& one : declared_.names) {
+    if (declared_.IsSet(one)) {
+      variables += (variables.empty() ? u"get " : u",get ") + one + u"(){return " + one + u"},set " + one +
+                   u"(value){" + one + u"=value}";
+    } else {
+      values += (values.empty() ? u"" : u",") + one + u":" + one;
+    }
+  }
+  if (!variables.empty())
+    values += (values.empty() ? u"" : u",") + std::u16string(kVariables) + u":{" + variables + u"}";
+  PutText(action, kScript,
+          u"var " + name + u"=(function(){\n" + declared_.text + u"return {" + values + u"};\n}).call(this);");
   references_.Add(action);
-  if (canBeShared) brought.functions[declared_.text] = references_.functions;
+  if (declared_.canBeShared) brought.functions[declared_.text] = references_.functions;
 }
 
 void CopiedScripts::Complete(QorObj action) {
   if (!isNeeded_) return;
-  std::u16string const script = ScriptOf(GetEntry(action, kScript));
-  std::vector<Token> const tokens = TokensOf(script);
+  std::u16string script = ScriptOf(GetEntry(action, kScript));
   std::unordered_set<std::u16string> used;
-  for (Token const& token : tokens) {
+  for (Token const& token : TokensOf(script)) {
     if (std::u16string const word(token.text); declared_.known.count(word)) used.insert(word);
   }
   if (used.empty()) return;
   BringFunctions();
   std::u16string parameters, values;
+  bool setsVariables = false;
   for (std::u16string const& name : declared_.names) {
     if (!used.count(name)) continue;
+    if (declared_.IsSet(name)) {
+      setsVariables = true;
+      continue;
+    }
     parameters += (parameters.empty() ? u"" : u",") + name;
     values += u"," + references_.functions.name + u"." + name;
   }
+  if (setsVariables) script = u"with(" + references_.functions.name + u"." + kVariables + u"){\n" + script + u"\n}";
   PutText(action, kScript, u"(function(" + parameters + u"){\n" + script + u"\n}).call(this" + values + u");");
 }

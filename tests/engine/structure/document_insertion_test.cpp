@@ -1001,10 +1001,22 @@ TEST_F(PageCopies, BringTheFunctionsThatTheirScriptsCall) {
        "var functionsOfForm1=(function(){\nfunction sum() { resetForm(['a']); }\nreturn {sum:sum};\n}).call(this);",
        "var functionsOfForm2=(function(){\nfunction sum() { resetForm(['a_2']); }\nreturn {sum:sum};\n}).call(this);"},
       {"function another() {}", "", ""},
-      // What other scripts may change would differ from one to the next.
-      {"var rate = 2; function sum() { return rate; } function set() { rate = 3; }", "", ""},
-      {"var prices = []; prices[1] = 2; function sum() { return prices[1]; }", "", ""},
-      {"function sum() {} Row.prototype.sum = function() {}", "", ""},
+      // What scripts change is one thing for all of a copy.
+      {"var rate = 2; function sum() { return rate++; }",
+       "var functionsOfForm1=(function(){\nvar rate = 2;\nfunction sum() { return rate++; }\n"
+       "return {sum:sum,variablesOfForm:{get rate(){return rate},set rate(value){rate=value}}};\n}).call(this);",
+       "var functionsOfForm2=(function(){\nvar rate = 2;\nfunction sum() { return rate++; }\n"
+       "return {sum:sum,variablesOfForm:{get rate(){return rate},set rate(value){rate=value}}};\n}).call(this);"},
+      {"const o = {}; o.a = 2; b = function() { getField(c); }; app.alert('Hello'); function sum() {}",
+       "var functionsOfForm1=(function(){\nconst o = {};\no.a = 2;\nvar b;\nb = function() { getField(c); };\nfunction "
+       "sum() {}\n"
+       "return {o:o,b:b,sum:sum};\n}).call(this);",
+       "var functionsOfForm2=(function(){\nconst o = {};\no.a = 2;\nvar b;\nb = function() { "
+       "getField(namesOfForm3(c)); "
+       "};\n"
+       "function sum() {}\nreturn {o:o,b:b,sum:sum};\n}).call(this);"},
+      {"function sum() { sum = 2; }", "", ""},
+      {"var prices = []; for (var i = 0; i < 9; i++) { prices[i] = i; } function sum() { return prices[1]; }", "", ""},
       {"function sum() {", "", ""},
   };
   for (auto const& [functions, first, second] : kCases) {

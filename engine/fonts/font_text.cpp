@@ -202,8 +202,8 @@ std::u16string Font::Body::FindText(FontCode code) {
   return GuessText(code);
 }
 
-// TeX makes pictures of the letters of some fonts, and names them by their codes: "a30", or "30" where a converter has
-// given them others. Those of ligatures, and of some letters, mean something else everywhere else.
+// TeX makes pictures of the letters of some fonts, and names them by their codes: "a30", "x1E", or "30" where a
+// converter has given them others. Those of ligatures, and of some letters, mean something else everywhere else.
 std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   constexpr uint32_t kFirst = 11, kLast = 31, kNone = 256;
   constexpr std::u16string_view kOld[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl", u"ı", u"ȷ", u"",  u"",  u"", u"",
@@ -220,7 +220,8 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   auto const numberOf = [&](uint32_t place) {
     std::string_view name = names[place];
     if (name.size() == 1 && name[0] > 0 && name[0] < ' ') return uint32_t(name[0]);  // the letter itself
-    bool const isOwnCode = StartsWith(name, "a"), isHex = StartsWith(name, "#");     // the second one: spelled twice
+    bool const isHex = StartsWith(name, "#") || StartsWith(name, "x");               // the first one: spelled twice
+    bool const isOwnCode = StartsWith(name, "a") || StartsWith(name, "x");
     if (isOwnCode || isHex) name.remove_prefix(1);
     uint32_t number = kNone;
     auto const [end, error] = std::from_chars(name.data(), name.data() + name.size(), number, isHex ? 16 : 10);
@@ -233,13 +234,15 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
     bool const areCounted = names[i] == "0" && names[i + 1] == "1" && names[i + 2] == "2";
     if (areCounted && i != '0') return {};
   }
-  bool isOld = false;  // the new encoding has nothing there that anybody uses
+  bool isOld = false;     // the new encoding has nothing there that anybody uses
+  bool hasBlank = false;  // which TeX never draws: other programs name their pictures so, too
   int plain = 0, upper = 0;
   double narrowest = 1000, widest = 0;  // of the plain letters
   for (uint32_t i = 0; i < kNone; i++) {
     uint32_t const number = numberOf(i);
     if (number == kNone || IsNull(font.ProcedureOf({i, i, 1}))) continue;
     isOld = isOld || (number >= 11 && number <= 15);
+    hasBlank = hasBlank || number == ' ';
     upper += number >= kUpperLetters;
     bool const isPlain = (number | 0x20) >= 'a' && (number | 0x20) <= 'z';
     if (!isPlain) continue;
@@ -254,6 +257,7 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
     size_t const sign = isOld && widest > narrowest && letter >= ' ' ? kOldSigns.find(letter) : kOldSigns.npos;
     return sign == kOldSigns.npos ? usual : std::u16string(1, kMeant[sign]);
   }
+  if (hasBlank) return usual;
   if (upper > plain + 2) {  // as in no Latin text
     if (letter >= kUpperLetters) return {static_cast<char16_t>(u'А' + letter - kUpperLetters)};
     return letter == 156 ? u"Ё" : letter == 157 ? u"№" : letter == 188 ? u"ё" : usual;

@@ -133,7 +133,9 @@ TEST(Fonts, TextIsWhatTellsMost) {
       // signs.
       {"/Subtype/Type3/Encoding<</Differences[97/a97 170/a170 255/a255]>>/CharProcs<</a97 4 0 R>>", "", "a\xAA\xFF",
        "ałß"},
-      {"/Subtype/Type3/Encoding<</Differences[136/a136 191/a191]>>", "", "\x88\xBF", "•€"},
+      {"/Subtype/Type3/Encoding<</Differences[32/a32 97/a97 167/a167]>>/CharProcs<</a32 4 0 R/a97 4 0 R>>", "", "a\xA7",
+       "a§"},
+      {"/Subtype/Type3/Encoding<</Differences[136/x88 191/xBF]>>", "", "\x88\xBF", "•€"},
       {"/Subtype/Type3/Encoding<</Differences[207/a207 240/a240/a241/a242]>>/CharProcs<</a207 4 0 R/a240 4 0 R/a241 4 "
        "0 "
        "R/a242 4 0 R>>",

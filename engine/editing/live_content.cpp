@@ -708,6 +708,27 @@ void LiveContent::KeepHeirsFormsApart() const {
   }
 }
 
+void LiveContent::Inherit(QorObj form, Held const& held, Import& copies) {
+  QorObj const copy = copies.Find(form);
+  if (IsNull(copy)) return;
+  // What was read names things there that the form may have lost since.
+  QorObj const names = held.content->resources;
+  bool const isSame = IsNull(names) || names == GetEntry(form, Names::Resources);
+  held.content->MoveTo(copy, isSame ? GetEntry(copy, Names::Resources) : copies.Bring(names));
+  NoteNames(Find(forms_, copy) = held, copy);
+}
+
+void LiveContent::Leave(std::vector<QorObj> const& forms) {
+  Document& heir = Document::Temporary();
+  for (QorObj const form : forms) {
+    auto const found = forms_.find(form.value);
+    if (found == forms_.end()) continue;
+    Import copies(document_.Store(), heir.Store());
+    if (found->second.content) heir.Part<LiveContent>().Inherit(form, found->second, copies);
+    forms_.erase(found);
+  }
+}
+
 DocumentPart::Bequest LiveContent::Bequeath() {
   KeepHeirsFormsApart();
   std::vector<std::pair<QorObj, Held>> contents;
@@ -717,15 +738,7 @@ DocumentPart::Bequest LiveContent::Bequeath() {
   return [&document = document_, contents = std::move(contents), formsWith = formsWith_](Document& heir) {
     Import copies(document.Store(), heir.Store());
     LiveContent& live = heir.Part<LiveContent>();
-    for (auto const& [form, held] : contents) {
-      QorObj const copy = copies.Find(form);
-      if (IsNull(copy)) continue;
-      // What was read names things there that the form may have lost since.
-      QorObj const names = held.content->resources;
-      bool const isSame = IsNull(names) || names == GetEntry(form, Names::Resources);
-      held.content->MoveTo(copy, isSame ? GetEntry(copy, Names::Resources) : copies.Bring(names));
-      live.NoteNames(live.Find(live.forms_, copy) = held, copy);
-    }
+    for (auto const& [form, held] : contents) live.Inherit(form, held, copies);
     for (auto const& [inner, outers] : formsWith) {
       QorObj const copy = copies.Find({{inner}});
       for (uint64_t const outer : outers) {

@@ -19,6 +19,7 @@
 #include "engine/document/document.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
+#include "engine/objects/import.h"
 #include "engine/objects/watch.h"
 
 class LiveContent : public DocumentPart {
@@ -53,6 +54,7 @@ class LiveContent : public DocumentPart {
 
   static void NotePlace(Element& element, ElementList& list);  // into which a caller has put it
   Bequest Bequeath() override;                                 // the content of forms that callers hold
+  void Leave(std::vector<QorObj> const& forms);                // the same for some, of which the heir has copies
 
  private:
   // A form or picture of another document, or made for any, that a caller has put here. Later changes in it count here,
@@ -118,6 +120,7 @@ class LiveContent : public DocumentPart {
                         GraphicState const& around = Interpreter::InitialState());
   Ref<ElementList> HoldForm(QorObj stream, QorObj resourcesAround, GraphicState const& around);
 
+  void Inherit(QorObj form, Held const& held, Import& copies);
   void KeepHeirsFormsApart() const;
   void PassOnForms(FormPairs const& forms);
   bool IsWithinItself(FormElement const& form);

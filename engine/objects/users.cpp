@@ -1,9 +1,11 @@
 #include "engine/objects/users.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "engine/base/error.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/held_object.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/user_table.h"
 
@@ -102,4 +104,13 @@ std::vector<QorObj> UsersOf(QorObj object) {
   std::vector<QorObj> users;
   for (EntryId const user : objects::UsersOf(*place.body, place.entry)) users.push_back(place.body->HandOut(user));
   return users;
+}
+
+std::vector<QorObj> LastingIn(ObjectStore& store) {
+  std::unordered_set<uint64_t> known;
+  std::vector<QorObj> objects;
+  for (LastingObject const* const lasting : store.Inside().lasting) {
+    if (known.insert(lasting->Get().value).second) objects.push_back(lasting->Get());
+  }
+  return objects;
 }

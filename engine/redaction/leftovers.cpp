@@ -346,6 +346,64 @@ std::unordered_set<uint64_t> Leftovers::TakeOutFonts(DocumentParts const& parts)
   return taken;
 }
 
+namespace {
+
+// Whether a form has text in letters that are shown nowhere else.
+class LostText : public Sink {
+ public:
+  LostText(Document& document, std::vector<QorObj> const& fonts, ShownCodes const& shown)
+      : interpreter_(document, *this) {
+    for (QorObj const font : fonts) {
+      std::unordered_set<uint32_t>& codes = codes_[Font::Of(font)->Dictionary().value];
+      for (FontCode const code : shown.Of(font)) codes.insert(code.value);
+    }
+  }
+
+  bool IsIn(QorObj form) {
+    isFound_ = false;
+    bool const isRead = Attempt([&] { interpreter_.Run(ContentSource::OfStream(form), Interpreter::InitialState()); });
+    return isFound_ || !isRead;
+  }
+
+ private:
+  unsigned Wishes() const override { return kText | kHidden; }
+  void TakeText(ShownText const& text) override {
+    Font const& font = *text.state.text.font;
+    auto const codes = codes_.find(font.Dictionary().value);
+    if (codes == codes_.end()) return;
+    for (ShownText::Piece const& piece : text.pieces) {
+      for (std::string_view rest = piece.string; !rest.empty();) {
+        if (!codes->second.count(font.Next(rest).value)) isFound_ = true;
+      }
+    }
+  }
+
+  Interpreter interpreter_;
+  std::unordered_map<uint64_t, std::unordered_set<uint32_t>> codes_;  // that stay, by fonts
+  bool isFound_ = false;
+};
+
+// Forms that callers hold and nothing in the document shows, such as copies, with those in them.
+std::vector<QorObj> HeldForms(Document& document, DocumentParts const& parts) {
+  std::vector<QorObj> open = LastingIn(document.Store()), forms;
+  std::unordered_set<uint64_t> seen;
+  while (!open.empty()) {
+    QorObj const object = open.back();
+    open.pop_back();
+    bool const isForm = IsReadable(object) && TypeOf(object) == ObjectType::Stream &&
+                        GetName(GetEntry(object, Names::Subtype)) == Names::Form;
+    if (!isForm || parts.Has(object) || !seen.insert(object.value).second) continue;
+    forms.push_back(object);
+    EnumerateEntries(GetEntry(GetEntry(object, Names::Resources), Names::XObject), [&open](QorObj, QorObj inner) {
+      open.push_back(inner);
+      return true;
+    });
+  }
+  return forms;
+}
+
+}  // namespace
+
 void Leftovers::ForgetLetters(DocumentParts const& parts) {
   std::unordered_set<uint64_t>& plain = document_.Part<PlainFonts>().fonts;
   for (uint64_t const font : touched_) {
@@ -395,10 +453,18 @@ void Leftovers::ForgetLetters(DocumentParts const& parts) {
   for (uint64_t const font : ofFields) {
     if (lostLetters_.count(font)) changing.push_back({{font}});
   }
-  for (QorObj const font : changing) Font::Forget(font);
+  std::vector<QorObj> held = HeldForms(document_, parts);
+  LostText lostText(document_, fonts, shown);
+  auto const kept = std::partition(held.begin(), held.end(), [&](QorObj form) { return !lostText.IsIn(form); });
+  std::vector<QorObj> const going(kept, held.end());
+  held.erase(kept, held.end());
+  changing.insert(changing.end(), going.begin(), going.end());
+  for (QorObj const object : changing) Font::Forget(object);
   bool const areHeld = LastingObject::KeepAsTheyAre(changing);
+  document_.Part<LiveContent>().Leave(going);
+  for (QorObj const form : going) ::Destroy(form);
   for (QorObj const font : fonts) ForgetTextsOfOthers(font, shown.Of(font));
-  std::unordered_map<uint64_t, QorObj> const done = GiveNewCodes(document_, fonts, shown);
+  std::unordered_map<uint64_t, QorObj> const done = GiveNewCodes(document_, fonts, shown, held);
   for (QorObj const font : fonts) {
     auto const renewed = done.find(font.value);
     if (renewed == done.end()) ForgetOthers(font, shown.Of(font));

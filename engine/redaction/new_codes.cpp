@@ -102,7 +102,8 @@ bool IsString(syntax::Token const& operand) {
 // All content with the new codes, beside the old one.
 class Recoding : public Sink {
  public:
-  explicit Recoding(Document& document) : document_(document), interpreter_(document, *this) {}
+  Recoding(Document& document, std::vector<QorObj> const& heldForms)
+      : document_(document), heldForms_(heldForms), interpreter_(document, *this) {}
   ~Recoding() override { Forget(); }
 
   void Add(Ref<Font> const& font, std::vector<NewCode> const& codes) {
@@ -124,6 +125,7 @@ class Recoding : public Sink {
         fonts_.clear();
         return Forget();
       }
+      for (QorObj const form : heldForms_) Take(ContentSource::OfStream(form));
       for (uint64_t const heir : heirs_) unclear_.insert(fontsAround_[heir].begin(), fontsAround_[heir].end());
       size_t const before = fonts_.size();
       for (uint64_t const font : unclear_) fonts_.erase(font);
@@ -236,6 +238,7 @@ class Recoding : public Sink {
   }
 
   Document& document_;
+  std::vector<QorObj> const& heldForms_;
   Interpreter interpreter_;
   std::unordered_map<uint64_t, Recoded> fonts_;
   std::unordered_set<uint64_t> glyphs_;
@@ -266,9 +269,9 @@ void Exchange(QorObj container, QorObj old, QorObj now) {
 }  // namespace
 
 std::unordered_map<uint64_t, QorObj> GiveNewCodes(Document& document, std::vector<QorObj> const& fonts,
-                                                  ShownCodes const& shown) {
+                                                  ShownCodes const& shown, std::vector<QorObj> const& heldForms) {
   if (fonts.empty() || !shown.IsComplete()) return {};
-  Recoding recoding(document);
+  Recoding recoding(document, heldForms);
   std::vector<std::pair<QorObj, QorObj>> recoded;  // with what they become
   for (QorObj const dictionary : fonts) {
     Ref<Font> const font = Font::Of(dictionary);

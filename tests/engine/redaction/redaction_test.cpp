@@ -1734,10 +1734,8 @@ TEST(Redaction, LeavesOtherDocumentsWhatTheyHave) {
     CoreContent const content = PagePDEContent::AcquireContent(page, 0),
                       copies = PagePDEContent::AcquireContent(otherPage, 0);
     for (int32_t i = 0; i < ZURIdidRead::GetElementCount(content); i++) {
-      CoreElement const element = ZURIdidRead::GetElement(content, i);
-      bool const isForm = ZURIdidRead::GetElementType(element) == ElementType::Form;
-      ZURIdidWrite::InsertElement(copies, ContentPosition::Last,
-                                  isForm ? element : ZURIdidWrite::CloneElement(element, CloneFlags::None));
+      CoreElement const copy = ZURIdidWrite::CloneElement(ZURIdidRead::GetElement(content, i), CloneFlags::None);
+      ZURIdidWrite::InsertElement(copies, ContentPosition::Last, copy);
     }
     PagePDEContent::WriteContent(otherPage, 0);
     std::vector<uint8_t> const before = Picture(other);
@@ -1753,6 +1751,32 @@ TEST(Redaction, LeavesOtherDocumentsWhatTheyHave) {
     ZURIdidWrite::SetMatrixDouble(first, &matrix);
     PagePDEContent::WriteContent(otherPage, 0);
     EXPECT_EQ(Picture(other), before);
+  }
+}
+
+// Such as letterheads that go onto other pages later. Each takes the place of its original.
+TEST(Redaction, LeavesCopiesOfFormsTheirText) {
+  constexpr FontPlace kPlaces[] = {FontPlace::OfItsOwn, FontPlace::InResources, FontPlace::InFields};
+  for (int test = 0; test < 7 * 3; test++) {
+    SCOPED_TRACE(test);
+    TestDocument const document(Numbered(static_cast<Numbering>(test / 3), kPlaces[test % 3]));
+    ThrowErrors const throws;
+    CorePage const page = RARuziv::AcquirePage(document, 0);
+    auto const last = [&] {
+      CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+      return std::make_pair(content, ZURIdidRead::GetElementCount(content) - 1);
+    };
+    auto const [before, number] = last();
+    CoreElement const copy = ZURIdidWrite::CloneElement(ZURIdidRead::GetElement(before, number), CloneFlags::None);
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const shown = Picture(document);
+    auto const [after, place] = last();
+    ZURIdidWrite::RemoveElement(after, place);
+    PagePDEContent::WriteContent(page, 0);
+    EXPECT_NE(Picture(document), shown);
+    ZURIdidWrite::InsertElement(after, ContentPosition::Last, copy);
+    PagePDEContent::WriteContent(page, 0);
+    EXPECT_EQ(Picture(document), shown);
   }
 }
 

@@ -13,6 +13,8 @@ namespace {
 
 constexpr double kFar = 1 << 24;  // pixels
 
+constexpr uint32_t kOverprints = 1u << 31;  // among ways of blending
+
 uint8_t ToByte(double part) { return static_cast<uint8_t>(Limits().Clip(part) * 255 + 0.5); }
 
 // Filled rectangles cover whole pixels, so that neighbours leave no seam, and one at least.
@@ -73,6 +75,7 @@ void Recorder::Finish(bool isOnWhitePaper) {
   // On white, these two give the color itself, as if there was nothing.
   constexpr uint32_t kHarmless =
       1u << static_cast<int>(BlendMode::Multiply) | 1u << static_cast<int>(BlendMode::Darken);
+  layers_.back().blendModes &= ~kOverprints;  // there is nothing around the page
   if (isOnWhitePaper) layers_.back().blendModes &= ~kHarmless;
   EndLayer();
 }
@@ -273,7 +276,9 @@ void Recorder::Add(Item const& item) {
   constexpr size_t kBetweenChecks = 1 << 10;
   if (list_.items.size() % kBetweenChecks == 0) list_.CheckSize();
   OpenLayer& layer = layers_.back();
-  layer.blendModes |= 1u << static_cast<int>(list_.paints[item.paint].blendMode);
+  DisplayList::Paint const& paint = list_.paints[item.paint];
+  layer.blendModes |= 1u << static_cast<int>(paint.blendMode);
+  if (paint.channels != DisplayList::kAllChannels) layer.blendModes |= kOverprints;
   layer.used.Add(item.box);
   list_.items.push_back(item);
 }

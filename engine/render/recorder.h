@@ -84,7 +84,7 @@ class Recorder : public Sink {
     size_t item;
     bool isNeeded;
     bool isKnockout = false;  // what is one thing in it must stay one
-    uint32_t blendModes = 0;  // of what is in it, a bit for each
+    uint32_t blendModes = 0;  // of what is in it, a bit for each; the last one: overprint
     PixelBox used = {};       // by what is in it
   };
   // What belongs to the page, forms and masks that are being run.

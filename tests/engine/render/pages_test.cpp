@@ -427,6 +427,21 @@ TEST(RenderedPages, HaveEachInkThatTheyArePrintedWith) {
   }
 }
 
+// It has a backdrop of its own, which is empty.
+TEST(RenderedPages, KeepWhatLiesBelowFromOverprintInIsolatedGroups) {
+  std::string const state = "<</ExtGState<</O<</op true/OPM 1>>>>/XObject<</X 6 0 R>>>>";
+  for (bool const isIsolated : {false, true}) {
+    std::string const group = std::string("/Group<</S/Transparency/I ") + (isIsolated ? "true>>" : "false>>");
+    PageDrawing drawing;
+    drawing.bitmap.format = PageBitmap::Cmyk;
+    Drawn const drawn = Draw(Page("1 0 0 0 k 0 0 100 100 re f /X Do",
+                                  {state, Stream("/Subtype/Form/BBox[0 0 100 100]/Resources 5 0 R" + group,
+                                                 "/O gs 0 0 1 0 k 20 20 60 60 re f")}),
+                             drawing);
+    EXPECT_EQ(isIsolated ? "0,0,255,0" : "255,0,255,0", drawn.At(50, 50));
+  }
+}
+
 TEST(RenderedPages, HaveThePixelsAskedFor) {
   std::string const spot = "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .2 .8 0]/N 1>>]";
   // Gold overprints the cyan below it.

@@ -81,6 +81,7 @@ class FlatteningFilter : public OperatorFilter {
         opaque_ = FindOpaquePaints(document_, page, box, mixingColors_);
         PageTransparency const found = FindTransparency(document_, page, box, opaque_);
         colors_ = found.colors;
+        for (PaintPlace const& place : found.covering) opaque_[place].coversAll = true;
         std::vector<PaintPlace> waiting;
         for (TransparentArea const& area : found.areas) {
           waiting.insert(waiting.end(), area.things.begin(), area.things.end());
@@ -116,7 +117,7 @@ class FlatteningFilter : public OperatorFilter {
     std::optional<Matrix> const back = state.matrix.Inverse();
     if (!back) return {};
     std::string text = "q ";
-    if (state.effects->fillOverprint) text += NameOf(ResourceKind::ExtGState, WithoutOverprint()) + " gs ";
+    if (state.effects->fillOverprint) text += NameOf(ResourceKind::ExtGState, Overprinting(false, false)) + " gs ";
     for (AreaPicture const& picture : pictures) {
       text +=
           "q " + SpellMatrix(picture.place * *back) + " cm " + NameOf(ResourceKind::XObject, picture.image) + " Do Q ";
@@ -232,6 +233,7 @@ class FlatteningFilter : public OperatorFilter {
       auto const name = [](ResourceKind, QorObj object) { return std::to_string(object.value); };
       if (paint.fill) text += SpellColor(*paint.fill, false, name);
       if (paint.stroke) text += SpellColor(*paint.stroke, true, name);
+      if (paint.coversAll) text += '!';
     }
     return text;
   }
@@ -257,6 +259,13 @@ class FlatteningFilter : public OperatorFilter {
     };
     change(paint->fill, thing.state.fill, false);
     change(paint->stroke, thing.state.stroke, true);
+    if (paint->coversAll && settings_.keepsOverprint) {
+      auto const set = [&](size_t place, bool fills, bool strokes) {
+        Replace({place, place}, NameOf(ResourceKind::ExtGState, Overprinting(fills, strokes)) + " gs");
+      };
+      set(thing.range.begin, false, false);
+      set(thing.range.end, thing.state.effects->fillOverprint, thing.state.effects->strokeOverprint);
+    }
     return false;
   }
 
@@ -335,12 +344,13 @@ class FlatteningFilter : public OperatorFilter {
     return opaque;
   }
 
-  QorObj WithoutOverprint() {
-    if (withoutOverprint_) return withoutOverprint_;
-    withoutOverprint_ = NewDictionary(document_.Store().Handle(), Indirect::Yes);
-    PutEntry(withoutOverprint_, Names::OP, NewBoolean({}, false));
-    PutEntry(withoutOverprint_, Names::op, NewBoolean({}, false));
-    return withoutOverprint_;
+  QorObj Overprinting(bool fills, bool strokes) {
+    QorObj& state = overprinting_[fills + 2 * strokes];
+    if (state) return state;
+    state = NewDictionary(document_.Store().Handle(), Indirect::Yes);
+    PutEntry(state, Names::OP, NewBoolean({}, strokes));
+    PutEntry(state, Names::op, NewBoolean({}, fills));
+    return state;
   }
 
   QorObj WithoutGlyphs(QorObj font) {
@@ -414,7 +424,7 @@ class FlatteningFilter : public OperatorFilter {
   PaintPlaces place_;
   std::unordered_set<uint64_t> withText_;  // forms, as they have become
   std::unordered_map<uint64_t, QorObj> changed_;
-  QorObj withoutOverprint_, annotation_, page_;
+  QorObj overprinting_[4], annotation_, page_;
   SeenColors colors_ = SeenColors::None;                // of the page
   std::optional<std::vector<Appearance>> appearances_;  // the same
   std::vector<Box> drawnBoxes_;                         // around each

@@ -15,6 +15,7 @@
 // What takes the place of the thing's colors. A form has none: all that is in it has its own.
 struct OpaquePaint {
   std::optional<Color> fill, stroke;
+  bool coversAll = false;  // though it says that it overprints
 };
 
 using OpaquePaints = std::map<PaintPlace, OpaquePaint>;

@@ -50,6 +50,7 @@ class AreaFinder : public Sink {
     std::stable_sort(transparency.areas.begin(), transparency.areas.end(),
                      [](TransparentArea const& a, TransparentArea const& b) { return a.end < b.end; });
     transparency.colors = all_;
+    transparency.covering = std::move(covering_);
     if (!blends_) FindGround(transparency.areas);
     return transparency;
   }
@@ -157,12 +158,17 @@ class AreaFinder : public Sink {
     if (mixes) isInSoftForm_ = IsSoft(form.state);
     if (mixes || inMixingForm_) inMixingForm_++;
     place_.Enter(form.range);
+    bool const isIsolated = GetBoolean(GetEntry(form.group, Names::I));
+    paintedIn_.push_back(isIsolated ? Box::Empty() : paintedIn_.empty() ? std::nullopt : paintedIn_.back());
     texts_.push_back(std::exchange(isInText_, false));
     return true;
   }
   void EndForm(PlacedForm const&) override {
     if (inMixingForm_ && !--inMixingForm_) isInSoftForm_ = false;
     place_.Leave();
+    std::optional<Box> const painted = paintedIn_.back();
+    paintedIn_.pop_back();
+    if (painted && !paintedIn_.empty() && paintedIn_.back()) paintedIn_.back()->Add(*painted);
     isInText_ = texts_.back();
     texts_.pop_back();
   }
@@ -208,6 +214,12 @@ class AreaFinder : public Sink {
       restOfColors_ |= colors;
     }
     if (inMixingForm_) return;  // which is one thing
+    if (!paintedIn_.empty() && paintedIn_.back()) {
+      Effects const& effects = *state.effects;
+      bool const overprints = effects.fillOverprint || effects.strokeOverprint;
+      if (!mixes && overprints && !Overlap(*paintedIn_.back(), box)) covering_.push_back(place_.Of(range));
+      paintedIn_.back()->Add(box);
+    }
     if (mixes && !opaque_.count(place_.Of(range))) {
       Found& found = AreaFor(box);
       found.area.only = found.area.things.empty() ? picture : std::nullopt;
@@ -342,6 +354,9 @@ class AreaFinder : public Sink {
   bool isInSoftForm_ = false;
   bool isInText_ = false, isInPath_ = false;
   std::vector<bool> texts_;  // of the contents around
+  std::vector<std::optional<Box>>
+      paintedIn_;  // the same: around what their isolated group has painted, if there is one
+  std::vector<PaintPlace> covering_;
   std::vector<bool> marks_;
 };
 

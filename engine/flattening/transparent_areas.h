@@ -31,6 +31,8 @@ struct TransparentArea {
 inline PaintPlace const kEndOfPage{SIZE_MAX};  // outside all states that content has left open
 
 struct PageTransparency {
+  // Things that overprint nothing, since they are the first ones in their place of an isolated group.
+  std::vector<PaintPlace> covering;
   std::vector<TransparentArea> areas;    // in the order of their pictures
   SeenColors colors = SeenColors::None;  // of all that is on the page
 };

@@ -37,7 +37,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "1/BM/Normal>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
-      "R/Dark 23 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Dark 23 0 R/Lone 24 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -65,6 +65,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              "\x50\xE0"),
       Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
              std::string(2, 0)),
+      Stream(form + "/Group<</S/Transparency/I true>>", "/Over gs 0 0 1 0 k 0 0 40 40 re f 0 1 0 0 k 0 0 20 20 re f"),
   });
 }
 
@@ -182,6 +183,9 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "0 .5 0 rg 0 0 100 200 re f 1 0 0 rg /Screen gs 20 20 120 50 re f /Multiply gs 60 40 60 100 re f"},
       {"clipped things beneath",
        "q 100 100 m 180 20 l 180 180 l h W n 0 0 1 rg 0 0 200 200 re f Q /Half gs 1 1 0 rg 20 40 140 90 re f"},
+      {"an isolated group that overprints itself alone",
+       "1 0 0 0 k 0 0 200 200 re f /Lone Do /Half gs 0 1 0 0 k 120 20 50 50 re f",
+       "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
       {"inks on paper and on inks", "/Half gs /Gold cs 1 scn 20 20 100 100 re f 1 0 0 0 k 90 60 100 100 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
   };

@@ -39,6 +39,8 @@ std::string SpellHeader(FileFacts const& facts);
 // new: random unless it is given. The file's `encryptionNumber` is that of a new encryption dictionary; 0: the store's
 // own goes on, or there is none.
 std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file, std::string_view second = {});
+// A second part for files that are not encrypted, so that the same content makes the same file.
+std::string DigestOf(Output& written, std::string_view trailer);
 std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries);  // the object
 
 // A row for each number from `first` up to `last`. `saved` has its objects at their numbers.

@@ -90,6 +90,7 @@ class LinearWriter : private NewPlaces {
     if (settings_.progress) settings_.progress(share);
   }
   void PlaceUnits();
+  void NameByContent(Output& written, File& target);
   DataPlace WriteUnit(uint32_t unit, Output& output);
   void WriteParameters(Output& output) const;
   void WriteFirstReferences(Output& output) const;
@@ -307,7 +308,7 @@ bool LinearWriter::Plan() {
   GiveNumbers();
   trailer_ = copier_.SpellTrailer();
   result_.encryptionNumber = encryptionNumber_;
-  trailer_ += SpellIdentity(store_, copier_, result_);
+  trailer_ += SpellIdentity(store_, copier_, result_, settings_.encryption ? "" : std::string(16, '0'));
   if (encryptionNumber_) newEncryption_ = SpellEncryption(encryptionNumber_, settings_.encryption->Entries());
   PlaceUnits();
   return canBeUnpacked_;
@@ -356,6 +357,16 @@ void LinearWriter::PlaceUnits() {
   if (size_ > kLargestFile) Refuse("Linearizing a file of more than 4 GB");
 }
 
+// The identifier stands before all that it depends on.
+void LinearWriter::NameByContent(Output& written, File& target) {
+  std::string const old = result_.identifier;
+  SpellIdentity(store_, copier_, result_, DigestOf(written, trailer_));
+  trailer_.replace(trailer_.find(old), old.size(), result_.identifier);
+  Output output(target, facts_.startXref, {});
+  WriteFirstReferences(output);
+  output.Flush();
+}
+
 SavedFile LinearWriter::Write(File& target) {
   pack_.emplace(settings_.packing);
   Output output(target, 0, [this](uint64_t position) {
@@ -376,6 +387,7 @@ SavedFile LinearWriter::Write(File& target) {
   }
   WriteMainReferences(output);
   if (output.Position() != size_) Fail(EngineError::Damaged);
+  if (!settings_.encryption) NameByContent(output, target);
   facts_.size = size_;
   result_.facts = facts_;
   result_.objects.assign(saved_.begin() + 1, saved_.end());

@@ -57,6 +57,10 @@ std::string SpellHeader(FileFacts const& facts) {
   return "%PDF-" + std::to_string(facts.major) + '.' + std::to_string(facts.minor) + "\n%\xE2\xE3\xCF\xD3\n";
 }
 
+std::string DigestOf(Output& written, std::string_view trailer) {
+  return std::string(Hasher().Hash(Digest::Md5, {std::to_string(written.HashOfAll()), trailer}));
+}
+
 std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file, std::string_view second) {
   Encryption const* const encryption = file.encryption.get();
   std::string first;
@@ -286,9 +290,8 @@ SavedFile WholeWriter::Write() {
     WriteEntry(entry);
   }
   WritePack();
-  if (!settings_.encryption) {  // the same content makes the same file
-    std::string const digest(Hasher().Hash(Digest::Md5, {std::to_string(output_.HashOfAll()), trailer}));
-    identity = objects::SpellIdentity(store_, copier_, result, digest);
+  if (!settings_.encryption) {
+    identity = objects::SpellIdentity(store_, copier_, result, objects::DigestOf(output_, trailer));
   }
 
   facts.startXref = output_.Position();

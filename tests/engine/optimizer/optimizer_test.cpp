@@ -196,7 +196,8 @@ TEST(Optimizer, DropsWhatDoesNotShowOnlyWhenToldSo) {
     SCOPED_TRACE(static_cast<int>(test.option));
     OptimizerSettings settings;
     settings.Set(test.option, true);
-    std::string const small = Optimized(MakePdf(objects, "/Root 1 0 R/Info 7 0 R"), settings);
+    std::string const pdf = MakePdf(objects, "/Root 1 0 R/Info 7 0 R"), small = Optimized(pdf, settings);
+    EXPECT_EQ(small, Optimized(pdf, settings));  // the same copy each time
     EXPECT_EQ(test.isLinearized, small.find("/Linearized") != std::string::npos);
     TestDocument const result(small);
     Document& document = Document::Of(result.doc);

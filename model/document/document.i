@@ -92,8 +92,8 @@ class CDocument {
   /// with `Bookmark.Destroy`.
   void DeletePages(int32_t first, int32_t last);
   /// Copies pages of another document, or of this one, with their links, fields, layers and tags; bookmarks come along
-  /// only with `InsertFlags.WithBookmarks`. Page labels, attachments and scripts of the other document stay there:
-  /// fields that call functions of these scripts no longer compute anything.
+  /// only with `InsertFlags.WithBookmarks`. Page labels and attachments of the other document stay there, and its
+  /// scripts but for the functions and variables that fields use. Fields whose names are taken get others.
   void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
   /// Replaces pages by copies of as many pages of another document.
   void ReplacePages(int32_t start, CDocument const& source, int32_t first, int32_t count, bool withAnnotations);

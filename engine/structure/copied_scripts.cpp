@@ -284,6 +284,10 @@ void CopiedScripts::Complete(QorObj action) {
     parameters += (parameters.empty() ? u"" : u",") + name;
     values += u"," + references_.functions.name + u"." + name;
   }
-  if (setsVariables) script = u"with(" + references_.functions.name + u"." + kVariables + u"){\n" + script + u"\n}";
+  if (setsVariables) {  // by a name that no other form's functions hide
+    script = std::u16string(u"with(") + kVariables + u"){\n" + script + u"\n}";
+    parameters += (parameters.empty() ? u"" : u",") + std::u16string(kVariables);
+    values += u"," + references_.functions.name + u"." + kVariables;
+  }
   PutText(action, kScript, u"(function(" + parameters + u"){\n" + script + u"\n}).call(this" + values + u");");
 }

@@ -1043,6 +1043,22 @@ TEST_F(PageCopies, BringTheFunctionsThatTheirScriptsCall) {
   }
 }
 
+// The object that has them comes as an argument: copies of copies have functions of the same name within.
+TEST_F(PageCopies, ScriptsSetTheVariablesOfTheirForm) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/Names<</JavaScript<</Names[(a)<</JS(var rate;)>>]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a)/A<</S/JavaScript/JS(rate = 1;)>>>>",
+  })),
+      target(empty);
+  Insert(target, PagePosition::Last, source, 0, 1);
+  EXPECT_EQ(
+      "(function(variablesOfForm){\nwith(variablesOfForm){\nrate = 1;\n}\n})"
+      ".call(this,functionsOfForm1.variablesOfForm);",
+      Utf16ToUtf8(GetText(At(Page(target, 0), "Annots/0/A"), MakeAtom("JS"))));
+}
+
 TEST_F(PageCopies, WithinOneDocument) {
   TestDocument const document(form);
   Insert(document, -2, document, 0, 2);

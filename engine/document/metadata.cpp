@@ -78,6 +78,16 @@ bool NeedsEmbeddedFonts(Document& document) {
   return isNamed;
 }
 
+bool NeedsGlyphLists(Document& document) {
+  bool isOldest = false;
+  MeetsDamage([&] {
+    std::string const text = ReadPacket(document.Store().Catalog());
+    if (text.find("pdfaid") == text.npos) return;
+    isOldest = XmpPacket(text).Get({"http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part"}) == "1";
+  });
+  return isOldest;
+}
+
 namespace {
 
 // The document's own packet, once it was written.

@@ -16,6 +16,8 @@ void WritePacket(QorObj owner, std::string const& text);
 
 // Whether it says that it follows PDF/A or PDF/UA, which want all fonts embedded that anything is written in.
 bool NeedsEmbeddedFonts(Document& document);
+// Whether it says that it follows PDF/A-1, which wants to know which glyphs a part of a font has.
+bool NeedsGlyphLists(Document& document);
 
 // Writes when the document was saved last: in the information dictionary and in XMP, where it has them.
 void EditDates(Document& document, time_t now, Edits& edits);

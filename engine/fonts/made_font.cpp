@@ -17,6 +17,7 @@
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 #include "engine/document/document.h"
+#include "engine/document/metadata.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_dictionary.h"
@@ -204,6 +205,7 @@ class MadeFont final : public Font {
   uint32_t CidOf(uint32_t glyph, std::u16string_view text) const;  // that stands for the text; 0: there are no more
   uint32_t FreeCid() const;
   NewProgram WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap) const;
+  QorObj NewGlyphList(QorDoc store, Use const& use) const;
 
   Plan const plan_;
   FontProgram const& program_;
@@ -446,6 +448,16 @@ NewProgram MadeFont::WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap
   return NewProgramStream(store, EmbedForCids(program_, glyphs));
 }
 
+// Null where nobody asks for it.
+QorObj MadeFont::NewGlyphList(QorDoc store, Use const& use) const {
+  if (!plan_.map || use.codes.empty() || !NeedsGlyphLists(Document::Of(store))) return {};
+  std::string bits(use.codes.back().cid / 8 + 1, '\0');
+  bits[0] = static_cast<char>(0x80);  // the glyph for what is missing
+  for (FontCode const code : use.codes)
+    bits[code.cid / 8] = static_cast<char>(bits[code.cid / 8] | 0x80 >> code.cid % 8);
+  return NewFlateStream(store, bits);
+}
+
 // First all that is new, then the changes.
 void MadeFont::Write(QorDoc store) {
   Use& use = UseIn(store);
@@ -463,7 +475,7 @@ void MadeFont::Write(QorDoc store) {
   }
   QorObj glyphMap;
   NewProgram const program = embeds ? WriteProgram(store, use, glyphMap) : NewProgram();
-  QorObj const toUnicode = NewToUnicode(store, texts);
+  QorObj const toUnicode = NewToUnicode(store, texts), glyphList = embeds ? NewGlyphList(store, use) : QorObj();
 
   QorObj const dictionary = use.dictionary;
   QorObj const holder = plan_.map ? GetItem(GetEntry(dictionary, Names::DescendantFonts), 0) : dictionary;
@@ -481,6 +493,7 @@ void MadeFont::Write(QorDoc store) {
     AttachProgram({dictionary, holder, descriptor}, program,
                   (program_.GetFacts().mayBeSubset ? SubsetTag(tag) : "") + plan_.name);
     Destroy(old);
+    if (!IsNull(glyphList)) replace(descriptor, Names::CIDSet, glyphList);
   }
   use.isEmbedded = embeds;
   use.written = use.codes.size();

@@ -108,6 +108,8 @@ trailer <</Root 1 0 R>>");
   static void ArchivesNameTheirStandardAsLongAsTheyFollowIt() {
     Func<float, Action<Document>> stamp = opacity => copy => copy.Watermark(
         new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { Opacity = opacity, Scale = 1 });
+    Action<Document> stampInGreek = copy => copy.Watermark(
+        new WatermarkTextParams { Text = "\u0391\u03BD\u03C4\u03AF", FontSize = 9 }, new WatermarkParams { Scale = 1 });
     Action<Document> stampInInk = copy => copy.Watermark(
         new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(0, 1, 0, 0) }, new WatermarkParams { Scale = 1 });
     Action<Document> attach = copy => new FileAttachment(copy, In("archive.pdf"));
@@ -139,6 +141,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A1b, Change = fillIn, Follows = true },
       new { Type = PdfAType.A2b, Change = fillIn, Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },
+      new { Type = PdfAType.A1b, Change = stampInGreek, Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(0.5f), Follows = false },
       new { Type = PdfAType.A2b, Change = stamp(0.5f), Follows = true },
       new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => new SquareAnnotation(copy.Pages[0], new Rect(9, 9, 99, 99))),

@@ -23,6 +23,9 @@ bool HasBorrowedResources(Document& document);  // content that paints with what
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
 void ConformAttachments(Document& document, Standard standard);  // also when callers add some to a finished copy
 
+// Where pages for print are cut: for those that callers add to a finished copy.
+void CompleteBoxes(Document& document, std::vector<QorObj> const& pages);
+
 // Names of layers, and lists that have all of them: for callers' new ones in a finished copy.
 void CompleteLayers(Document& document);
 
@@ -73,7 +76,8 @@ void RemoveLabel(Document& document);
 
 // That people can read it who don't see it: PDF/UA, and level "a" of PDF/A.
 bool IsNamedAccessible(Document& document);
-bool HasLostTitle(Document& document);  // which PDF/UA asks for, if the document names that
+bool IsNamedPdfUa(Document& document);  // which asks for a title, as PDF/X does
+bool HasLostTitle(Document& document);
 void RemoveAccessibleLabel(Document& document);
 std::optional<Standard> NamedStandard(Document& document);  // nothing: none, or one that nobody here knows
 

@@ -15,8 +15,7 @@ constexpr char kArchive[] = "http://www.aiim.org/pdfa/ns/id/", kPrint[] = "http:
                kPdf[] = "http://ns.adobe.com/pdf/1.3/";
 
 constexpr XmpPath kPart{kArchive, "pdfaid", "part"}, kConformance{kArchive, "pdfaid", "conformance"},
-    kRevision{kArchive, "pdfaid", "rev"}, kTitle{"http://purl.org/dc/elements/1.1/", "dc", "title"},
-    kPrintVersion{kPrint, "pdfxid", "GTS_PDFXVersion"},
+    kRevision{kArchive, "pdfaid", "rev"}, kPrintVersion{kPrint, "pdfxid", "GTS_PDFXVersion"},
     kAccessible{"http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part"};
 
 // What print shops want to know of every file.
@@ -102,9 +101,11 @@ bool IsNamedAccessible(Document& document) {
 
 bool HasLostTitle(Document& document) {
   QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
-  if (!IsDictionary(info) || !HasChanged(info, Names::Title)) return false;
-  XmpPacket const packet(ReadPacket(document.Store().Catalog()));
-  return !packet.Get(kAccessible).empty() && packet.Get(kTitle).empty();
+  return IsDictionary(info) && HasChanged(info, Names::Title) && !HasEntry(info, Names::Title);
+}
+
+bool IsNamedPdfUa(Document& document) {
+  return !XmpPacket(ReadPacket(document.Store().Catalog())).Get(kAccessible).empty();
 }
 
 void RemoveAccessibleLabel(Document& document) {

@@ -237,6 +237,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
     std::string const property = DescribeProperties(document);
     if (!property.empty()) return "Archives cannot describe the property " + property;
   }
+  if (!standard.IsForArchives() && HasLostTitle(document)) return "It has no title";
   if (ChangesDescriptionAlone(document)) return {};
   if (std::string fault = FaultOfCatalog(document); !fault.empty()) return fault;
   // Those that archives came with follow PDF/A themselves.
@@ -259,6 +260,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
   if (!pages.empty()) {
     NeedOutput(document, standard);
+    if (!standard.IsForArchives()) CompleteBoxes(document, pages);
     // As they will be read, whatever callers hold of them.
     std::vector<std::string> const shown = FaultsOf(*DocumentCopy(document, pages), standard);
     faults.insert(faults.end(), shown.begin(), shown.end());
@@ -279,7 +281,8 @@ bool CheckBeforeSaving(Document& document) {
   bool const isAsOpened =
       !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
   bool const hasNews = !isAsOpened && document.ChangeCount() != checked.count;
-  if (hasNews && IsNamedAccessible(document) && (!KeepsAccess(document) || HasLostTitle(document))) {
+  if (hasNews && IsNamedAccessible(document) &&
+      (!KeepsAccess(document) || (HasLostTitle(document) && IsNamedPdfUa(document)))) {
     RemoveAccessibleLabel(document);
     checked.newFault = "What is new in it may be hidden from people who do not see it";
   }

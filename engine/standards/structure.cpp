@@ -297,6 +297,12 @@ void ConformAttachments(Document& document, Standard standard) {
   for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
 }
 
+void CompleteBoxes(Document& document, std::vector<QorObj> const& pages) {
+  for (QorObj const page : pages) {
+    if (!HasEntry(page, Names::TrimBox) && !HasEntry(page, Names::ArtBox)) ConformBoxes(document.Part<Pages>(), page);
+  }
+}
+
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options) {
   RemovePrivateEntries(document.Store().Trailer());
   QorObj const catalog = document.Store().Catalog();

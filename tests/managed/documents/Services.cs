@@ -183,6 +183,24 @@ trailer <</Root 1 0 R>>");
     }
   }
 
+  static void CopiesForPrintNameTheirStandardAsLongAsTheyFollowIt() {
+    using (var document = new Document()) {
+      document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      foreach (bool hasTitle in new[] { true, false }) {
+        using (var copy = document.CloneAsPDFXDocument(PdfXType.X4, new PDFXConvertParams())) {
+          copy.Save(copy.RetrieveCloneAsPDFXDocumentSaveFlags() | SaveFlags.Copy, In("press.pdf"));
+        }
+        using (var copy = new Document(In("press.pdf"))) {
+          copy.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 100));
+          if (!hasTitle) copy.Title = "";
+          copy.Save(SaveFlags.Full, In("changed.pdf"));
+          if (hasTitle) Equal(true, copy.Pages[1].PDFDict["TrimBox"] is PDFArray);  // which each page has there
+          Equal(hasTitle, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("PDF/X-4"));
+        }
+      }
+    }
+  }
+
   // New content has no tags, by which people get it who don't see it.
   static void TaggedDocumentsNameTheirStandardAsLongAsAllHasTags() {
     var cases = new[] {
@@ -270,6 +288,7 @@ trailer <</Root 1 0 R>>");
     Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
     OneMalformedObjectStopsNothing();
     ArchivesNameTheirStandardAsLongAsTheyFollowIt();
+    CopiesForPrintNameTheirStandardAsLongAsTheyFollowIt();
     TaggedDocumentsNameTheirStandardAsLongAsAllHasTags();
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();

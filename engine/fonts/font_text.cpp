@@ -12,6 +12,7 @@
 #include "engine/fonts/font_body.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/syntax/lexer.h"
 
 using std::string_literals::operator""s;
 
@@ -44,6 +45,31 @@ size_t LengthOfCharacter(std::u16string_view text) {
 }
 
 constexpr uint32_t kSpace = 3;  // its usual number
+
+// Around the picture of a letter, as it says itself; nothing when it does not.
+Box PictureBox(QorObj procedure) {
+  constexpr size_t kMost = 200;
+  if (TypeOf(procedure) != ObjectType::Stream) return {};
+  std::string begin;
+  Attempt([&] { begin = ReadAll(*OpenStream(procedure, StreamMode::Decoded), kMost); });
+  syntax::Lexer lexer(begin);
+  double numbers[6];  // the width, nothing, and the box
+  for (double& number : numbers) {
+    syntax::Token const token = lexer.Next();
+    if (token.kind != syntax::TokenKind::Number) return {};
+    number = token.Number();
+  }
+  return lexer.Next().text == "d1" ? Box{numbers[2], numbers[3], numbers[4], numbers[5]} : Box();
+}
+
+// Fonts for formulas have the signs of amounts in the places of others, which are higher. 0: it is none of them.
+char16_t SignOfAmount(uint32_t letter, QorObj procedure) {
+  if (letter && letter != ':' && letter != ';') return 0;
+  Box const box = PictureBox(procedure);
+  if (!letter) return box.Width() > 4 * box.Height() ? u'−' : 0;
+  if (letter == ':') return box.Height() < 1.5 * box.Width() ? u'.' : 0;
+  return box.top < -box.bottom ? u',' : 0;
+}
 
 }  // namespace
 
@@ -253,6 +279,7 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   if (letter >= kFirst && letter <= kLast) return std::u16string((isOld ? kOld : kNew)[letter - kFirst]);
   std::u16string const usual = TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[letter]);
   if (letter < kUpper) {
+    if (char16_t const sign = SignOfAmount(letter, font.ProcedureOf(code))) return {sign};
     constexpr std::u16string_view kOldSigns = u"\"\\{|", kMeant = u"”“–—";
     size_t const sign = isOld && widest > narrowest && letter >= ' ' ? kOldSigns.find(letter) : kOldSigns.npos;
     return sign == kOldSigns.npos ? usual : std::u16string(1, kMeant[sign]);

@@ -111,7 +111,9 @@ std::string TextIn(std::string const& font, std::string const& toUnicode, std::s
 
 TEST(Fonts, TextIsWhatTellsMost) {
   struct Row {
-    char const *font, *toUnicode, *string, *text;
+    char const *font, *toUnicode;
+    std::string_view string;
+    char const* text;
   } const rows[] = {
       {"/Subtype/Type1/BaseFont/Helvetica", "", "a\x27\xE1\x80", "a’Æ"},
       {"/Subtype/TrueType/BaseFont/Arial", "", "\xE1\xF9\xE4\x80", "Æøä€"},
@@ -129,6 +131,12 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type3/Encoding<</Differences[12/#0C/#230D 48/0/1/2]>>/CharProcs<</#0C 4 0 R>>", "", "2\x0C\x0D",
        "2fifl"},
       {"/Subtype/Type3/Encoding<</Differences[65/0/1/2/3]>>", "", "ABC", "ABC"},
+      // Signs of amounts in fonts for formulas, told by their pictures: the third object is one.
+      {"/Subtype/Type3/Encoding<</Differences[0/a0]>>/CharProcs<</a0 3 0 R>>", "65 0 7 19 58 23 d1", {"\0", 1}, "−"},
+      {"/Subtype/Type3/Encoding<</Differences[58/a58]>>/CharProcs<</a58 3 0 R>>", "23 0 7 0 17 9 d1", ":", "."},
+      {"/Subtype/Type3/Encoding<</Differences[58/a58/a59]>>/CharProcs<</a58 3 0 R/a59 3 0 R>>", "25 0 6 -16 26 36 d1",
+       ":;", ":;"},
+      {"/Subtype/Type3/Encoding<</Differences[59/a59]>>/CharProcs<</a59 3 0 R>>", "23 0 7 -16 18 9 d1", ";", ","},
       // The same beyond ASCII: Latin letters, signs, Russian, and what the old encoding has in the place of a few
       // signs.
       {"/Subtype/Type3/Encoding<</Differences[97/a97 170/a170 255/a255]>>/CharProcs<</a97 4 0 R>>", "", "a\xAA\xFF",

@@ -331,7 +331,7 @@ void Pages::ReadAll() {
     QorObj const kid = GetItem(last.kids, last.next++);
     Kind const kind = KindOf(kid);
     bool const isNew = kind != Kind::Nothing && parents_.emplace(kid.value, node).second;
-    isInOrder = isInOrder && isNew && IsIndirect(kid) && IsParent(node, kid);
+    isInOrder = isInOrder && isNew && IsReadable(kid) && IsIndirect(kid) && IsParent(node, kid);
     if (kind == Kind::Page) addPage(kid);
     if (kind == Kind::Node && isNew) {
       if (open.size() >= kMostLevels || !CountItems(GetEntry(kid, Names::Kids))) isInOrder = false;
@@ -410,7 +410,11 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
   QorDoc const store = store_.Handle();
   std::unordered_set<uint64_t> lost;  // they stay as they are: others may be able to read them
   for (QorObj const page : pages_) {
-    if (IsLost(page)) lost.insert(page.value);
+    if (IsLost(page)) {
+      lost.insert(page.value);
+    } else if (!IsDictionary(page)) {  // nothing can name its place any more
+      Fail(EngineError::Damaged, "A page is lost. With SuppressErrors the rest can be read.");
+    }
   }
   std::unordered_map<uint64_t, QorObj> shared;
   for (QorObj const page : pages_) {

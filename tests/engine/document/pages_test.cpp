@@ -187,6 +187,17 @@ TEST_F(PagesOfDocuments, UnreadableOnesKeepTheirPlace) {
 
 // ---- Properties -----------------------------------------------------------------------------------------------------
 
+TEST_F(PagesOfDocuments, LostOnesAreCountedAndRefused) {
+  std::string file = MakeFile(
+      {"<</Kids[3 0 R 4 0 R]/Count 2>>", "<</Type/Page/Parent 2 0 R/L(a)>>", "<</Type/Page/Parent 2 0 R/L(b)>>"});
+  TestDocument const document(file.replace(file.find("3 0 obj"), 7, "3 0 off"));
+  EXPECT_EQ(2, RARuziv::CountPages(document));
+  EXPECT_FAILS(Damaged, RARuziv::AcquirePage(document, 0));
+  EXPECT_EQ("(b)", TextOf(Qor::GetByKey(RARuziv::GetPageObject(TestPage(document, 1)), "L")));
+  EXPECT_FAILS(Damaged, RARuziv::DeletePages(document, 1, 1, nullptr, nullptr));
+  EXPECT_EQ(2, RARuziv::CountPages(document));
+}
+
 TEST_F(PagesOfDocuments, BoxesAndRotationAreInheritedOrNot) {
   TestDocument const document(MakeFile(
       {"<</Type/Pages/Kids[3 0 R]/Count 2/MediaBox[0 0 100 200]/Rotate -90/Resources<</A 1>>/TrimBox[0 0 1 1]>>",

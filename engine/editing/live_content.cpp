@@ -31,6 +31,10 @@ bool Shows(Box const& form, Box const& part) {
   return part.IsEmpty() || form.Grown(kRounded).Intersection(part) == part;
 }
 
+bool AreAlmostSame(Box const& a, Box const& b) {
+  return a.Grown(kRounded).Intersection(b) == b && b.Grown(kRounded).Intersection(a) == a;
+}
+
 void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
   for (Document* const source : sources) AddCopiedLayers(*source, target);
 }
@@ -146,7 +150,13 @@ std::optional<Box> GrowBox(Document& document, QorObj stream, ElementList const&
                     [&](Ref<Element> const& part, bool) { partsBefore[part->origin.range.begin] = part.Get(); });
       }
       auto const old = partsBefore.find(origin.range.begin);
-      if (old != partsBefore.end() && !shows(NeededBox(*old->second, innerBoxes))) return others.push_back(element);
+      // A frame along the edge, say, of which half is cut off, and that has got another color. Text in its place may
+      // have other letters, which reach farther.
+      bool const isInPlace =
+          old != partsBefore.end() && element->Type() != ElementType::Text && AreAlmostSame(old->second->Bounds(), box);
+      if (isInPlace || (old != partsBefore.end() && !shows(NeededBox(*old->second, innerBoxes)))) {
+        return others.push_back(element);
+      }
     }
     grown.Add(box);
   });

@@ -783,6 +783,14 @@ TEST(Elements, OfFormsKeepTheirLooks) {
          Release(path);
        },
        "0 0 5 5 re f q 0 0 20 20 re W n 0 0 30 5 re f Q q 0 g 40 0 5 5 re f Q"},
+      // So does a frame along the edge that has got another color.
+      {"0 0 20 20 re S 0 0 5 5 re f",
+       [](CoreContent content) {
+         Touch(GetElement(content, 0));
+         DoubleMatrix const moved{1, 0, 0, 1, 40, 0};
+         SetMatrixDouble(GetElement(content, 1), &moved);
+       },
+       "q 0 0 20 20 re W n 0 0 20 20 re S Q q 1 0 0 1 40 0 cm 0 0 5 5 re f Q"},
   };
   for (auto const& test : kCases) {
     std::string const content = test.before;

@@ -326,6 +326,7 @@ QorObj Composer::BringThing(Element const& element, QorObj stream) {
   }
   if (IsNull(copy)) {
     copy = resources_.Bring(stream);
+    if (IsNull(copy)) Refuse("placing a copy of what has been redacted since");
     NoteCopiedMarks(stream, copy);
     std::shared_ptr<CopiedObjects>& original = originals_[stream.value];
     if (!original) {

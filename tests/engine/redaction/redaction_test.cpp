@@ -1778,6 +1778,18 @@ TEST(Redaction, LeavesCopiesOfFormsTheirText) {
     PagePDEContent::WriteContent(page, 0);
     EXPECT_EQ(Picture(document), shown);
   }
+  // Letters that went from the font, since nothing showed them any more, do not come back.
+  TestDocument const document(Numbered(Numbering::Simple, FontPlace::OfItsOwn));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  int32_t const last = ZURIdidRead::GetElementCount(content) - 1;
+  CoreElement const copy = ZURIdidWrite::CloneElement(ZURIdidRead::GetElement(content, last), CloneFlags::None);
+  ZURIdidWrite::RemoveElement(content, last);
+  PagePDEContent::WriteContent(page, 0);
+  RARuziv::ApplyRedactions(document, nullptr);
+  ZURIdidWrite::InsertElement(PagePDEContent::AcquireContent(page, 0), ContentPosition::Last, copy);
+  EXPECT_FAILS(Unsupported, PagePDEContent::WriteContent(page, 0));
 }
 
 // Where content is damaged, they may show what is no text here.

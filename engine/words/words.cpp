@@ -155,8 +155,9 @@ bool WordFinder::IsTakenBack(Line const& line, uint32_t blank) const {
              isSingle = blank - 1 == line.begin || At(lines_.glyphs[blank - 2]).kind == CharacterKind::Blank ||
                         At(lines_.glyphs[blank - 2]).look != before.look;
   if (isOnLetter && isSingle && std::abs(next.start - before.end) < same) return true;
-  return std::abs(next.start - glyph.start) < same && std::abs(before.end - glyph.start) < same &&
-         glyph.end - glyph.start > same && next.kind != CharacterKind::Blank;
+  bool const isAtLetter = std::abs(before.end - glyph.start) < little;  // letters may be spaced
+  return isAtLetter && std::abs(next.start - glyph.start) < same && glyph.end - glyph.start > same &&
+         next.kind != CharacterKind::Blank;
 }
 
 // From one glyph of a line to another, beyond what the text adds behind every letter.

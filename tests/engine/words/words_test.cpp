@@ -154,6 +154,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"cells of a table", Show("[(p,t) -700 (p,t) -700 (p,t) -700 (p,t) -700 (p) -700 (p,t) -700 (p,t)] TJ"),
        "p,t p,t p,t p,t p p,t p,t"},
       {"a blank that is taken back", Show("[(bare ) 600 (foot it)] TJ"), "barefoot it"},
+      {"a blank that is taken back between spaced letters", Show("[(src/) -30 ( ) 600 (a.c it)] TJ"), "src/a.c it"},
       {"the same between words that were recognised", Show("3 Tr [(bare ) 600 (foot it)] TJ"), "bare foot it"},
       {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.5 0 Td 100 Tz (led) Tj"),
        "filed"},

@@ -10,6 +10,7 @@
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/document/document.h"
+#include "engine/document/pages.h"
 #include "engine/document/security.h"
 
 namespace {
@@ -35,6 +36,9 @@ CoreDoc Open(DocumentFile source, CoreCallback authorize, void* data, bool repai
   }
   QorObj const catalog = store.Catalog();
   if (!IsDictionary(catalog)) Fail(EngineError::Damaged);
+  if (store.HasLostPages() && !document->Part<Pages>().Count()) {  // it would be saved as an empty one
+    Fail(EngineError::Damaged, "No pages can be found in it.");
+  }
   QorObj const form = GetEntry(catalog, Names::AcroForm);
   if (IsGoodDictionary(form) && HasEntry(form, Names::XFA) && !Part<Switches>().acceptXfa) {
     Fail(EngineError::XfaNotAccepted);

@@ -121,6 +121,8 @@ QorObj ObjectStore::Catalog() {
   return IsDictionary(catalog) ? catalog : QorObj();
 }
 
+bool ObjectStore::HasLostPages() { return body_->pagesEntry != kNoEntry && !body_->IsThere(body_->pagesEntry); }
+
 QorObj ObjectStore::InfoDictionary() {
   Tolerance const tolerance(*this, Damage::Accept);
   QorObj const info = GetEntry(Trailer(), Names::Info);

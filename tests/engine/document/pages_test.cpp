@@ -139,6 +139,15 @@ TEST_F(PagesOfDocuments, AreFoundInFaultyTrees) {
   }
 }
 
+// What is left of an upload that was cut off would be saved as an empty document.
+TEST_F(PagesOfDocuments, AreMissedWhenAllAreLost) {
+  std::string const whole = MakeFile({"<</Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/L(a)>>"});
+  std::string const tree = whole.substr(whole.find("2 0 obj"), whole.find("3 0 obj") - whole.find("2 0 obj"));
+  EXPECT_EQ("a", Letters(TestDocument(std::string(whole).replace(whole.find(tree), tree.size(), ""))));
+  EXPECT_FAILS(Damaged, TestDocument(whole.substr(0, whole.find("2 0 obj"))));
+  EXPECT_EQ("", Letters(TestDocument(MakeFile({"<</Kids[]/Count 0>>"}))));
+}
+
 TEST_F(PagesOfDocuments, ChangesMendFaultyTrees) {
   for (Tree const& tree : kTrees) {
     if (tree.letters.empty()) continue;

@@ -36,6 +36,7 @@ class TagRemoval {
   void AddObject(QorObj object) {
     objects_.insert(object.value);
     Add(object, Names::StructParent);
+    if (QorObj const tag = FindOnWayBack(document_, object, Names::StructParent); tag) ledTo_.insert(tag.value);
   }
   void Keep(QorObj object) { kept_.insert(object.value); }
 
@@ -110,6 +111,7 @@ class TagRemoval {
     if (!IsNull(object)) {
       if (objects_.count(object.value)) return true;
       if (kept_.count(object.value)) return false;
+      if (ledTo_.count(element.value) && IsLeftBehind(object, tags_.PageOf(child, element))) return true;
     } else if (IsNull(mark)) {
       return AtomText(GetName(GetEntry(child, Names::Type))) == "OBJR";  // of nothing; else an element
     }
@@ -119,6 +121,13 @@ class TagRemoval {
     if (!IsNull(object)) return lostObjects_.count(object.value) != 0;
     QorObj const stream = GetEntry(child, Names::Stm), owner = IsNull(stream) ? page : stream;
     return lostObjects_.count(owner.value) || lostMarks_.count({owner.value, GetInteger(mark)});
+  }
+
+  // Some programs write a changed note anew, while its tag goes on naming what it was before.
+  static bool IsLeftBehind(QorObj annotation, QorObj page) {
+    auto const isOn = [&](QorObj one) { return Contains(GetEntry(one, Names::Annots), annotation); };
+    return HasEntry(annotation, Names::Rect) && !HasEntry(annotation, Names::StructParent) && !isOn(page) &&
+           !isOn(GetEntry(annotation, Names::P));
   }
 
   // Joined documents may have several pages with one number, which leads to the tags of one of them.
@@ -178,6 +187,7 @@ class TagRemoval {
   QorObj const root_, ids_;
   PageTags& tags_;
   std::unordered_set<uint64_t> pages_, objects_, kept_, known_, shortened_;
+  std::unordered_set<uint64_t> ledTo_;                 // tags of the objects, as these say themselves
   std::unordered_set<uint64_t> losing_, lostObjects_;  // pages that stay, and what has gone from them
   std::set<std::pair<uint64_t, int32_t>> lostMarks_;
   std::unordered_set<int32_t> numbers_, staying_;  // on the way back

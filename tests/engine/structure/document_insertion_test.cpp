@@ -162,6 +162,7 @@ class TagCopies : public PageCopies {
       "<</S/Link/P 6 0 R/K<</Type/OBJR/Obj 11 0 R/Pg 3 0 R>>>>",
       "<</S/Figure/P 6 0 R/Pg 4 0 R/K[1]>>",
       "<</Type/Annot/Subtype/Link/StructParent 9>>",
+      "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]>>",
   });
 };
 
@@ -254,6 +255,15 @@ TEST_F(TagCopies, NameNoAnnotationsThatAreGone) {
   RARuziv::ReleasePage(page);
   EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Figure(1:1 ))", Tags(document));
   EXPECT_EQ("[7[7 0 R 8 0 R]8[8 0 R 10 0 R]]", TextAt(Catalog(document), "StructTreeRoot/ParentTree/Nums"));
+
+  // Also where the tag names what the annotation was before a program wrote it anew.
+  std::string anew = tagged;
+  anew.replace(anew.find("/Obj 11 0 R"), 11, "/Obj 12 0 R");
+  TestDocument const changed(anew);
+  CorePage const first = RARuziv::AcquirePage(changed, 0);
+  RARuziv::RemoveAnnotation(first, 0);
+  RARuziv::ReleasePage(first);
+  EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Figure(1:1 ))", Tags(changed));
 
   // Nor tags, where programs list one twice.
   TestDocument const twice(tagged);

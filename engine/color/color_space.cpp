@@ -11,10 +11,9 @@
 #include "engine/objects/object.h"
 
 std::shared_ptr<IccTransform const> ColorOutput::From(Profile const& source) const {
-  // Where nobody says what inks a page means, its black is that of screens, not the gray that it would be on paper.
-  bool const isPlainInk = !IsWorkingProfileSet(WorkingSpace::Cmyk) && source == WorkingProfile(WorkingSpace::Cmyk);
   bool const isForScreen = profile->Components() != 4;
-  return IccTransform::Between(source, profile, intent, blackPointCompensation || (isPlainInk && isForScreen));
+  bool const hasOwnBlack = isForScreen && HasBlackOfScreens(source);
+  return IccTransform::Between(source, profile, intent, blackPointCompensation || hasOwnBlack);
 }
 
 bool ColorSpace::Made::IsFor(Made const& other) const {

@@ -112,6 +112,9 @@ void SetWorkingProfile(WorkingSpace space, Profile profile) {
 }
 
 bool IsWorkingProfileSet(WorkingSpace space) { return Part<WorkingProfiles>().isSet[static_cast<int>(space)]; }
+bool HasBlackOfScreens(Profile const& profile) {
+  return !IsWorkingProfileSet(WorkingSpace::Cmyk) && profile == WorkingProfile(WorkingSpace::Cmyk);
+}
 uint32_t WorkingSpaceChanges() { return Part<WorkingProfiles>().changes; }
 
 ColorFormat FormatOf(uint32_t signature) {

@@ -17,6 +17,11 @@ Profile FindProfile(std::string_view description);
 Profile WorkingProfile(WorkingSpace space);
 void SetWorkingProfile(WorkingSpace space, Profile profile);  // throws BadArgument for one of another color family
 bool IsWorkingProfileSet(WorkingSpace space);
+
+// Whether these are the inks of pages that do not say which ones they mean: their black is that of screens there, not
+// the gray that it would be on paper.
+bool HasBlackOfScreens(Profile const& profile);
+
 uint32_t WorkingSpaceChanges();  // how often the thread has set one
 
 // The format of a family, by its own code or by the ICC signature. Throws BadArgument for any other family.

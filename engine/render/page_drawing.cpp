@@ -57,9 +57,7 @@ std::unique_ptr<PixelColors> ColorsOfPage(QorObj page, PixelColors const& surfac
   Attempt([&] {
     Ref<ColorSpace> const space = ColorSpace::From(entry);
     if (space->Components() != 4) return;
-    ColorOutput output = surface.Output();
-    output.profile = space->OwnProfile();
-    if (output.profile) colors = std::make_unique<PixelColors>(std::move(output));
+    if (Profile const profile = space->OwnProfile()) colors = std::make_unique<PixelColors>(surface.InGroup(profile));
   });
   return colors;
 }

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "engine/base/names.h"
+#include "engine/color/profiles.h"
 #include "engine/render/followed_conversion.h"
 
 namespace {
@@ -36,6 +37,13 @@ PixelColors::PixelColors(ColorOutput output, std::vector<Atom> spots) : output_(
   inks_.insert(inks_.end(), spots.begin(), spots.end());
   inks_.resize(std::min<size_t>(inks_.size(), PixelKind::kMostChannels));
   kind_.channels = static_cast<uint8_t>(inks_.size());
+}
+
+PixelColors PixelColors::InGroup(Profile const& profile) const {
+  ColorOutput output = output_;
+  output.profile = profile;
+  output.blackPointCompensation = output_.blackPointCompensation || HasBlackOfScreens(profile);
+  return PixelColors(std::move(output));
 }
 
 bool operator==(PixelColors const& a, PixelColors const& b) {

@@ -15,6 +15,9 @@ class PixelColors {
   // Gray, RGB or CMYK, as the profile of the output is. For CMYK, inks may follow that have planes of their own.
   explicit PixelColors(ColorOutput output, std::vector<Atom> spots = {});
 
+  // Those of a group with that profile: colors that only pass through it come back as they were.
+  PixelColors InGroup(Profile const& profile) const;
+
   // Whether both make the same pixels of a color.
   friend bool operator==(PixelColors const& a, PixelColors const& b);
 

@@ -437,9 +437,7 @@ PixelColors const* Recorder::ColorsWith(Profile const& profile) {
   for (auto const& known : groupColors_) {
     if (known->Output().profile == profile) return known.get();
   }
-  ColorOutput output = Colors().Output();
-  output.profile = profile;
-  groupColors_.push_back(std::make_unique<PixelColors>(std::move(output)));
+  groupColors_.push_back(std::make_unique<PixelColors>(Colors().InGroup(profile)));
   return groupColors_.back().get();
 }
 

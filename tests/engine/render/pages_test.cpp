@@ -476,6 +476,12 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   EXPECT_EQ("0,0,0,153", Draw(throughLight, drawing).At(50, 50));
 
   drawing = {};
+  std::string const throughInks =
+      Page("/X Do", {"<</XObject<</X 6 0 R>>>>",
+                     Stream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/I true/CS/DeviceCMYK>>",
+                            ".2 .2 .2 rg 0 0 100 100 re f")});
+  EXPECT_EQ("51,51,51", Draw(throughInks, drawing).At(50, 50));
+
   drawing.bitmap.format = PageBitmap::Rgba;
   drawing.flags = DrawFlags::None;
   drawing.colors.profile = WorkingProfile(WorkingSpace::Cmyk);

@@ -222,6 +222,10 @@ std::string WriteCmap(Subset const& subset, std::vector<GlyphOfByte> const& glyp
   for (size_t i = 0; i < glyphs.size(); i++) {
     numbers[isSymbolic ? 0xF000 + glyphs[i].code : glyphs[i].character] = subset.numbers[i];
   }
+  // Encodings name the soft hyphen "hyphen" and the no-break space "space": some readers look for those characters.
+  for (auto const& [twin, plain] : {std::pair<uint32_t, uint32_t>{0xAD, '-'}, {0xA0, ' '}}) {
+    if (auto const found = numbers.find(twin); found != numbers.end()) numbers.emplace(plain, found->second);
+  }
   std::string cmap;
   for (uint32_t const value : {0, 1, 3, isSymbolic ? 0 : 1, 0, 12}) PutNumber(cmap, value, 2);
   return cmap + WriteSubtable(numbers);

@@ -209,6 +209,18 @@ TEST(EmbeddedPrograms, HaveTheSameGlyphs) {
   EXPECT_GE(count, 4);
 }
 
+// "hyphen" is the name of the soft hyphen, too, and some readers look for the character of the name alone.
+TEST(EmbeddedPrograms, HaveTheCharactersOfNames) {
+  FontProgram const& program = SystemFont::Find("DejaVu Sans")->Program();
+  for (auto const& [own, named, name] : {std::tuple(0xAD, '-', "hyphen"), std::tuple(0xA0, ' ', "space")}) {
+    uint32_t const glyph = program.GlyphOfCharacter(own);
+    std::vector<GlyphOfByte> const glyphs{{static_cast<uint8_t>(own), glyph, name, static_cast<char32_t>(own)}};
+    auto const embedded = FontProgram::Read(EmbedForBytes(program, glyphs, IsSymbolic::No).bytes);
+    EXPECT_TRUE(embedded->GlyphOfTableCode(3, 1, own)) << name;
+    EXPECT_EQ(embedded->GlyphOfTableCode(3, 1, own), embedded->GlyphOfTableCode(3, 1, named)) << name;
+  }
+}
+
 // Text of a document that names installed fonts stays as and where it is when they are embedded.
 TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
   std::vector<std::string> names;

@@ -53,6 +53,7 @@ class FieldLook {
 
   void AddPath(Path path, PaintOp paint, Color const& color, LineStyle const& line = {});
   void AddFrame();
+  void AddEdges(bool isRaised);  // within the frame
   void AddText();
   void AddLine(std::u16string const& text, TextAlign align);
   void AddParagraphs(std::u16string const& text);
@@ -79,7 +80,7 @@ class FieldLook {
   TextSetting setting_;
   Box whole_;      // of the field, turned upright
   Matrix turned_;  // from there to how it stands on the page
-  double border_ = 0;
+  double border_ = 0, edges_ = 0;
   Box inner_;  // for the text
   Ref<ElementList> const content_ = MakeRef<ElementList>();
 };
@@ -111,6 +112,28 @@ void FieldLook::AddPath(Path path, PaintOp paint, Color const& color, LineStyle 
   state.fill = state.stroke = color;
   state.line = line;
   content_->elements.push_back(element);
+}
+
+// Lit from the upper left.
+void FieldLook::AddEdges(bool isRaised) {
+  edges_ = border_;
+  Box const outer = whole_.Grown(-border_), inner = whole_.Grown(-2 * border_);
+  auto const add = [&](Point corner, Point innerCorner, std::vector<double> const& color) {
+    Path path;
+    path.MoveTo({outer.left, outer.bottom});
+    path.LineTo(corner);
+    path.LineTo({outer.right, outer.top});
+    path.LineTo({inner.right, inner.top});
+    path.LineTo(innerCorner);
+    path.LineTo({inner.left, inner.bottom});
+    AddPath(std::move(path), PaintOp::Fill, *DeviceColor(color));
+  };
+  std::vector<double> shade = {0.75};
+  if (std::vector<double> const ground = NumbersOf(GetEntry(look_, Names::BG)); isRaised && ground.size() == 3) {
+    shade = {0.75 * ground[0], 0.75 * ground[1], 0.75 * ground[2]};
+  }
+  add({outer.left, outer.top}, {inner.left, inner.top}, {isRaised ? 1 : 0.5});
+  add({outer.right, outer.bottom}, {inner.right, inner.bottom}, shade);
 }
 
 void FieldLook::AddFrame() {
@@ -152,6 +175,8 @@ void FieldLook::AddFrame() {
     path.LineTo({whole_.right, border_ / 2});
     return AddPath(std::move(path), PaintOp::Stroke, *color, line);
   }
+  bool const hasRoom = 4 * border_ < std::min(whole_.right, whole_.top);
+  if ((kind == Names::B || kind == Names::I) && !isRound && hasRoom) AddEdges(kind == Names::B);
   Path path = shape(border_ / 2);
   for (int i = 1, cells = CountCells(widget_); i < cells; i++) {
     path.MoveTo({whole_.right * i / cells, 0});
@@ -262,7 +287,8 @@ void FieldLook::AddList() {
     if (std::find(chosen.begin(), chosen.end(), choices[i].value) != chosen.end()) {
       constexpr double kChosen[] = {0.6, 0.757, 0.855};  // as most viewers show it
       Path path;
-      path.Rectangle(border_, line.top - height, whole_.right - 2 * border_, height);
+      double const inset = border_ + edges_;
+      path.Rectangle(inset, line.top - height, whole_.right - 2 * inset, height);
       AddPath(std::move(path), PaintOp::Fill, Color(ColorSpace::Device(3), kChosen, 3));
     }
     TextSetting setting = setting_;

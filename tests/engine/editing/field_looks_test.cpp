@@ -94,6 +94,11 @@ TEST(FieldLooks, HaveTheBordersAndChoicesThatTheyAskFor) {
       {"/FT/Tx/BS<</W 4/S/U>>", 30, 38, 255},
       {"/FT/Tx/BS<</W 4/S/D/D[10]>>", 7, 2, 0},
       {"/FT/Tx/BS<</W 4/S/D/D[10]>>", 17, 2, 255},
+      {"/FT/Tx/BS<</W 4/S/I>>", 30, 34, 128},  // sunken: dark above, light below
+      {"/FT/Tx/BS<</W 4/S/I>>", 30, 6, 191},
+      {"/FT/Tx/BS<</W 4/S/I>>", 30, 20, 255},
+      {"/FT/Tx/BS<</W 4/S/B>>", 6, 20, 255},
+      {"/FT/Tx/BS<</W 4/S/B>>", 54, 20, 191},
       {"/FT/Btn/Ff 32768/BS<</W 4>>", 2, 2, 255},
       {"/FT/Btn/Ff 32768/BS<</W 4>>", 30, 2, 0},
       {"/FT/Tx/Ff 16777216/MaxLen 3/BS<</W 4>>", 20, 20, 0},

@@ -147,7 +147,7 @@ bool FilledFields::IsCallersOwn(QorObj look) const {
 
 bool FilledFields::HasOldLook(QorObj annotation) const {
   if (!IsWidget(annotation) || !HasText(annotation)) return false;
-  if (AsksForLooks(document_)) return true;
+  if (AsksForLooks(document_) && !document_.Part<CopiedFields>().IsWishOfOthers(annotation)) return true;
   return NeedsLook(annotation);
 }
 
@@ -314,7 +314,7 @@ void FilledFields::Add(Additions& additions) {
   bool const isAsked = isFilledIn && AsksForLooks(document_);
   bool areButtonsDrawn = true;
   auto const takeToo = [&](QorObj one) {
-    if (!IsWidget(one)) return;
+    if (!IsWidget(one) || copied.IsWishOfOthers(one)) return;
     areButtonsDrawn = areButtonsDrawn && (HasText(one) || NeedsNoViewer(one));
     bool const isOwn = IsCallersOwn(GetEntry(GetEntry(one, Names::AP), Names::N));
     if (HasText(one) && !isOwn && seen.insert(one.value).second) widgets.push_back(one);

@@ -434,7 +434,8 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
     bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;
     lacksAppearance = lacksAppearance || (isWidget && !HasEntry(to, Names::AP));
   }
-  if ((isNew || lacksAppearance) && AsksForLooks(source)) {
+  if ((isNew || lacksAppearance) && AsksForLooks(source) && !AsksForLooks(target)) {
+    target.Part<CopiedFields>().TakeWishForLooks();
     PutEntry(form, Names::NeedAppearances, NewBoolean(store, true));
   }
 
@@ -489,6 +490,10 @@ std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
   auto const field = fields_.find(widget.value);
   if (field == fields_.end() || field->second.look != NormalLook(widget).value) return std::nullopt;
   return field->second.value == HashOf(ValueOf(widget));
+}
+
+bool CopiedFields::IsWishOfOthers(QorObj widget) const {
+  return ShowsValue(widget) || (hasWish_ && !entries_.count(widget.value));
 }
 
 bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {

@@ -78,6 +78,9 @@ class CopiedFields : public DocumentPart {
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
   // Whether the look is that of the field's value; null when nobody knows.
   std::optional<bool> ShowsValue(QorObj widget) const;
+  // Some fields came from a document that leaves looks to viewers, which does not hold for others.
+  void TakeWishForLooks() { hasWish_ = true; }
+  bool IsWishOfOthers(QorObj widget) const;
   // Whether the field's value, state or rich text is another one than when it came, or the document was opened or
   // saved.
   bool HasNewEntry(QorObj field, Atom key) const;
@@ -95,4 +98,5 @@ class CopiedFields : public DocumentPart {
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
   std::unordered_map<uint64_t, Atom> followers_;
+  bool hasWish_ = false;
 };

@@ -540,6 +540,23 @@ TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
   }
 }
 
+TEST(FilledFields, KeepTheirLooksWhereOthersComeWithoutAny) {
+  ThrowErrors const throws;
+  for (bool const isCopied : {false, true}) {
+    TestDocument const filled(Form("")), other(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 0>>"})),
+        left(MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R]>>>>",
+                      "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+                      "<</Subtype/Widget/Rect[0 0 100 50]/FT/Tx/T(b)/V(b)/DA(/Helv 10 Tf)>>"}));
+    CoreDoc const target = isCopied ? other : filled;
+    for (CoreDoc const source : isCopied ? std::vector<CoreDoc>{filled, left} : std::vector<CoreDoc>{left}) {
+      RARuziv::InsertPages(target, -2, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    }
+    EXPECT_EQ("drawn drawn drawn drawn", WordsInCopy(target)) << isCopied;
+    RARuziv::InsertPages(target, -1, left, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ("b", WordsInCopy(target)) << isCopied;
+  }
+}
+
 TEST(FilledFields, OfCopiesShowTheSameOnPagesThatComeLater) {
   ThrowErrors const throws;
   std::string const widget = "<</Subtype/Widget/Rect[0 0 100 50]/Parent 5 0 R/AP<</N 8 0 R>>>>";

@@ -48,6 +48,7 @@ class ReadingOrder {
   void Take(Place begin, Place end);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
+  bool IsOneWord(Line const& line) const;
   void FollowStructure();
   void NoteEnds();
 
@@ -267,9 +268,25 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
   return joined;
 }
 
-// Whether lines go on from one to the next: the next one begins in the middle of a sentence, or all are full.
+// Chinese, Japanese and Korean lines are none.
+bool ReadingOrder::IsOneWord(Line const& line) const {
+  constexpr float kGap = 0.13F;  // ems, between words
+  Glyph const* last = nullptr;
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    Glyph const& glyph = page_.glyphs[lines_.glyphs[i]];
+    if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
+    if (IsUpright(glyph) || (last && glyph.start - last->end > kGap * line.size)) return false;
+    last = &glyph;
+  }
+  return true;
+}
+
+// Whether lines go on from one to the next: the next one begins in the middle of a sentence, or all are full. Files and
+// their checksums in a table look like that, too, but for their single words.
 bool ReadingOrder::IsRunningText(std::vector<uint32_t>& lines) const {
   if (lines.size() < 2) return false;
+  auto const words = std::count_if(lines.begin(), lines.end(), [&](uint32_t line) { return IsOneWord(At(line)); });
+  if (static_cast<size_t>(words) * 2 > lines.size()) return false;
   std::stable_sort(lines.begin(), lines.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
   size_t goesOn = 0, full = 0;
   float left = At(lines[0]).left, right = At(lines[0]).right;

@@ -105,7 +105,10 @@ class ListsOfGroups : public DocumentPart {
 
   void Remove(QorObj group) {
     Refresh();
-    for (Place const& place : places_[group.value]) RemoveFrom(place.array, group);
+    for (Place const& place : places_[group.value]) {
+      RemoveFrom(place.array, group);
+      if (place.view) RemoveEmpty(place.array);
+    }
     places_.erase(group.value);
     watch_.Accept();
   }

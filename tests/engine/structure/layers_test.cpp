@@ -279,7 +279,7 @@ TEST_F(Layers, LeaveAllListsWhenDestroyed) {
   RARuziv::DestroyGroup(group);
   EXPECT_FALSE(RARuziv::GetGroupObject(group));
   EXPECT_EQ(
-      "<</OCGs[4 0 R 6 0 R 99 0 R 4 0 R]/D<</OFF[]/ON[4 0 R]/Order[4 0 R[(x)]6 0 R]/RBGroups[[6 0 R]]/AS"
+      "<</OCGs[4 0 R 6 0 R 99 0 R 4 0 R]/D<</OFF[]/ON[4 0 R]/Order[4 0 R 6 0 R]/RBGroups[[6 0 R]]/AS"
       "[<</Event/View/OCGs[]>>]>>>>",
       TextOf(document.Object(3)));
   EXPECT_TRUE(IsShown(Qor::GetByKey(document.Object(7), "OC"), {}));

@@ -48,6 +48,7 @@ class WordFinder {
   // Fills row_ with the glyphs of a line and the gaps between its words.
   void FindGaps(Line const& line);
   bool AreOfTwoTexts(uint32_t last, uint32_t next) const;
+  bool AreOfTwoNumbers(Glyph const& last, Glyph const& next) const;
   void DropBlanksAtEnd();
   struct SpacedPart {
     uint32_t begin, end;  // in Lines::glyphs
@@ -280,6 +281,17 @@ bool WordFinder::AreOfTwoTexts(uint32_t last, uint32_t next) const {
   return next < last;
 }
 
+// Whether one digit is small and raised beside the other, as the number of a footnote behind an amount.
+bool WordFinder::AreOfTwoNumbers(Glyph const& last, Glyph const& next) const {
+  GlyphLook const &first = LookOf(last), &second = LookOf(next);
+  bool const isSmallFirst = first.size < second.size;
+  float const size = std::max(first.size, second.size),
+              raised = isSmallFirst ? last.base - next.base : next.base - last.base;
+  if (std::min(first.size, second.size) > 0.8F * size || raised < 0.15F * size || first.isInvisible) return false;
+  std::u16string_view const before = last.Text(), behind = next.Text();
+  return !before.empty() && !behind.empty() && IsDigit(before.back()) && IsDigit(behind[0]);
+}
+
 void WordFinder::FindGaps(Line const& line) {
   row_.clear();
   std::vector<SpacedPart> spaced;
@@ -296,7 +308,7 @@ void WordFinder::FindGaps(Line const& line) {
       if (isBlank && IsTakenBack(line, i)) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
-      if (isCutApart) {
+      if (isCutApart || (last && AreOfTwoNumbers(*last, glyph))) {
         row_.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;

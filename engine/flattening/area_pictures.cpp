@@ -51,7 +51,7 @@ PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors co
     pixels.resize(shape.RowBytes() * shape.height);
   }
   drawing.mixesAsPageSays = !colors.isRgbAlone;
-  drawing.colors.profile = colors.profile;
+  drawing.colors = colors.Output();
   drawing.bitmap.format = colors.format;
   drawing.bitmap.width = static_cast<int>(shape.width);
   drawing.bitmap.height = static_cast<int>(shape.height);

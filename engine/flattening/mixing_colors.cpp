@@ -123,6 +123,13 @@ SeenColors ColorsOf(Color const& color, bool isShadow) {
   return seen;
 }
 
+ColorOutput MixingColors::Output() const {
+  ColorOutput output;
+  output.profile = profile;
+  output.blackPointCompensation = !isNamed && HasBlackOfScreens(profile);  // as what is written will be shown
+  return output;
+}
+
 MixingColors const& PageColors::For(QorObj page, SeenColors seen) {
   auto const [known, isNew] = known_.try_emplace({page.value, seen});
   if (isNew) known->second = Make(page, seen);

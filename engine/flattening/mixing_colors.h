@@ -38,6 +38,8 @@ struct MixingColors {
   bool isRgbAlone = false;  // all that mixes is RGB, whatever the page says
   std::vector<Ink> inks;    // of PageBitmap::Inks: the process inks, then the others
 
+  ColorOutput Output() const;
+
   int Components() const { return !inks.empty() ? static_cast<int>(inks.size()) : format == PageBitmap::Rgb ? 3 : 4; }
 };
 

@@ -65,9 +65,7 @@ class Mixer {
     if (pixels) return *pixels;
     std::vector<Atom> spots;
     for (size_t i = 4; i < colors.inks.size(); i++) spots.push_back(colors.inks[i].name);
-    ColorOutput output;
-    output.profile = colors.profile;
-    pixels = std::make_unique<PixelColors>(std::move(output), std::move(spots));
+    pixels = std::make_unique<PixelColors>(colors.Output(), std::move(spots));
     return *pixels;
   }
 

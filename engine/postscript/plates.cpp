@@ -4,6 +4,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/color/profiles.h"
 #include "engine/render/inks.h"
 
 std::vector<Plate> PlatesFor(std::vector<Atom> const& inks, Profile const& cmyk) {
@@ -13,8 +14,10 @@ std::vector<Plate> PlatesFor(std::vector<Atom> const& inks, Profile const& cmyk)
     if (placeOf(ink) == static_cast<ptrdiff_t>(channels.size())) channels.push_back(ink);
   }
   if (channels.size() > PixelKind::kMostChannels) Refuse("Printing more than 36 spot inks");
+  // As on screens, dark pictures keep what can be seen in them.
+  ColorOutput const output{cmyk, RenderIntent::RelativeColorimetric, HasBlackOfScreens(cmyk)};
   auto const colors =
-      std::make_shared<PixelColors const>(ColorOutput{cmyk}, std::vector<Atom>(channels.begin() + 4, channels.end()));
+      std::make_shared<PixelColors const>(output, std::vector<Atom>(channels.begin() + 4, channels.end()));
   std::vector<Plate> plates;
   for (Atom const ink : inks) plates.push_back({ink, ProgramColors(colors, static_cast<int>(placeOf(ink)), ink)});
   return plates;

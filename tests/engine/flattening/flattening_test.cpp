@@ -186,6 +186,10 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"an isolated group that overprints itself alone",
        "1 0 0 0 k 0 0 200 200 re f /Lone Do /Half gs 0 1 0 0 k 120 20 50 50 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+      {"an ink on a dark picture",
+       "q 200 0 0 200 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID \x28\x28\x28\x38\x38\x38 EI Q /Multiply gs 0 1 0 0 k "
+       "20 20 99 99 re f",
+       "/Group<</S/Transparency/CS/DeviceCMYK>>"},
       {"inks on paper and on inks", "/Half gs /Gold cs 1 scn 20 20 100 100 re f 1 0 0 0 k 90 60 100 100 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
   };

@@ -141,7 +141,8 @@ MixingColors PageColors::Make(QorObj page, SeenColors seen) const {
   int mixed = 0;
   QorObj const space = GetEntry(GetEntry(page, Names::Group), Names::CS);
   if (!IsNull(space)) Attempt([&] { mixed = ColorSpace::From(space)->Components(); });
-  bool const hasRgb = Has(seen, SeenColors::Rgb), hasCmyk = Has(seen, SeenColors::Cmyk),
+  bool const hasRgb = Has(seen, SeenColors::Rgb),
+             hasCmyk = Has(seen, SeenColors::Cmyk) || (mixed == 4 && Has(seen, SeenColors::BlackEdges)),
              isCmyk = hasCmyk || (Has(seen, SeenColors::Black) && !hasRgb);
   colors.isRgbAlone = hasRgb && !hasCmyk && !Has(seen, SeenColors::Tiles);
   if (mixed == 4 ? !colors.isRgbAlone : isCmyk && mixed == 0) colors.format = PageBitmap::Cmyk;

@@ -21,8 +21,9 @@ enum class SeenColors : uint8_t {
   Rgb = 0x1,
   Cmyk = 0x2,  // spots, too
   Spots = 0x4,
-  Black = 0x8,   // ink alone, of a shadow, which darkens RGB colors as well
-  Tiles = 0x10,  // with colors of their own
+  Black = 0x8,        // ink alone, of a shadow, which darkens RGB colors as well
+  Tiles = 0x10,       // with colors of their own
+  BlackEdges = 0x20,  // ink alone, of something transparent with edges
 };
 template <>
 struct IsFlags<SeenColors> : std::true_type {};

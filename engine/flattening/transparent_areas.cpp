@@ -49,7 +49,7 @@ class AreaFinder : public Sink {
     }
     std::stable_sort(transparency.areas.begin(), transparency.areas.end(),
                      [](TransparentArea const& a, TransparentArea const& b) { return a.end < b.end; });
-    transparency.colors = all_;
+    transparency.colors = WithEdges(all_, false);
     transparency.covering = std::move(covering_);
     if (!blends_) FindGround(transparency.areas);
     return transparency;
@@ -87,8 +87,9 @@ class AreaFinder : public Sink {
       what = kRectangle;
     }
     if (Fills(path.paint) && path.state.fill.Space()->IsPattern()) what = kFine;
-    SeenColors const colors = ColorsOf(path.state, Fills(path.paint), Strokes(path.paint));
-    Take(path.range, path.state, box, what, colors, mixing_.Mixes(path));
+    bool const mixes = mixing_.Mixes(path);
+    SeenColors const colors = ColorsOf(path.state, Fills(path.paint), Strokes(path.paint), mixes);
+    Take(path.range, path.state, box, what, colors, mixes);
   }
 
   void TakeText(ShownText const& text) override {
@@ -108,8 +109,9 @@ class AreaFinder : public Sink {
       box.Add(Point{letter.right, letter.top} + advance);
     });
     TextRenderMode const mode = text.state.text.mode;
-    SeenColors const colors = ColorsOf(text.state, Fills(mode), Strokes(mode));
-    Take(text.range, text.state, box, kFine, colors, mixing_.Mixes(text));
+    bool const mixes = mixing_.Mixes(text);
+    SeenColors const colors = ColorsOf(text.state, Fills(mode), Strokes(mode), mixes);
+    Take(text.range, text.state, box, kFine, colors, mixes);
   }
 
   Box const& BoxOf(Ref<Font> const& font, FontCode code) {
@@ -133,7 +135,8 @@ class AreaFinder : public Sink {
       picture.width = count(Names::Width, image.shape.width), picture.height = count(Names::Height, image.shape.height);
       what = image.isStencil ? kFine : kPhotograph;
       bool const isSoft = !IsNull(image.softMask) || image.softMaskInData || IsSoft(shown.state);
-      colors = image.isStencil ? ColorsOf(shown.state, true, false) : ::ColorsOf(*image.space, isSoft);
+      colors =
+          image.isStencil ? ColorsOf(shown.state, true, false, mixing_.Mixes(shown)) : ::ColorsOf(*image.space, isSoft);
     });
     Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, colors, mixing_.Mixes(shown),
          picture);
@@ -286,19 +289,22 @@ class AreaFinder : public Sink {
   void Describe(Found& found) const {
     uint8_t what = rest_;
     SeenColors colors = restOfColors_;
-    bool hasEdges = what & kBand, isOnPlain = !rest_;
+    bool hasEdges = what & kBand, isOnPlain = !rest_, isOnRgb = false;
     for (size_t i = 0; i < found.thingsBefore; i++) {
       if (!Overlap(things_[i].box, found.area.box)) continue;
       what |= things_[i].what;
       colors |= things_[i].colors;
       bool const isRectangle = things_[i].what & kRectangle, hasEdge = HasEdgeIn(things_[i].box, found.area.box);
       hasEdges = hasEdges || things_[i].what & kBand || (isRectangle && hasEdge);
+      if (i < found.first && !hasEdge && things_[i].what & (kRectangle | kPhotograph)) {
+        isOnRgb = Has(things_[i].colors, SeenColors::Rgb);
+      }
       isOnPlain = isOnPlain && (i == found.first || (isRectangle && !hasEdge));
     }
     if (!isOnPlain) found.area.only.reset();  // it may have far fewer pixels than what shines through it
     // Sharp edges of what is plain and broad cost little, but not among photographs.
     found.area.isFine = what & kFine || (hasEdges && !(what & kPhotograph));
-    found.area.colors = colors;
+    found.area.colors = WithEdges(colors, isOnRgb);
   }
 
   // Tiles and glyphs that paint something themselves.
@@ -327,9 +333,19 @@ class AreaFinder : public Sink {
   }
 
   bool IsSoft(GraphicState const& state) const { return isInSoftForm_ || !IsNull(state.effects->softMask); }
-  SeenColors ColorsOf(GraphicState const& state, bool fills, bool strokes) const {
-    return (fills ? ::ColorsOf(state.fill, IsSoft(state)) : SeenColors::None) |
-           (strokes ? ::ColorsOf(state.stroke, IsSoft(state)) : SeenColors::None);
+  SeenColors ColorsOf(GraphicState const& state, bool fills, bool strokes, bool mixes) const {
+    SeenColors seen = SeenColors::None;
+    for (Color const* const color : {fills ? &state.fill : nullptr, strokes ? &state.stroke : nullptr}) {
+      if (!color) continue;
+      bool const isEdge = !IsSoft(state) && ::ColorsOf(*color, true) == SeenColors::Black;
+      seen |= isEdge && (mixes || inMixingForm_) ? SeenColors::BlackEdges : ::ColorsOf(*color, IsSoft(state));
+    }
+    return seen;
+  }
+  // Ink with edges stays ink, but on RGB alone, where it would let other colors through than on the page.
+  static SeenColors WithEdges(SeenColors colors, bool isOnRgb) {
+    if (!Has(colors, SeenColors::BlackEdges)) return colors;
+    return colors | (isOnRgb ? SeenColors::Black : SeenColors::Cmyk);
   }
 
   GlyphBoxes glyphs_;

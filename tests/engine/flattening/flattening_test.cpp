@@ -186,6 +186,9 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"an isolated group that overprints itself alone",
        "1 0 0 0 k 0 0 200 200 re f /Lone Do /Half gs 0 1 0 0 k 120 20 50 50 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+      {"black ink on an RGB picture",
+       "q 200 0 0 200 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID \x10\x60\xC0\x20\x80\xE0 EI Q /Half gs 0 0 0 1 k "
+       "20 20 99 99 re f"},
       {"an ink on a dark picture",
        "q 200 0 0 200 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID \x28\x28\x28\x38\x38\x38 EI Q /Multiply gs 0 1 0 0 k "
        "20 20 99 99 re f",

@@ -17,6 +17,7 @@
 namespace {
 
 Atom const kScript = MakeAtom("JS");
+constexpr char16_t kFunctions[] = u"functionsOfForm";  // and a number: those of a copy
 constexpr char16_t kVariables[] = u"variablesOfForm";  // that scripts set, for all of them
 
 // What forms have brought so far: the names of their functions, by what these say.
@@ -30,6 +31,7 @@ struct Brought : DocumentPart {
 struct Token {
   std::u16string_view text;
   int depth;
+  size_t behind = 0;  // the bracket that begins here: the place of what follows it
 
   bool Is(std::u16string_view other) const { return text == other; }
   bool IsWord() const { return IsOfWord(text[0]); }
@@ -38,6 +40,7 @@ struct Token {
 
 std::vector<Token> TokensOf(std::u16string_view script) {
   std::vector<Token> tokens;
+  std::vector<size_t> open;  // brackets
   int depth = 0;
   for (auto const& [kind, piece] : PiecesOf(script)) {
     if (kind == ScriptPiece::Kind::Remark) continue;
@@ -52,11 +55,21 @@ std::vector<Token> TokensOf(std::u16string_view script) {
       std::u16string_view const text = piece.substr(i, std::max<size_t>(end - i, 1));
       i += text.size();
       if (IsBlank(text[0])) continue;
-      if (text == u")" || text == u"]" || text == u"}") depth--;
+      if (text == u")" || text == u"]" || text == u"}") {
+        depth--;
+        if (!open.empty()) {
+          tokens[open.back()].behind = tokens.size() + 1;
+          open.pop_back();
+        }
+      }
       tokens.push_back({text, depth});
-      if (text == u"(" || text == u"[" || text == u"{") depth++;
+      if (text == u"(" || text == u"[" || text == u"{") {
+        depth++;
+        open.push_back(tokens.size() - 1);
+      }
     }
   }
+  for (size_t const bracket : open) tokens[bracket].behind = tokens.size();
   return tokens;
 }
 
@@ -73,10 +86,7 @@ Use UseOf(std::vector<Token> const& tokens, size_t place) {
       if (is(next, u"(")) return Use::Changing;
       continue;
     }
-    int const depth = tokens[next].depth;
-    do next++;
-    while (next < tokens.size() && tokens[next].depth > depth);
-    next++;
+    next = tokens[next].behind;
   }
   Use const change = next == place + 1 ? Use::Setting : Use::Changing;
   if (isTwice(next) || (place >= 2 && isTwice(place - 2))) return change;
@@ -96,7 +106,7 @@ bool NamesFields(std::u16string_view script) {
 // What a document's scripts declare, and what they do to it at once, if all of that can come along. Those who split the
 // document ask again for each page.
 struct CopiedScripts::Declarations : DocumentPart {
-  explicit Declarations(Document& document) : document(document) {}
+  explicit Declarations(Document& document, bool isForItself = false) : document(document), isForItself(isForItself) {}
 
   Declarations const& Current();
   bool IsSet(std::u16string const& name) const { return known.at(name) == Use::Setting; }
@@ -105,7 +115,8 @@ struct CopiedScripts::Declarations : DocumentPart {
   std::vector<std::u16string> names;
   std::unordered_map<std::u16string, Use> known;  // the same, and what scripts do with them later
   bool nameFields = false;
-  bool canBeShared = false;  // by all copies
+  bool canBeShared = false;                             // by all copies
+  std::unordered_map<std::u16string, QorObj> ofCopies;  // scripts with the functions of earlier copies, left out above
 
  private:
   bool Read(std::vector<Token> const& tokens);
@@ -113,6 +124,7 @@ struct CopiedScripts::Declarations : DocumentPart {
   void NoteUsesOfFields();
 
   Document& document;
+  bool const isForItself;  // for copies within the document
   std::unordered_set<std::u16string> functions;
   std::unordered_set<char16_t const*> taken;  // where the words begin that are in the text
   std::optional<uint64_t> changes;            // of the document, when they were read
@@ -127,22 +139,28 @@ CopiedScripts::Declarations const& CopiedScripts::Declarations::Current() {
   known.clear();
   functions.clear();
   taken.clear();
+  ofCopies.clear();
   QorObj const tree = GetEntry(GetEntry(document.Store().Catalog(), Names::Names), MakeAtom("JavaScript"));
   if (!IsDictionary(tree)) return *this;
   std::vector<std::u16string> scripts;
   for (NameTree::Entry const& entry : NameTree(tree).Entries()) {
-    scripts.push_back(ScriptOf(GetEntry(entry.value, kScript)));
+    std::u16string const name = isForItself ? DecodeTextString(GetString(entry.key)) : std::u16string();
+    if (name.find(kFunctions) == 0) {
+      ofCopies[name] = entry.value;
+    } else {
+      scripts.push_back(ScriptOf(GetEntry(entry.value, kScript)));
+    }
   }
   std::vector<std::vector<Token>> tokens;
   for (std::u16string const& script : scripts) tokens.push_back(TokensOf(script));
   bool const canCome =
       std::all_of(tokens.begin(), tokens.end(), [this](auto const& script) { return Read(script); }) &&
       std::all_of(tokens.begin(), tokens.end(), [this](auto const& script) { return NoteUses(script); });
-  if (canCome) NoteUsesOfFields();
+  nameFields = NamesFields(text);
+  if (canCome && (nameFields || !isForItself)) NoteUsesOfFields();
   bool const setFunctions =
       std::any_of(functions.begin(), functions.end(), [this](auto const& function) { return IsSet(function); });
   if (!canCome || setFunctions) names.clear();
-  nameFields = NamesFields(text);
   canBeShared = !nameFields &&
                 std::all_of(known.begin(), known.end(), [](auto const& one) { return one.second == Use::Reading; });
   return *this;
@@ -150,7 +168,10 @@ CopiedScripts::Declarations const& CopiedScripts::Declarations::Current() {
 
 void CopiedScripts::Declarations::NoteUsesOfFields() {
   auto const look = [&](QorObj, QorObj action) {
-    if (HasEntry(action, kScript)) NoteUses(TokensOf(ScriptOf(GetEntry(action, kScript))));
+    if (!HasEntry(action, kScript)) return true;
+    std::u16string const script = ScriptOf(GetEntry(action, kScript));
+    bool const isOfCopy = isForItself && script.find(kFunctions) != script.npos;  // which has its own
+    if (!isOfCopy) NoteUses(TokensOf(script));
     return true;
   };
   for (uint64_t const field : names.empty() ? std::unordered_set<uint64_t>() : AllFields(document)) {
@@ -230,11 +251,15 @@ bool CopiedScripts::Declarations::Read(std::vector<Token> const& tokens) {
   return true;
 }
 
+struct CopiedScripts::OwnDeclarations : Declarations {
+  explicit OwnDeclarations(Document& document) : Declarations(document, true) {}
+};
+
 // Within a document, they do for the copies, too.
 CopiedScripts::CopiedScripts(Document& source, Document& target, FieldReferences& references)
     : target_(target),
       references_(references),
-      declared_(source.Part<Declarations>().Current()),
+      declared_(&source == &target ? source.Part<OwnDeclarations>().Current() : source.Part<Declarations>().Current()),
       isNeeded_(!declared_.names.empty() && (&source != &target || declared_.nameFields)) {}
 
 void CopiedScripts::BringFunctions() {
@@ -245,7 +270,7 @@ void CopiedScripts::BringFunctions() {
     references_.functions = found->second;
     return;
   }
-  references_.functions = AddDocumentScript(target_, u"functionsOfForm");
+  references_.functions = AddDocumentScript(target_, kFunctions);
   auto const& [name, action] = references_.functions;
   std::u16string values, variables;
   for (std::u16string const& one : declared_.names) {
@@ -264,11 +289,35 @@ void CopiedScripts::BringFunctions() {
   if (declared_.canBeShared) brought.functions[declared_.text] = references_.functions;
 }
 
+// The functions of an earlier copy, once more for a copy of it, if they name fields. Answers their name.
+std::u16string CopiedScripts::CopyFunctions(std::u16string const& name, QorObj action) {
+  DocumentScript& copy = references_.functionsOfCopies[name];
+  if (IsDictionary(copy.action)) return copy.name;
+  std::u16string const script = ScriptOf(GetEntry(action, kScript)), begin = u"var " + name + u"=";
+  if (script.find(begin) != 0 || !NamesFields(script)) return name;
+  copy = AddDocumentScript(target_, kFunctions);
+  PutText(copy.action, kScript, u"var " + copy.name + u"=" + script.substr(begin.size()));
+  references_.Add(copy.action);
+  return copy.name;
+}
+
 void CopiedScripts::Complete(QorObj action) {
-  if (!isNeeded_) return;
+  if (!isNeeded_ && declared_.ofCopies.empty()) return;
   std::u16string script = ScriptOf(GetEntry(action, kScript));
+  std::vector<Token> const tokens = TokensOf(script);
+  std::u16string renamed;
+  size_t done = 0;
+  for (size_t i = 0; i < tokens.size(); i++) {
+    auto const functions = declared_.ofCopies.find(std::u16string(tokens[i].text));
+    if (functions == declared_.ofCopies.end() || (i && tokens[i - 1].Is(u"."))) continue;
+    size_t const place = size_t(tokens[i].text.data() - script.data());
+    renamed += script.substr(done, place - done) + CopyFunctions(functions->first, functions->second);
+    done = place + tokens[i].text.size();
+  }
+  if (done) PutText(action, kScript, renamed + script.substr(done));
+  if (done || !isNeeded_) return;  // a copy's script has everything from there
   std::unordered_set<std::u16string> used;
-  for (Token const& token : TokensOf(script)) {
+  for (Token const& token : tokens) {
     if (std::u16string const word(token.text); declared_.known.count(word)) used.insert(word);
   }
   if (used.empty()) return;

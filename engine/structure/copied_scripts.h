@@ -15,8 +15,10 @@ class CopiedScripts {
 
  private:
   struct Declarations;
+  struct OwnDeclarations;
 
   void BringFunctions();
+  std::u16string CopyFunctions(std::u16string const& name, QorObj action);
 
   Document& target_;
   FieldReferences& references_;

@@ -185,7 +185,9 @@ std::u16string RenameFields(std::u16string_view script, Rename const& rename, st
     if (kind == ScriptPiece::Kind::Code) place.Read(text);
     if (kind == ScriptPiece::Kind::Code || kind == ScriptPiece::Kind::Remark) continue;
     auto const next = std::find_if(pieces.begin() + ptrdiff_t(i) + 1, pieces.end(), [](ScriptPiece const& piece) {
-      return piece.kind != ScriptPiece::Kind::Remark && piece.text.find_first_not_of(u" \t\r\n") != piece.text.npos;
+      bool const isCode = piece.kind == ScriptPiece::Kind::Code;
+      return isCode ? piece.text.find_first_not_of(u" \t\r\n") != piece.text.npos
+                    : piece.kind != ScriptPiece::Kind::Remark;
     });
     bool const isBeforeCode = next != pieces.end() && next->kind == ScriptPiece::Kind::Code;
     if (kind == ScriptPiece::Kind::Text && isBeforeCode && place.IsName(next->text)) {

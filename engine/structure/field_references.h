@@ -26,6 +26,7 @@ class FieldReferences {
   RenamedField const* Find(std::u16string const& old) const;  // null when no such field has come, or it has gone
 
   DocumentScript functions;  // those of their document; without an action, they have not come yet
+  std::unordered_map<std::u16string, DocumentScript> functionsOfCopies;  // the same of earlier copies, by their names
 
  private:
   void Update(QorObj action);

@@ -1069,6 +1069,29 @@ TEST_F(PageCopies, ScriptsSetTheVariablesOfTheirForm) {
       Utf16ToUtf8(GetText(At(Page(target, 0), "Annots/0/A"), MakeAtom("JS"))));
 }
 
+// Each copy has its own functions alone, and a copy of a copy those of that one: with all others, they doubled each
+// time.
+TEST_F(PageCopies, WithinOneDocumentBringTheirOwnFunctions) {
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/Names<</JavaScript<</Names[(a)<</JS 5 0 R>>]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+      "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a)/AA<</C<</S/JavaScript/JS(event.value = sum\\(\\);)>>>>>>",
+      Stream("function sum() { return getField('a'); }"),
+  }));
+  for (int const copied : {0, 0, 2}) Insert(document, PagePosition::Last, document, copied, 1);
+  char const* const names[] = {"a_2", "a_3", "a_3_2"};
+  for (int i = 1; i <= 3; i++) {
+    std::string const number = std::to_string(i), functions = "functionsOfForm" + number;
+    EXPECT_EQ("var " + functions + "=(function(){\nfunction sum() { return getField('" + names[i - 1] +
+                  "'); }\nreturn {sum:sum};\n}).call(this);",
+              Utf16ToUtf8(GetText(At(Catalog(document), "Names/JavaScript/Names/" + std::to_string(2 * i + 1)),
+                                  MakeAtom("JS"))));
+    EXPECT_EQ("(function(sum){\nevent.value = sum();\n}).call(this," + functions + ".sum);",
+              Utf16ToUtf8(GetText(At(Page(document, i), "Annots/0/AA/C"), MakeAtom("JS"))));
+  }
+}
+
 TEST_F(PageCopies, WithinOneDocument) {
   TestDocument const document(form);
   Insert(document, -2, document, 0, 2);

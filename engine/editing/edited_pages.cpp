@@ -9,6 +9,7 @@
 #include "engine/content/interpreter.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/structure/carried_marks.h"
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
 
@@ -72,7 +73,8 @@ LostContent LostOn(Document& document, QorObj page) {
 void EditedPages::Settle(Purpose purpose, SaveFlags flags) {
   if (purpose == Purpose::Reading) return;
   if (!retold_.empty()) RemoveOldTexts(document_, std::exchange(retold_, {}));
-  if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full)) return;
+  if (purpose != Purpose::Saving) return;
+  if (!Has(flags, SaveFlags::Full) && document_.Part<CarriedMarks>().IsEmpty()) return;
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   for (uint64_t const handle : std::exchange(pages_, {})) {
     QorObj const page{{handle}};

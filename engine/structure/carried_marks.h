@@ -29,6 +29,7 @@ class CarriedMarks : public DocumentPart {
   void NoteForms(QorObj page);              // and pictures, that it shows now
 
   bool Has(QorObj owner) const { return texts_.count(owner.value) != 0; }
+  bool IsEmpty() const { return texts_.empty(); }
   // The first one in a part of the text.
   std::optional<Original> Find(QorObj owner, std::string_view text, size_t begin, size_t end) const;
 

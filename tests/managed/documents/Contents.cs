@@ -640,14 +640,19 @@ static class Contents {
               document.Pages[1].UpdateContent();
             }), Expected = "1 2 3" },
     };
+    var file = System.IO.Path.GetTempFileName();
     foreach (var one in cases) {
-      using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(tagged)))) {
-        one.Change(document);
-        document.Save(SaveFlags.Full, new MemoryStream());
-        var tags = (PDFArray)((PDFDict)document.Root["StructTreeRoot"])["K"];
-        Equal(one.Expected, string.Join(" ", tags.Select(tag => WidthUnder((PDFDict)tag))));
+      foreach (var flags in new[] { SaveFlags.Full, SaveFlags.None }) {  // as a whole, and behind what is there
+        using (var source = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(tagged)))) source.Save(file);
+        using (var document = new Document(file)) {
+          one.Change(document);
+          document.Save(flags);
+          var tags = (PDFArray)((PDFDict)document.Root["StructTreeRoot"])["K"];
+          Equal(one.Expected, string.Join(" ", tags.Select(tag => WidthUnder((PDFDict)tag))));
+        }
       }
     }
+    File.Delete(file);
   }
 
   // Whether their look is in the file, or is made of their value. Fields that only go take their tags along.

@@ -107,6 +107,31 @@ void AddOthers(Font const& font, FontCode code, std::set<std::pair<uint32_t, uin
   }
 }
 
+// What the codes of a font mean, which some fonts leave to the names and characters of their program.
+class Meanings {
+ public:
+  Meanings(QorObj dictionary, std::vector<FontCode> const& codes) : dictionary_(dictionary) {
+    SearchedText const searched(dictionary);
+    for (FontCode const code : codes) {
+      if (std::u16string_view const text = searched.Of(code); !text.empty()) texts_.push_back({code, text});
+    }
+  }
+
+  // Says them in the dictionary if the program has lost any.
+  void Keep() const {
+    Font::Forget(dictionary_);
+    SearchedText const now(dictionary_);
+    auto const isLost = [&now](CodeText const& one) { return now.Of(one.code) != one.text; };
+    if (std::none_of(texts_.begin(), texts_.end(), isLost)) return;
+    PutEntry(dictionary_, Names::ToUnicode, NewToUnicode(GetStore(dictionary_), texts_));
+  }
+
+ private:
+  QorObj const dictionary_;
+  Ref<Font> const font_ = Font::Of(dictionary_);  // has the texts
+  std::vector<CodeText> texts_;
+};
+
 void Cutting::Cut(Program const& program, ShownCodes const& shown) {
   std::set<std::pair<uint32_t, uint32_t>> glyphs{{0, 0}};
   std::set<uint32_t> cids{0};
@@ -135,6 +160,8 @@ void Cutting::Cut(Program const& program, ShownCodes const& shown) {
 
   std::string spelled;
   for (uint32_t const cid : cids) spelled += std::to_string(cid) + ' ';
+  std::vector<Meanings> meanings;
+  for (QorObj const font : program.fonts) meanings.emplace_back(font, shown.Of(font));
   std::shared_ptr<FontProgram const> const cut = FontProgram::Read(bytes);
   for (QorObj const font : program.fonts) Describe(font, SubsetTag(spelled), *cut, cids);
   ReplaceWithFlate(program.stream, bytes);
@@ -144,6 +171,7 @@ void Cutting::Cut(Program const& program, ShownCodes const& shown) {
     auto const saved = static_cast<int32_t>(old->Bytes().size() - bytes.size());
     PutEntry(program.stream, length, NewInteger({}, GetInteger(GetEntry(program.stream, length)) - saved));
   }
+  for (Meanings const& one : meanings) one.Keep();
 }
 
 // What the dictionaries say of the program.

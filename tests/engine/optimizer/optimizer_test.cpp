@@ -7,6 +7,7 @@
 #include "engine/fonts/font.h"
 #include "engine/fonts/system_font.h"
 #include "engine/images/remade_image.h"
+#include "engine/words/words.h"
 #include "tests/engine/corpus.h"
 #include "tests/engine/image_support.h"
 #include "tests/engine/save_support.h"
@@ -176,6 +177,29 @@ TEST(Optimizer, CutsFontsToWhatIsShownUnlessMoreMayBeTyped) {
     }
     EXPECT_EQ(isForForms ? "ABC" : "AB", drawn);
     EXPECT_EQ(isForForms, AtomText(GetName(GetEntry(dictionary, Names::BaseFont))) == "DejaVuSans");
+  }
+}
+
+// Some fonts leave it to the names in their program what their codes mean.
+TEST(Optimizer, KeepsTheTextOfFontsThatItCuts) {
+  std::string program(SystemFont::Find("DejaVu Sans")->Program().Bytes());
+  size_t map = 0;
+  for (size_t i = program.find("cmap") + 8, end = i + 4; i < end; i++) map = map << 8 | uint8_t(program[i]);
+  constexpr char kMac = 1, kUnknown = 9;
+  for (int i = 0; i < program[map + 3]; i++) {  // only the map without characters stays
+    char& platform = program[map + 5 + 8 * i];
+    if (platform != kMac) platform = kUnknown;
+  }
+  std::vector<std::string> objects = PageWith("/Resources<</Font<</F 5 0 R>>>>", "", "BT /F 9 Tf (\271) Tj ET");
+  objects.push_back("<</Type/Font/Subtype/TrueType/BaseFont/Own/FontDescriptor 6 0 R>>");
+  objects.push_back("<</Type/FontDescriptor/FontName/Own/Flags 4/FontFile2 7 0 R>>");
+  objects.push_back(Stream(program));
+  for (std::string const& file : {MakePdf(objects), Optimized(MakePdf(objects))}) {
+    TestDocument const opened(file);
+    Document& document = Document::Of(opened.doc);
+    PageWords const words = FindWords(document, document.Part<Pages>().At(0), {});
+    ASSERT_EQ(words.words.size(), 1u);
+    EXPECT_EQ(words.TextOf(words.words[0]), u"π");
   }
 }
 

@@ -8,6 +8,7 @@
 #include "engine/content/all_content.h"
 #include "engine/content/resource_walk.h"
 #include "engine/document/containers.h"
+#include "engine/document/document_copy.h"
 #include "engine/document/pages.h"
 #include "engine/editing/recoloring.h"
 #include "engine/objects/arrays.h"
@@ -149,13 +150,31 @@ void DropOverprintModes(Document& document) {
 }
 
 // Annotations have their colors in their looks. What programs may make of these entries is always RGB.
-void DropAnnotationColors(Document& document) {
-  for (QorObj const page : document.Part<Pages>().All()) {
+void DropAnnotationColors(std::vector<QorObj> const& pages) {
+  for (QorObj const page : pages) {
     EnumerateEntries(GetEntry(page, Names::Annots), [](QorObj, QorObj annotation) {
       for (Atom const key : {Names::C, Names::IC}) RemoveEntry(annotation, key);
       return true;
     });
   }
+}
+
+void DefineIn(QorObj container, Atom device, Ref<ColorSpace> const& space) {
+  QorObj const group = GetEntry(container, Names::Group);
+  if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space->Object());
+  // Where not all look for what the resources define.
+  bool const hasAlternate = IsOneOf(GetName(GetItem(container, 0)), {"Separation", "DeviceN"});
+  if (hasAlternate && GetName(GetItem(container, 2)) == device) PutItem(container, 2, space->Object());
+  bool const isShading = HasEntry(container, Names::ShadingType);
+  if (isShading && GetName(GetEntry(container, Names::ColorSpace)) == device)
+    PutEntry(container, Names::ColorSpace, space->Object());
+}
+
+void DefineByDefault(QorObj resources, Atom key, Ref<ColorSpace> const& space) {
+  QorObj const spaces = NeedDictionary(GetStore(resources), resources, Names::ColorSpace);
+  // One that has no meaning of its own gives them none.
+  if (!IsOneOf(GetName(GetItem(GetEntry(spaces, key), 0)), {"ICCBased", "CalRGB"}))
+    PutEntry(spaces, key, space->Object());
 }
 
 // Gives device colors a meaning where they are used.
@@ -168,22 +187,8 @@ void Define(Document& document, Atom device, Atom key, Profile const& profile) {
     bool const isBlack = device == Names::DeviceCMYK && GetName(GetEntry(group, Names::CS)) == device;
     if (isBlack && !HasEntry(mask, Names::BC)) PutEntry(mask, Names::BC, NewNumbers({}, {0, 0, 0, 1}));
   });
-  ForEachSaved(document, [&](QorObj container) {
-    QorObj const group = GetEntry(container, Names::Group);
-    if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space->Object());
-    // Where not all look for what the resources define.
-    bool const hasAlternate = IsOneOf(GetName(GetItem(container, 0)), {"Separation", "DeviceN"});
-    if (hasAlternate && GetName(GetItem(container, 2)) == device) PutItem(container, 2, space->Object());
-    bool const isShading = HasEntry(container, Names::ShadingType);
-    if (isShading && GetName(GetEntry(container, Names::ColorSpace)) == device)
-      PutEntry(container, Names::ColorSpace, space->Object());
-  });
-  ForEachResources(document, [&](QorObj resources) {
-    QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);
-    // One that has no meaning of its own gives them none.
-    if (!IsOneOf(GetName(GetItem(GetEntry(spaces, key), 0)), {"ICCBased", "CalRGB"}))
-      PutEntry(spaces, key, space->Object());
-  });
+  ForEachSaved(document, [&](QorObj container) { DefineIn(container, device, space); });
+  ForEachResources(document, [&](QorObj resources) { DefineByDefault(resources, key, space); });
 }
 
 }  // namespace
@@ -221,11 +226,31 @@ bool IsForScreens(Document& document, Standard standard, ConversionOptions const
   return used.hasRgb || used.hasRgbProfile;
 }
 
-void NeedOutput(Document& document, Standard standard) {
+void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Standard standard) {
+  if (!standard.IsForArchives()) return;
   QorObj const catalog = document.Store().Catalog();
-  if (!standard.IsForArchives() || HasEntry(catalog, Names::OutputIntents)) return;
+  QorDoc const store = document.Store().Handle();
   Profile const rgb = WorkingProfile(WorkingSpace::Rgb);
-  PutOutputIntent(catalog, rgb, NewProfileStream(document.Store().Handle(), rgb), standard);
+  QorObj const intents = GetEntry(catalog, Names::OutputIntents);
+  if (IsNull(intents)) return PutOutputIntent(catalog, rgb, NewProfileStream(store, rgb), standard);
+  // Where the output is ink, as of brochures, letters and notes still come in RGB.
+  QorObj const profile = GetEntry(GetItem(intents, 0), Names::DestOutputProfile);
+  if (GetInteger(GetEntry(profile, Names::N)) == 3) return;
+  if (standard.kind == Standard::A1) DropAnnotationColors(pages);
+  if (!DeviceColors(*DocumentCopy(document, pages)).hasRgb) return;
+  Ref<ColorSpace> const space = SpaceOfProfile(store, rgb);
+  auto const define = [&](QorObj resources) {
+    if (IsDictionary(resources)) DefineByDefault(resources, Names::DefaultRGB, space);
+  };
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    ForEachContainer(changed, [&](QorObj container) {
+      DefineIn(container, Names::DeviceRGB, space);
+      if (GetName(GetEntry(container, Names::Subtype)) == Names::Form)
+        NeedDictionary(store, container, Names::Resources);
+      define(GetEntry(container, Names::Resources));
+    });
+  }
+  for (QorObj const page : pages) define(document.Part<Pages>().Attribute(page, Names::Resources));
 }
 
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
@@ -246,7 +271,7 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
 
   PutOutputIntent(catalog, output, NewProfileStream(document.Store().Handle(), output), standard);
   ColorFormat const format = FormatOf(output->ColorSpace());
-  if (standard.kind == Standard::A1 && format != ColorFormat::Rgb) DropAnnotationColors(document);
+  if (standard.kind == Standard::A1 && format != ColorFormat::Rgb) DropAnnotationColors(document.Part<Pages>().All());
   // What the output does not define.
   bool const isRgbOpen = used.hasRgb && format != ColorFormat::Rgb,
              isCmykOpen = used.hasCmyk && format != ColorFormat::Cmyk;

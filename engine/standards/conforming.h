@@ -67,8 +67,9 @@ void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
 // What the document's colors are on its output, and what those are that it does not define.
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options);
 
-// An archive that names no output has no device colors so far. New content may have them then.
-void NeedOutput(Document& document, Standard standard);
+// Gives the RGB colors of new content a meaning: archives that name no output, or one of inks, have none of them so
+// far.
+void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Standard standard);
 
 // The information and the XMP packet, which names the standard if the document follows it.
 void ConformMetadata(Document& document, Standard standard);

@@ -259,7 +259,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   bool const hasNewOutput = std::find(keys.begin(), keys.end(), Names::OutputIntents) != keys.end();
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
   if (!pages.empty()) {
-    NeedOutput(document, standard);
+    DefineNewColors(document, pages, standard);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);
     // As they will be read, whatever callers hold of them.
     std::vector<std::string> const shown = FaultsOf(*DocumentCopy(document, pages), standard);

@@ -183,6 +183,34 @@ trailer <</Root 1 0 R>>");
     }
   }
 
+  // What a form for print is archived with tells nothing about RGB, in which letters and notes come.
+  static void ArchivesInInksTakeWhatIsInRgb() {
+    using (var document = new Document()) {
+      document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      document.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(0, 1, 0, 0) },
+                         new WatermarkParams { Scale = 1 });
+      foreach (var type in new[] { PdfAType.A1b, PdfAType.A2b }) {
+        using (var copy = document.CloneAsPDFADocument(type, new PDFAConvertParams())) {
+          copy.Save(copy.RetrieveCloneAsPDFADocumentSaveFlags() | SaveFlags.Copy, In("inks.pdf"));
+        }
+        using (var copy = new Document(In("inks.pdf"))) {
+          var page = copy.Pages[0];
+          var note = new SquareAnnotation(page, new Rect(9, 9, 99, 99)) { Color = new Color(1, 0, 0) };
+          note.NormalAppearance = note.GenerateAppearance();
+          copy.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(1, 0, 0) },
+                         new WatermarkParams { Scale = 1 });
+          var group = new PDFDict(copy, false) { ["S"] = new PDFName("Transparency", copy, false),
+                                                 ["CS"] = new PDFName("DeviceRGB", copy, false) };
+          if (type != PdfAType.A1b) page.PDFDict["Group"] = group;
+          copy.Save(SaveFlags.Full, In("changed.pdf"));
+          Equal(true, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
+          if (type == PdfAType.A1b) Equal(true, note.PDFDict["C"] == null);  // which it allows with RGB output alone
+          else Equal(true, ((PDFDict)page.PDFDict["Group"])["CS"] is PDFArray);
+        }
+      }
+    }
+  }
+
   static void CopiesForPrintNameTheirStandardAsLongAsTheyFollowIt() {
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
@@ -292,6 +320,7 @@ trailer <</Root 1 0 R>>");
     TaggedDocumentsNameTheirStandardAsLongAsAllHasTags();
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();
+    ArchivesInInksTakeWhatIsInRgb();
     Directory.Delete(folder, true);
   }
 }

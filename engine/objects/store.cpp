@@ -121,7 +121,13 @@ QorObj ObjectStore::Catalog() {
   return IsDictionary(catalog) ? catalog : QorObj();
 }
 
-bool ObjectStore::HasLostPages() { return body_->pagesEntry != kNoEntry && !body_->IsThere(body_->pagesEntry); }
+bool ObjectStore::HasLostPages() {
+  if (body_->pagesEntry != kNoEntry && !body_->IsThere(body_->pagesEntry)) return true;
+  if (!body_->facts.wasRepaired) return false;
+  Tolerance const tolerance(*this, Damage::Accept);
+  QorObj const pages = GetEntry(GetEntry(Catalog(), Names::Pages), Names::Kids);
+  return IsArray(pages) && CountItems(pages) > 0;
+}
 
 QorObj ObjectStore::InfoDictionary() {
   Tolerance const tolerance(*this, Damage::Accept);

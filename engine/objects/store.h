@@ -107,7 +107,7 @@ class ObjectStore {
 
   QorObj Trailer();         // a live dictionary
   QorObj Catalog();         // null when there is none
-  bool HasLostPages();      // the catalog names a tree that is not in the file
+  bool HasLostPages();      // the catalog names a tree that is not in the file, or one whose pages may not be
   QorObj InfoDictionary();  // a missing one is made; it is saved only when it has entries
 
   QorObj FindByNumber(int32_t number);    // null for a number not in use, and for the encryption dictionary

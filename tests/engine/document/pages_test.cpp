@@ -145,6 +145,7 @@ TEST_F(PagesOfDocuments, AreMissedWhenAllAreLost) {
   std::string const tree = whole.substr(whole.find("2 0 obj"), whole.find("3 0 obj") - whole.find("2 0 obj"));
   EXPECT_EQ("a", Letters(TestDocument(std::string(whole).replace(whole.find(tree), tree.size(), ""))));
   EXPECT_FAILS(Damaged, TestDocument(whole.substr(0, whole.find("2 0 obj"))));
+  EXPECT_FAILS(Damaged, TestDocument(whole.substr(0, whole.find("3 0 obj"))));
   EXPECT_EQ("", Letters(TestDocument(MakeFile({"<</Kids[]/Count 0>>"}))));
 }
 

@@ -344,6 +344,8 @@ QorObj FieldLook::Make(std::optional<Atom> state, FieldFont fonts) {
   AddFrame();
   size_t const frame = content_->elements.size();
   inner_ = whole_.Grown(-std::max(2 * border_, 2.0));
+  inner_.left += 2 * edges_;
+  inner_.right -= 2 * edges_;
   if (isButton && !Is(kPushButton)) {
     if (state.value_or(StateOf(widget_)) != Names::Off) AddMark();
   } else {

@@ -87,16 +87,22 @@ bool ChangesDescriptionAlone(Document& document) {
 // there for old ones that have changed.
 bool KeepsAccess(Document& document) {
   if (ChangesDescriptionAlone(document)) return true;
+  bool const isAllNew = IsNew(document.Store().Catalog());  // by a caller who has made the tags, too
+  Pages& pages = document.Part<Pages>();
   for (QorObj const changed : document.Store().ChangedObjects()) {
-    if (IsNew(changed) || IsDescription(document, changed)) continue;
+    // Pages that go or move take their tags along.
+    bool const isPage = GetName(GetEntry(changed, Names::Type)) == Names::Page && pages.IndexOf(changed) >= 0;
+    if (isPage && IsNew(changed) && !isAllNew) return false;
+    if (IsNull(changed) || IsNew(changed) || IsDescription(document, changed)) continue;
     if (!IsDictionary(changed)) return false;
     for (Atom const key : ChangedKeys(changed)) {
       bool const isGone = key == Names::Lang && !HasEntry(changed, key);
       if (isGone ||
-          !IsOneOf(key, {"Metadata", "Outlines",   "Names", "Dests",  "PageLabels", "PageMode", "PageLayout",
-                         "AF",       "OpenAction", "V",     "AS",     "AP",         "M",        "I",
-                         "First",    "Last",       "Next",  "Prev",   "Count",      "Title",    "OutputIntents",
-                         "URI",      "Collection", "Lang",  "Rotate", "CropBox"}))
+          !IsOneOf(key, {"Metadata", "Outlines",   "Names",  "Dests",  "PageLabels", "PageMode", "PageLayout",
+                         "AF",       "OpenAction", "V",      "AS",     "AP",         "M",        "I",
+                         "First",    "Last",       "Next",   "Prev",   "Count",      "Title",    "OutputIntents",
+                         "URI",      "Collection", "Lang",   "Rotate", "CropBox",    "Kids",     "Parent",
+                         "K",        "Nums",       "Limits", "Fields"}))
         return false;
     }
   }

@@ -235,6 +235,9 @@ trailer <</Root 1 0 R>>");
       new { Change = (Action<Document>)(document => document.Title = "Report"), Follows = true },
       new { Change = (Action<Document>)(document => document.Title = ""), Follows = false },
       new { Change = (Action<Document>)(document => document.Pages[0].Rotation = 90), Follows = true },
+      new { Change = (Action<Document>)(document => document.DeletePages(1, 1)), Follows = true },
+      new { Change = (Action<Document>)(document => document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9))),
+            Follows = false },
       new { Change = (Action<Document>)(document => document.BookmarkRoot.CreateNewChild(document.Pages[0], "Start")),
             Follows = true },
       new { Change = (Action<Document>)(document => new SquareAnnotation(document.Pages[0], new Rect(9, 9, 99, 99))),
@@ -248,6 +251,7 @@ trailer <</Root 1 0 R>>");
             }), Follows = false },
     };
     using (var document = new Document()) {
+      document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
       document.Title = "Summary";
       document.SetXMPMetadataProperty("http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "1");

@@ -244,13 +244,16 @@ class NewNotes : public DocumentPart {
       looks.emplace_back();
       Attempt([&] { looks.back() = MakePlainLook(Document::Temporary(), note); });
     }
+    std::vector<QorObj> forms;
     for (size_t i = 0; i < notes.size(); i++) {
       if (IsNull(looks[i])) continue;
+      forms.push_back(BringInto(document_.Store().Handle(), looks[i]));
       QorObj const look = NewDictionary({});
-      PutEntry(look, Names::N, BringInto(document_.Store().Handle(), looks[i]));
+      PutEntry(look, Names::N, forms.back());
       additions.Put(notes[i], Names::AP, look);
       additions.Put(notes[i], Names::Rect, GetEntry(looks[i], Names::BBox));
     }
+    DefineRgb(document_, forms);
   }
 
  private:

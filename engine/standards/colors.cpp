@@ -253,6 +253,17 @@ void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Stand
   for (QorObj const page : pages) define(document.Part<Pages>().Attribute(page, Names::Resources));
 }
 
+void DefineRgb(Document& document, std::vector<QorObj> const& forms) {
+  QorObj const intent = GetItem(GetEntry(document.Store().Catalog(), Names::OutputIntents), 0);
+  QorObj const profile = GetEntry(intent, Names::DestOutputProfile);
+  if (forms.empty() || IsNull(profile) || GetInteger(GetEntry(profile, Names::N)) == 3) return;
+  QorDoc const store = document.Store().Handle();
+  Ref<ColorSpace> const space = SpaceOfProfile(store, WorkingProfile(WorkingSpace::Rgb));
+  for (QorObj const form : forms) {
+    DefineByDefault(NeedDictionary(store, form, Names::Resources), Names::DefaultRGB, space);
+  }
+}
+
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
   QorObj const catalog = document.Store().Catalog();
   // Nobody prints an archive by what it says of its inks, so that small files can stay small.

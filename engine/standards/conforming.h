@@ -70,6 +70,7 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
 // Gives the RGB colors of new content a meaning: archives that name no output, or one of inks, have none of them so
 // far.
 void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Standard standard);
+void DefineRgb(Document& document, std::vector<QorObj> const& forms);  // the same for looks that come with a save
 
 // The information and the XMP packet, which names the standard if the document follows it.
 void ConformMetadata(Document& document, Standard standard);

@@ -196,7 +196,7 @@ trailer <</Root 1 0 R>>");
         using (var copy = new Document(In("inks.pdf"))) {
           var page = copy.Pages[0];
           var note = new SquareAnnotation(page, new Rect(9, 9, 99, 99)) { Color = new Color(1, 0, 0) };
-          note.NormalAppearance = note.GenerateAppearance();
+          if (type == PdfAType.A1b) note.NormalAppearance = note.GenerateAppearance();
           copy.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(1, 0, 0) },
                          new WatermarkParams { Scale = 1 });
           var group = new PDFDict(copy, false) { ["S"] = new PDFName("Transparency", copy, false),

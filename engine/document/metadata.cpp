@@ -78,12 +78,14 @@ bool NeedsEmbeddedFonts(Document& document) {
   return isNamed;
 }
 
+static constexpr XmpPath kArchivePart{"http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part"};
+
 bool NeedsGlyphLists(Document& document) {
   bool isOldest = false;
   MeetsDamage([&] {
     std::string const text = ReadPacket(document.Store().Catalog());
     if (text.find("pdfaid") == text.npos) return;
-    isOldest = XmpPacket(text).Get({"http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part"}) == "1";
+    isOldest = XmpPacket(text).Get(kArchivePart) == "1";
   });
   return isOldest;
 }
@@ -154,6 +156,26 @@ SharedEntry const kShared[] = {
     {Names::CreationDate, {kXmp, "xmp", "CreateDate"}},   {Names::ModDate, {kXmp, "xmp", "ModifyDate"}},
     {Names::Trapped, {kPdf, "pdf", "Trapped"}},
 };
+
+// PDF/A-4 documents say in XMP alone what others say in both places. Null: this one does not.
+SharedEntry const* EntryInXmpAlone(Document& document, XmpPacket const& packet, Atom key) {
+  if (HasEntry(document.Store().InfoDictionary(), key) || packet.Get(kArchivePart) != "4") return nullptr;
+  auto const entry = std::find_if(std::begin(kShared), std::end(kShared),
+                                  [&](SharedEntry const& one) { return one.key == key && key != Names::Trapped; });
+  return entry == std::end(kShared) ? nullptr : &*entry;
+}
+
+std::u16string GetInfoOrXmp(Document& document, Atom key) {
+  std::u16string value = GetInfo(document, key);
+  if (!value.empty()) return value;
+  MeetsDamage([&] {
+    std::string const text = ReadPacket(document.Store().Catalog());
+    if (text.find("pdfaid") == text.npos) return;
+    XmpPacket const packet(text);
+    if (SharedEntry const* const entry = EntryInXmpAlone(document, packet, key)) value = entry->FromXmp(packet);
+  });
+  return value;
+}
 
 // Where many programs say the same once more.
 constexpr char kPhotoshop[] = "http://ns.adobe.com/photoshop/1.0/";
@@ -283,17 +305,19 @@ bool SetInPacket(XmpPacket& packet, Atom key, std::string const& old, std::u16st
 
 void SetInfo(Document& document, Atom key, std::u16string const& value) {
   QorObj const catalog = document.Store().Catalog();
-  std::u16string const old = GetInfo(document, key);
+  std::u16string const old = GetInfoOrXmp(document, key);
   std::optional<std::string> changed;
+  bool isInXmpAlone = false;
   if (HasPacket(catalog)) {
     bool const isLost = MeetsDamage([&] {
       XmpPacket packet(ReadPacket(catalog));
+      isInXmpAlone = EntryInXmpAlone(document, packet, key);
       if (SetInPacket(packet, key, Utf16ToUtf8(old), value)) changed = packet.Text();
     });
     // Nobody can read that packet as XML, but people could still find the old value in it.
     if (isLost && (value.empty() || (!old.empty() && old != value))) changed.emplace();
   }
-  PutInfo(document, key, value);
+  if (!isInXmpAlone) PutInfo(document, key, value);
   if (changed) WritePacket(catalog, *changed);
 }
 
@@ -313,7 +337,8 @@ void SetPacket(Document& document, std::string const& text) {
   WritePacket(catalog, packet->Text());
   for (SharedEntry const& entry : kShared) {
     std::u16string const value = entry.FromXmp(*packet);
-    if (!value.empty() && (entry.key != Names::Trapped || IsTrapped(value))) PutInfo(document, entry.key, value);
+    if (value.empty() || EntryInXmpAlone(document, *packet, entry.key)) continue;
+    if (entry.key != Names::Trapped || IsTrapped(value)) PutInfo(document, entry.key, value);
   }
 }
 
@@ -334,7 +359,8 @@ void SetProperty(Document& document, XmpPath const& path, std::string const& val
   packet->Set(path, value);
   for (size_t i = 0; i < before.size(); i++) {
     std::u16string const after = kShared[i].FromXmp(*packet);
-    if (after != before[i]) PutInfo(document, kShared[i].key, after);
+    if (after == before[i] || EntryInXmpAlone(document, *packet, kShared[i].key)) continue;
+    PutInfo(document, kShared[i].key, after);
   }
   WritePacket(document.Store().Catalog(), packet->Text());
 }
@@ -358,7 +384,7 @@ std::vector<std::string> GetItems(CoreDoc doc, XmpPath const& path) {
 
 void FillInfoSlots() {
   Fill(RARuziv::GetInfo, [](CoreDoc doc, CoreTextHandle key, CoreTextHandle value) {
-    TextOf(value) = GetInfo(Document::Of(doc), InfoKey(doc, Utf16ToUtf8(TextOf(key))));
+    TextOf(value) = GetInfoOrXmp(Document::Of(doc), InfoKey(doc, Utf16ToUtf8(TextOf(key))));
   });
   Fill(RARuziv::SetInfo, [](CoreDoc doc, CoreTextHandle key, CoreTextHandle value) {
     std::string const name = Utf16ToUtf8(TextOf(key));
@@ -367,7 +393,7 @@ void FillInfoSlots() {
   });
   Fill(RARuziv::GetInfoBytes, [](CoreDoc doc, char const* key, char* buffer, int32_t size) {
     if (!key || (buffer && size < 0)) Fail(EngineError::BadArgument);
-    std::string const text = Utf16ToUtf8(GetInfo(Document::Of(doc), InfoKey(doc, key)));
+    std::string const text = Utf16ToUtf8(GetInfoOrXmp(Document::Of(doc), InfoKey(doc, key)));
     if (buffer) CutUtf8(text, static_cast<size_t>(size)).copy(buffer, text.size());
     return static_cast<int32_t>(text.size());
   });

@@ -264,7 +264,9 @@ TEST_F(Metadata, OfOtherProducersStaysAsItWas) {
 
     SavedCopy const copy(document);
     std::string const seen = OutputOfTool("pdfinfo '" + copy.path + "'");
-    EXPECT_NE(seen.npos, seen.find("Ein <neuer> Titel")) << seen;
+    // PDF/A-4 says it in XMP alone, where pdfinfo does not look for it.
+    bool const isInXmpAlone = PropertyOf(document, "http://www.aiim.org/pdfa/ns/id/", "part") == "4";
+    EXPECT_EQ(isInXmpAlone, seen.find("Ein <neuer> Titel") == seen.npos) << seen;
     EXPECT_EQ(after + '\n', OutputOfTool("pdfinfo -meta '" + copy.path + "'"));
     EXPECT_EQ("", OutputOfTool("(pdfinfo -meta '" + copy.path + "' | xmllint --noout - 2>&1)"));
   }

@@ -229,6 +229,35 @@ trailer <</Root 1 0 R>>");
     }
   }
 
+  // They may have no information dictionary.
+  static void TheNewestArchivesTellAndTakeTheirTitleInXmpAlone() {
+    File.WriteAllText(In("newest.pdf"), @"%PDF-2.0
+1 0 obj <</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>> endobj
+4 0 obj <</Type/Metadata/Subtype/XML/Length 316>> stream
+<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''
+  xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='4' pdfaid:rev='2020'
+  xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:creator><rdf:Seq><rdf:li>Ada</rdf:li></rdf:Seq></dc:creator></rdf:Description></rdf:RDF>
+endstream endobj
+trailer <</Root 1 0 R>>");
+    Action<Document>[] changes = {
+      document => document.Title = "Files of 2026",
+      document => document.SetXMPMetadataProperty("http://purl.org/dc/elements/1.1/", "dc", "title", "Files of 2026"),
+      document => document.XMPMetadata = document.XMPMetadata.Replace("<dc:creator>",
+          "<dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Files of 2026</rdf:li></rdf:Alt></dc:title><dc:creator>"),
+    };
+    foreach (var change in changes) {
+      using (var document = new Document(In("newest.pdf"))) {
+        change(document);
+        Equal("Files of 2026 by Ada", document.Title + " by " + document.Author);
+        document.Save(SaveFlags.Full, In("changed.pdf"));
+      }
+      string packet = OutputOf("pdfinfo -meta " + In("changed.pdf"));
+      Equal(true, packet.Contains("pdfaid:part") && packet.Contains("Files of 2026"));
+    }
+  }
+
   // New content has no tags, by which people get it who don't see it.
   static void TaggedDocumentsNameTheirStandardAsLongAsAllHasTags() {
     var cases = new[] {
@@ -321,6 +350,7 @@ trailer <</Root 1 0 R>>");
     OneMalformedObjectStopsNothing();
     ArchivesNameTheirStandardAsLongAsTheyFollowIt();
     CopiesForPrintNameTheirStandardAsLongAsTheyFollowIt();
+    TheNewestArchivesTellAndTakeTheirTitleInXmpAlone();
     TaggedDocumentsNameTheirStandardAsLongAsAllHasTags();
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();

@@ -73,8 +73,8 @@ LostContent LostOn(Document& document, QorObj page) {
 void EditedPages::Settle(Purpose purpose, SaveFlags flags) {
   if (purpose == Purpose::Reading) return;
   if (!retold_.empty()) RemoveOldTexts(document_, std::exchange(retold_, {}));
-  if (purpose != Purpose::Saving) return;
-  if (!Has(flags, SaveFlags::Full) && document_.Part<CarriedMarks>().IsEmpty()) return;
+  bool const isSavedWhole = purpose == Purpose::Saving && Has(flags, SaveFlags::Full);
+  if (!isSavedWhole && document_.Part<CarriedMarks>().IsEmpty()) return;
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   for (uint64_t const handle : std::exchange(pages_, {})) {
     QorObj const page{{handle}};

@@ -1,6 +1,6 @@
 // Pages whose content callers have edited. What they took out may still be described by tags, which can keep whole
 // forms and pictures in the file, too. That goes when the document is saved as a whole: until then callers may put it
-// back. What they put elsewhere has its tags there after each save.
+// back. What they put elsewhere has its tags there after each save, and in copies.
 #pragma once
 
 #include <set>

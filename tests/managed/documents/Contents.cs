@@ -640,15 +640,20 @@ static class Contents {
               document.Pages[1].UpdateContent();
             }), Expected = "1 2 3" },
     };
+    var ways = new System.Action<Document, Document>[] {
+      (document, copy) => document.Save(SaveFlags.Full),
+      (document, copy) => document.Save(SaveFlags.None),  // behind what is there
+      (document, copy) => copy.InsertPages(PagePosition.Last, document, 0, PagePosition.All, InsertFlags.None),
+    };
     var file = System.IO.Path.GetTempFileName();
     foreach (var one in cases) {
-      foreach (var flags in new[] { SaveFlags.Full, SaveFlags.None }) {  // as a whole, and behind what is there
+      foreach (var keep in ways) {
         using (var source = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(tagged)))) source.Save(file);
-        using (var document = new Document(file)) {
+        using (var document = new Document(file))
+        using (var copy = new Document()) {
           one.Change(document);
-          document.Save(flags);
-          var tags = (PDFArray)((PDFDict)document.Root["StructTreeRoot"])["K"];
-          Equal(one.Expected, string.Join(" ", tags.Select(tag => WidthUnder((PDFDict)tag))));
+          keep(document, copy);
+          Equal(one.Expected, WidthsUnderTags(copy.NumPages > 0 ? copy : document));
         }
       }
     }
@@ -679,6 +684,11 @@ static class Contents {
         if (value == "new") Equal(true, ContentOf((PDFDict)tags[0]).Contains("TJ"));
       }
     }
+  }
+
+  static string WidthsUnderTags(Document document) {
+    var tags = (PDFArray)((PDFDict)document.Root["StructTreeRoot"])["K"];
+    return string.Join(" ", tags.Select(tag => WidthUnder((PDFDict)tag)));
   }
 
   // Of the rectangle that lies in the first mark of a tag.

@@ -96,7 +96,7 @@ bool KeepsAccess(Document& document) {
     if (IsNull(changed) || IsNew(changed) || IsDescription(document, changed)) continue;
     if (!IsDictionary(changed)) return false;
     for (Atom const key : ChangedKeys(changed)) {
-      bool const isGone = key == Names::Lang && !HasEntry(changed, key);
+      bool const isGone = IsOneOf(key, {"Lang", "K"}) && !HasEntry(changed, key);
       if (isGone ||
           !IsOneOf(key, {"Metadata", "Outlines",   "Names",  "Dests",  "PageLabels", "PageMode", "PageLayout",
                          "AF",       "OpenAction", "V",      "AS",     "AP",         "M",        "I",

@@ -267,6 +267,8 @@ trailer <</Root 1 0 R>>");
       new { Change = (Action<Document>)(document => document.DeletePages(1, 1)), Follows = true },
       new { Change = (Action<Document>)(document => document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9))),
             Follows = false },
+      new { Change = (Action<Document>)(document => ((PDFDict)document.Root["StructTreeRoot"])["K"] = null),
+            Follows = false },
       new { Change = (Action<Document>)(document => document.BookmarkRoot.CreateNewChild(document.Pages[0], "Start")),
             Follows = true },
       new { Change = (Action<Document>)(document => new SquareAnnotation(document.Pages[0], new Rect(9, 9, 99, 99))),
@@ -282,6 +284,8 @@ trailer <</Root 1 0 R>>");
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      document.Root["StructTreeRoot"] = new PDFDict(document, true) {
+        ["K"] = new PDFDict(document, true) { ["S"] = new PDFName("Document", document, false) } };
       document.Title = "Summary";
       document.SetXMPMetadataProperty("http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "1");
       document.Save(SaveFlags.Full, In("tagged.pdf"));

@@ -105,23 +105,19 @@ bool Row::BeginsNumberAbroad(size_t i) {
   return digits == kFewest;
 }
 
-constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
-
 // In a line of its own, such as a cell of a table, ")350(" was written from right to left. It is read as it is seen.
 void Row::ShowBrackets() {
-  auto const signAt = [&](size_t i) {
-    return i < glyphs_.size() && !IsBlank(i) && At(i).length == 1 ? kBrackets.find(*At(i).text) : kBrackets.npos;
-  };
-  auto const isOfWord = [&](size_t i) { return i < kinds_.size() && (kinds_[i] == Left || kinds_[i] == Number); };
-  size_t open = glyphs_.size();  // the last bracket, while it may begin such a pair
+  auto const isSign = [&](size_t i, char16_t sign) { return At(i).length == 1 && *At(i).text == sign; };
+  size_t open = glyphs_.size();  // the last bracket, while only an amount follows it
   for (size_t i = 0; i < glyphs_.size(); i++) {
-    if (signAt(i) == kBrackets.npos) continue;
-    if (open == glyphs_.size()) {
-      if (signAt(i) % 2 == 0 || !isOfWord(i + 1)) return;
+    if (IsBlank(i)) continue;
+    bool const isAlone = !i || IsBlank(i - 1), isEnd = i + 1 == glyphs_.size() || IsBlank(i + 1);
+    if (isSign(i, u')') && isAlone && !isEnd) {
       open = i;
-    } else {
-      if (signAt(i) != (signAt(open) ^ 1) || !isOfWord(i - 1)) return;
+    } else if (isSign(i, u'(') && isEnd && open < i) {
       std::swap(At(open).text, At(i).text);
+      open = glyphs_.size();
+    } else if (kinds_[i] == Left || isAlone) {
       open = glyphs_.size();
     }
   }
@@ -129,6 +125,7 @@ void Row::ShowBrackets() {
 
 // Both brackets of a pair are read as the line is; around text from left to right, as that before them.
 void Row::PairBrackets() {
+  constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
   struct Bracket {
     size_t place, sign;
     Kind before;        // the last one with a direction

@@ -48,6 +48,7 @@ class ReadingOrder {
   void Take(Place begin, Place end);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
+  bool AreSingleWords(std::vector<uint32_t> const& lines) const;
   bool IsOneWord(Line const& line) const;
   void FollowStructure();
   void NoteEnds();
@@ -260,7 +261,9 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
         bottom = std::min(bottom, block->bottom);
       }
     }
-    if (IsRunningText(left) && IsRunningText(right)) {
+    // Files and their checksums in a table look like running text, too, but for their single words.
+    bool const areNames = AreSingleWords(left) && AreSingleWords(right);
+    if (!areNames && IsRunningText(left) && IsRunningText(right)) {
       std::fill(joined.begin() + first, joined.begin() + last - 1, true);
     }
     first = last - 1;
@@ -281,12 +284,15 @@ bool ReadingOrder::IsOneWord(Line const& line) const {
   return true;
 }
 
-// Whether lines go on from one to the next: the next one begins in the middle of a sentence, or all are full. Files and
-// their checksums in a table look like that, too, but for their single words.
+// Whether more than half of them are.
+bool ReadingOrder::AreSingleWords(std::vector<uint32_t> const& lines) const {
+  auto const words = std::count_if(lines.begin(), lines.end(), [&](uint32_t line) { return IsOneWord(At(line)); });
+  return static_cast<size_t>(words) * 2 > lines.size();
+}
+
+// Whether lines go on from one to the next: the next one begins in the middle of a sentence, or all are full.
 bool ReadingOrder::IsRunningText(std::vector<uint32_t>& lines) const {
   if (lines.size() < 2) return false;
-  auto const words = std::count_if(lines.begin(), lines.end(), [&](uint32_t line) { return IsOneWord(At(line)); });
-  if (static_cast<size_t>(words) * 2 > lines.size()) return false;
   std::stable_sort(lines.begin(), lines.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
   size_t goesOn = 0, full = 0;
   float left = At(lines[0]).left, right = At(lines[0]).right;

@@ -287,7 +287,7 @@ bool WordFinder::AreOfTwoNumbers(Glyph const& last, Glyph const& next) const {
   bool const isSmallFirst = first.size < second.size;
   float const size = std::max(first.size, second.size),
               raised = isSmallFirst ? last.base - next.base : next.base - last.base;
-  if (std::min(first.size, second.size) > 0.8F * size || raised < 0.15F * size || first.isInvisible) return false;
+  if (std::min(first.size, second.size) > 0.85F * size || raised < 0.15F * size || first.isInvisible) return false;
   std::u16string_view const before = last.Text(), behind = next.Text();
   return !before.empty() && !behind.empty() && IsDigit(before.back()) && IsDigit(behind[0]);
 }

@@ -1,12 +1,11 @@
 #include "engine/editing/lettering.h"
 
-#include <utf8proc.h>
-
 #include <algorithm>
 #include <cstdio>
 
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/editing/text_direction.h"
@@ -58,13 +57,6 @@ bool IsDirectionMark(char16_t unit) {
   return unit == 0x200E || unit == 0x200F || (unit >= 0x202A && unit <= 0x202E) || (unit >= 0x2066 && unit <= 0x2069);
 }
 
-utf8proc_category_t CategoryOf(char32_t character) {
-  return utf8proc_category(static_cast<utf8proc_int32_t>(character));
-}
-bool IsLetter(char32_t character) {
-  utf8proc_category_t const category = CategoryOf(character);
-  return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO;
-}
 // Marks, joiners and the like, which mean nothing without the character before them.
 bool IsMark(char32_t character) {
   utf8proc_category_t const category = CategoryOf(character);

@@ -76,6 +76,9 @@ struct PageGlyphs {
   std::vector<Direction> directions;
   uint32_t kinds = 0;  // of the glyphs, a bit for each
 
+  Glyph const& At(uint32_t number) const { return glyphs[number]; }
+  GlyphLook const& LookOf(Glyph const& glyph) const { return looks[glyph.look]; }
+
   void Note(CharacterKind kind) { kinds |= 1U << static_cast<int>(kind); }
   bool Has(CharacterKind kind) const { return kinds >> static_cast<int>(kind) & 1; }
 

@@ -1,0 +1,91 @@
+#include "engine/words/end_hyphens.h"
+
+#include <algorithm>
+#include <string>
+
+#include "engine/base/letters.h"
+
+Word const& EndHyphens::WordAt(size_t unit) const {
+  auto const isBefore = [](size_t place, Word const& word) { return place < word.begin; };
+  return *--std::upper_bound(found_.words.begin(), found_.words.end(), unit, isBefore);
+}
+
+// Whether the page, or a text like it, has a word in one line, by itself or between signs. Parts that meet where a line
+// breaks a word do not count.
+bool EndHyphens::HasWholeWord(std::u16string_view page, std::u16string_view word) const {
+  auto const isOfWord = [&](size_t unit) { return IsLetter(page[unit]) || IsDigit(page[unit]); };
+  for (size_t place = 0; (place = page.find(word, place)) != page.npos; place++) {
+    size_t const end = place + word.size();
+    Word const& around = WordAt(place);
+    if (end > around.end) continue;
+    bool const goesOnBefore = place > around.begin && isOfWord(place - 1) && isOfWord(place);
+    if (goesOnBefore || (end < around.end && isOfWord(end - 1) && isOfWord(end))) continue;
+    auto const start = std::lower_bound(found_.lineStarts.begin(), found_.lineStarts.end(), place);
+    if (start == found_.lineStarts.end() || *start >= around.end || *start > end + 1) return true;
+  }
+  return false;
+}
+
+// Whether the page shows by the parts of a word on both sides of a line's end that the hyphen there is taken wrongly.
+// "preci" and "sion" of "high-preci-sion" stand nowhere else, unlike "to" and "date" of "up-to-date". "Risk" and
+// "based" are no "riskbased" where "risk-free" or "rule-based" stand, too, or where lines break hardly any words and
+// "risk" stands by itself.
+bool EndHyphens::IsMistaken(EndHyphen const& hyphen, std::u16string_view page, size_t begin, size_t end,
+                            bool breaksWords) const {
+  size_t const lastOfWord = hyphen.unit - !hyphen.isLeftOut;
+  size_t start = lastOfWord, behind = hyphen.unit;
+  while (start > begin && page[start - 1] != '-') start--;
+  while (behind < end && page[behind] != '-') behind++;
+  std::u16string_view const before = page.substr(start, lastOfWord - start),
+                            after = page.substr(hyphen.unit, behind - hyphen.unit);
+  if (hyphen.isLeftOut) {
+    auto const has = [&](std::u16string const& text) { return HasWholeWord(page, text); };
+    std::u16string const first(before), second(after);
+    bool const isFirstLong = first.size() > 3, isSecondLong = second.size() > 4;  // unlike "more" and "over"
+    bool const hasEnd = isFirstLong && isSecondLong && has(u'-' + second);
+    if (second.size() == 2 && behind < end) return true;  // state-of-the-art: no word is broken before two letters
+    bool const mayBeName = isFirstLong && !IsSmallLetter(first[0]) && IsSmallLetter(first[1]);  // William, Williamson
+    if (mayBeName) return hasEnd && has(first);
+    if (hasEnd || (isFirstLong && has(first + u'-'))) return true;
+    return !breaksWords && (behind < end || (isFirstLong && has(first)) || (isSecondLong && has(second)));
+  }
+  constexpr size_t kShortest = 6;  // both: "CD-ROM" is shorter
+  return hyphen.isUnclear && before.size() > 1 && after.size() > 1 && before.size() + after.size() >= kShortest &&
+         !HasWholeWord(page, before) && !HasWholeWord(page, after);
+}
+
+// Names in mail addresses may stand elsewhere with capitals.
+bool EndHyphens::LearnFromWholeWords() {
+  constexpr size_t kShortest = 5, kMostWork = 50'000'000;  // real pages take a hundredth of it
+  if (hyphens_.empty() || hyphens_.size() * found_.text.size() > kMostWork) return false;
+  std::u16string_view const all = found_.text;
+  std::u16string small(all);
+  for (char16_t& unit : small) unit = static_cast<char16_t>(utf8proc_tolower(unit));
+  constexpr std::ptrdiff_t kFewest = 3;
+  bool const breaksWords = std::count_if(hyphens_.begin(), hyphens_.end(),
+                                         [](EndHyphen const& hyphen) { return hyphen.isLeftOut; }) >= kFewest;
+  for (EndHyphen const& hyphen : hyphens_) {
+    auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || all[unit] == '-'; };
+    size_t begin = hyphen.unit, end = hyphen.unit;
+    while (begin > hyphen.word && isOfWord(begin - 1)) begin--;
+    while (end < all.size() && isOfWord(end)) end++;
+    end = std::min<size_t>(end, std::max(WordAt(hyphen.word).end, hyphen.unit));
+    bool isKnown = false;
+    for (std::u16string_view const page : {all, std::u16string_view(small)}) {
+      std::u16string const now(page.substr(begin, end - begin));
+      std::u16string other = now;
+      size_t const place = hyphen.unit - begin;
+      hyphen.isLeftOut ? other.insert(place, 1, u'-') : other.erase(place - 1, 1);
+      bool const hasNow = HasWholeWord(page, now), hasOther = other.size() >= kShortest && HasWholeWord(page, other);
+      if (hasOther && !hasNow) leftOut_[hyphen.line] = !hyphen.isLeftOut;
+      isKnown = hasNow || hasOther;
+      if (isKnown) break;
+    }
+    if (isKnown || !(breaksWords || hyphen.isLeftOut)) continue;
+    // German words go on in small letters, and begin with a capital behind a hyphen of their own.
+    std::u16string_view const page = hyphen.isLeftOut ? all : small;
+    if (hyphen.isInAddress || IsMistaken(hyphen, page, begin, end, breaksWords))
+      leftOut_[hyphen.line] = !hyphen.isLeftOut;
+  }
+  return !leftOut_.empty();
+}

@@ -1,0 +1,223 @@
+#include "engine/words/word_gaps.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/letters.h"
+
+constexpr float kJointGap = 0.06F;  // between texts that were not drawn one after the other, in ems
+
+// What the text adds behind every letter, as far as it spaces letters. Some programs make the blanks between words of
+// it: for a single one, or everywhere, and take it back between the letters of a word.
+float WordGaps::SpacingBehind(Line const& line, uint32_t place) {
+  if (place >= spacing_.begin && place < spacing_.end) return spacing_.added;
+  auto const at = [&](uint32_t i) -> Glyph const& { return page_.At(lines_.glyphs[i]); };
+  float const added = at(place).next - at(place).end, same = 0.01F * line.size;
+  if (std::abs(added) < same) return 0;
+  auto const isSame = [&](uint32_t i) { return std::abs(at(i).next - at(i).end - added) < same; };
+  uint32_t begin = place, end = place + 1;
+  while (begin > line.begin && isSame(begin - 1)) begin--;
+  while (end < line.end && isSame(end)) end++;
+  uint32_t pairs = 0, spaced = 0;
+  auto const isLetter = [&](uint32_t i) { return at(i).length && (IsLetter(*at(i).text) || IsDigit(*at(i).text)); };
+  for (uint32_t i = begin; i < end && i + 1 < line.end; i++) {
+    if (!isLetter(i) || !isLetter(i + 1)) continue;  // dots that lead to a number may be spaced while words are not
+    pairs++;
+    spaced += std::abs(at(i + 1).start - at(i).end) > std::abs(added) / 2;
+  }
+  bool const isOfLetters = end - begin > 2 && added < line.size && spaced * 3 > pairs * 2;
+  spacing_ = {begin, end, isOfLetters ? added : 0};
+  return spacing_.added;
+}
+
+// Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width, or the blank
+// lies on a single letter before it, as some programs set ligatures. Words that were recognised in a scan may also
+// begin there.
+bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) const {
+  if (blank == line.begin || blank + 1 == line.end || page_.LookOf(page_.At(lines_.glyphs[blank])).isInvisible)
+    return false;
+  Glyph const &glyph = page_.At(lines_.glyphs[blank]), &before = page_.At(lines_.glyphs[blank - 1]),
+              &next = page_.At(lines_.glyphs[blank + 1]);
+  float const same = 0.01F * line.size, little = 0.1F * line.size;
+  bool const isOnLetter = glyph.start < before.end - little && glyph.end < before.end + little,
+             isSingle = blank - 1 == line.begin || page_.At(lines_.glyphs[blank - 2]).kind == CharacterKind::Blank ||
+                        page_.At(lines_.glyphs[blank - 2]).look != before.look;
+  if (isOnLetter && isSingle && std::abs(next.start - before.end) < same) return true;
+  bool const isAtLetter = std::abs(before.end - glyph.start) < little;  // letters may be spaced
+  return isAtLetter && std::abs(next.start - glyph.start) < same && glyph.end - glyph.start > same &&
+         next.kind != CharacterKind::Blank;
+}
+
+// From one glyph of a line to another, beyond what the text adds behind every letter.
+float WordGaps::GapBetween(Line const& line, uint32_t place, uint32_t next) {
+  return page_.At(lines_.glyphs[next]).start - page_.At(lines_.glyphs[place]).end - SpacingBehind(line, place);
+}
+
+// The smallest gap between words in a part of a line, in ems. In text with spaced letters it is larger. Digits may also
+// be numbers in narrow columns, or stand between blanks that are not drawn.
+float WordGaps::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap) {
+  constexpr float kLargestOfDigits = 0.8F;
+  bool const mayBeDigits = page_.Has(CharacterKind::Blank);
+  std::vector<float> gaps, steps;
+  size_t letters = 0;
+  Glyph const* last = nullptr;
+  bool isLastLetter = false, isLastEither = false;
+  for (uint32_t i = begin; i < end; i++) {
+    Glyph const& glyph = page_.At(lines_.glyphs[i]);
+    bool const isLetter = glyph.length && IsLetter(glyph.text[0]),
+               isEither = isLetter || (mayBeDigits && glyph.length && IsDigit(glyph.text[0]));
+    if (last && (isLetter || isLastLetter || (isEither && isLastEither))) {
+      float const gap = GapBetween(line, i - 1, i) / page_.LookOf(glyph).size;
+      bool const areLetters = isEither && isLastEither && ((isLetter && isLastLetter) || gap <= kLargestOfDigits);
+      if (areLetters || gap <= kWordGap) letters++;  // what stands close to a sign is not spaced, either
+      if (areLetters && gap > letterGap) {
+        gaps.push_back(gap);
+        steps.push_back((glyph.start - last->start) / page_.LookOf(glyph).size);
+      }
+    }
+    last = glyph.kind == CharacterKind::Blank ? nullptr : &glyph;
+    isLastLetter = isLetter;
+    isLastEither = isEither;
+  }
+  if (gaps.size() < fewest || gaps.size() * 10 < letters * 7) return kWordGap;
+  // Letters in columns begin at equal distances, however wide they are.
+  auto const spread = [](std::vector<float> const& lengths) {
+    auto const [least, most] = std::minmax_element(lengths.begin(), lengths.end());
+    return *most - *least;
+  };
+  if (spread(steps) < 0.02F && spread(gaps) > 0.05F) return kWordGap;
+  std::nth_element(gaps.begin(), gaps.begin() + gaps.size() / 2, gaps.end());
+  float const middle = gaps[gaps.size() / 2];
+  size_t const alike = std::count_if(gaps.begin(), gaps.end(),
+                                     [&](float gap) { return std::abs(gap - middle) < 0.04F + middle * 0.1F; });
+  return alike * 4 > gaps.size() * 3 ? middle * 1.2F + 0.1F : kWordGap;
+}
+
+// A whole line, or single words that are stressed so. There are blanks around these, or wider gaps than between words
+// of one letter.
+std::vector<WordGaps::SpacedPart> WordGaps::SpacedParts(Line const& line, float letterGap) {
+  constexpr size_t kFewest = 4;  // gaps, with those around the part
+  float const ofLine = LeastGap(line, line.begin, line.end, kFewest, letterGap);
+  if (ofLine > kWordGap) return {{line.begin, line.end, ofLine}};
+  std::vector<uint32_t> places;  // of all but blanks
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    if (page_.At(lines_.glyphs[i]).kind != CharacterKind::Blank) places.push_back(i);
+  }
+  auto const gapBefore = [&](size_t i) {
+    return GapBetween(line, places[i - 1], places[i]) / page_.LookOf(page_.At(lines_.glyphs[places[i]])).size;
+  };
+  auto const isSign = [&](size_t i) {
+    std::u16string_view const text = page_.At(lines_.glyphs[places[i]]).Text();
+    return !text.empty() && !IsLetter(text[0]) && !IsDigit(text[0]);
+  };
+  std::vector<SpacedPart> parts;
+  for (size_t begin = 0, end; begin < places.size(); begin = end) {
+    end = begin + 1;
+    while (end < places.size() && gapBefore(end) > letterGap) end++;
+    // Where the words around it meet it, behind signs that stand close to its letters. Without signs, the first and the
+    // last letter are theirs.
+    size_t before = begin, next = end;
+    while (before > 0 && gapBefore(before) <= letterGap && isSign(before - 1)) before--;
+    while (next < places.size() && gapBefore(next) <= letterGap && isSign(next)) next++;
+    size_t first = begin, behind = end;
+    if (before > 0 && before == begin) before = ++first;
+    if (next < places.size() && next == end) next = --behind;
+    bool const hasBefore = before > 0, hasNext = next < places.size();
+    if (end - begin == places.size() || behind < first + 3) continue;
+    float const least = LeastGap(line, places[first], places[behind - 1] + 1, kFewest - hasBefore - hasNext, letterGap);
+    auto const isBetweenWords = [&](size_t i) { return places[i] - places[i - 1] > 1 || gapBefore(i) > least; };
+    if (least == kWordGap || (hasBefore && !isBetweenWords(before)) || (hasNext && !isBetweenWords(next))) continue;
+    parts.push_back({places[first], places[behind - 1] + 1, least});
+  }
+  return parts;
+}
+
+// Whether the edge of a table's cell lies between them, which cuts off the end of one text or the beginning of the
+// next. Some programs draw only the letters behind a clip that reach over the edge.
+bool WordGaps::AreInTwoCells(uint32_t before, uint32_t next) const {
+  Glyph const &last = page_.At(before), &glyph = page_.At(next);
+  if (!(last.isCutBefore || last.isCutBehind || glyph.isCutBefore || glyph.isCutBehind)) return false;
+  Box const &first = page_.WindowOf(before).box, &second = page_.WindowOf(next).box;
+  auto const shows = [](Box const& window, Glyph const& letter) {
+    float const middle = (letter.start + letter.end) / 2;
+    return window == Box() || (middle > window.left && middle < window.right);
+  };
+  return first != second && !(shows(first, glyph) && shows(second, last));
+}
+
+// Whether something else was drawn between two letters that look the same, as in the columns of a table.
+bool WordGaps::AreOfTwoTexts(uint32_t last, uint32_t next) const {
+  if (last + 1 == next || page_.At(last).look != page_.At(next).look || page_.LookOf(page_.At(last)).isInvisible)
+    return false;
+  auto const isOfWord = [&](uint32_t glyph) {
+    std::u16string_view const text = page_.At(glyph).Text();
+    return !text.empty() && (IsLetter(text[0]) || IsDigit(text[0]));
+  };
+  if (!isOfWord(last) || !isOfWord(next) || std::abs(page_.At(last).base - page_.At(next).base) > 0.01F) return false;
+  for (uint32_t i = last + 1; i < next; i++) {
+    if (page_.At(i).length) return true;
+  }
+  return next < last;
+}
+
+// Whether one digit is small and raised beside the other, as the number of a footnote behind an amount.
+bool WordGaps::AreOfTwoNumbers(Glyph const& last, Glyph const& next) const {
+  GlyphLook const &first = page_.LookOf(last), &second = page_.LookOf(next);
+  bool const isSmallFirst = first.size < second.size;
+  float const size = std::max(first.size, second.size),
+              raised = isSmallFirst ? last.base - next.base : next.base - last.base;
+  if (std::min(first.size, second.size) > 0.85F * size || raised < 0.15F * size || first.isInvisible) return false;
+  std::u16string_view const before = last.Text(), behind = next.Text();
+  return !before.empty() && !behind.empty() && IsDigit(before.back()) && IsDigit(behind[0]);
+}
+
+void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
+  row.clear();
+  std::vector<SpacedPart> spaced;
+  for (int pass = 0; pass < 2; pass++) {
+    auto part = spaced.begin();
+    int inARow = 0, mostInARow = 0;  // gaps with one glyph between them, or narrow ones
+    uint32_t gapPlace = 0;
+    row.clear();
+    Glyph const* last = nullptr;  // of those before, the one that reaches farthest
+    uint32_t lastPlace = 0;
+    for (uint32_t i = line.begin; i < line.end; i++) {
+      Glyph const& glyph = page_.At(lines_.glyphs[i]);
+      bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
+      if (isBlank && IsTakenBack(line, i)) continue;
+      bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
+      bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
+      if (isCutApart || (last && AreOfTwoNumbers(*last, glyph))) {
+        row.push_back(kGap);
+      } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
+        while (part != spaced.end() && part->end <= i) ++part;
+        float const ofWords = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]) ? kJointGap : kWordGap;
+        float const least = part != spaced.end() && part->begin < i ? part->leastGap : ofWords;
+        float const most = least * std::min(page_.LookOf(glyph).size, page_.LookOf(*last).size);
+        bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
+        float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;
+        if (gap > most) {
+          bool const isNarrow = gap < 1.5F * most;
+          row.push_back(kGap);
+          inARow = isNarrow ? 2 : gapPlace + 1 == i ? inARow + 1 : 1;
+          mostInARow = std::max(mostInARow, inARow);
+          gapPlace = i;
+        }
+      }
+      if (glyph.length) {
+        row.push_back(lines_.glyphs[i]);
+      } else if (isBlank) {
+        row.push_back(kGap);  // one that has no text
+      }
+      bool const isNothing = isMark && !glyph.length && glyph.end <= glyph.start;  // as between words of web offices
+      if (last && !isBlank && (isNothing || glyph.end <= last->end)) continue;
+      last = isBlank ? nullptr : &glyph;
+      lastPlace = i;
+    }
+    if (pass || mostInARow < 2) return;  // else letters may be spaced
+    constexpr float kNarrowGap = 0.09F;  // ems: kerning may take some letters closer than words are
+    spaced = SpacedParts(line, kWordGap);
+    if (spaced.empty()) spaced = SpacedParts(line, kNarrowGap);
+    if (spaced.empty()) return;
+  }
+}

@@ -1,0 +1,41 @@
+// Finds where the words of a line end: at blanks, and at gaps that are wider than those between letters.
+#pragma once
+
+#include <vector>
+
+#include "engine/words/lines.h"
+#include "engine/words/logical_order.h"
+
+constexpr float kWordGap = 0.13F;  // ems
+
+class WordGaps {
+ public:
+  WordGaps(PageGlyphs const& page, Lines const& lines, WordOptions const& options)
+      : page_(page), lines_(lines), options_(options) {}
+
+  // Fills a row with the glyphs of a line and kGap between its words.
+  void Find(Line const& line, std::vector<uint32_t>& row);
+
+ private:
+  struct SpacedPart {
+    uint32_t begin, end;  // in Lines::glyphs
+    float leastGap;
+  };
+  std::vector<SpacedPart> SpacedParts(Line const& line, float letterGap);
+  float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap);
+  float GapBetween(Line const& line, uint32_t place, uint32_t next);
+  float SpacingBehind(Line const& line, uint32_t place);
+  bool IsTakenBack(Line const& line, uint32_t blank) const;
+  bool AreInTwoCells(uint32_t before, uint32_t next) const;
+  bool AreOfTwoTexts(uint32_t last, uint32_t next) const;
+  bool AreOfTwoNumbers(Glyph const& last, Glyph const& next) const;
+
+  PageGlyphs const& page_;
+  Lines const& lines_;
+  WordOptions const& options_;
+  struct Spacing {
+    uint32_t begin, end;  // in Lines::glyphs
+    float added;          // behind each of their letters
+  };
+  Spacing spacing_{};  // around the last gap
+};

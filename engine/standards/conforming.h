@@ -32,6 +32,9 @@ void CompleteLayers(Document& document);
 // The names of what check boxes and radio buttons can be, where they are longer than names may be.
 void ConformStateNames(Document& document);
 
+// Names of places to go to that are longer than names may be become texts, which links can use as well.
+void ConformDestinationNames(Document& document);
+
 // Draws annotations that the standard forbids into their pages.
 void ConformAnnotations(Document& document, Standard standard);
 void GiveNewNotesLooks();  // from now on, to those that callers put into archives without any

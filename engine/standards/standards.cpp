@@ -314,6 +314,7 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     ConformResources(*copy);
     ConformStructure(*copy, standard, options);
     if (standard.IsForArchives()) ConformStateNames(*copy);
+    ConformDestinationNames(*copy);
     ConformAnnotations(*copy, standard);
     if (standard.IsOld()) RemoveTransparency(*copy, standard, options);
     ConformValues(*copy, standard);

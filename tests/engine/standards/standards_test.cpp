@@ -230,6 +230,8 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"", "", kArchive, "/Off", "/N<<>>", "/Subtype/Widget/FT/Btn/AP<</N<<>>>>"},
       {"", "/AcroForm<</Fields[5 0 R]>>", kArchive, "/Opt[(xxx", "/xxx",
        "/Subtype/Widget/T(a)/FT/Btn/V/" + long_ + "/AS/" + long_ + "/AP<</N<</Off 6 0 R/" + long_ + " 6 0 R>>>>"},
+      // Browsers make names of whole headings.
+      {"", "/Dests<</" + long_ + "[3 0 R/Fit]>>", kArchive, "/Names[(xxx", "/xxx", "/Subtype/Link/Dest/" + long_},
       // The catalog lists the very file that the annotation or the tree has.
       {"", "/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 7 0 R>>>>]>>>>", {Standard::A3}, "/AF[", "(a)<<"},
       {"", "", {Standard::A3}, "/AF[", "/FS<<", "/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>/AP<</N 6 0 R>>"},

@@ -148,30 +148,40 @@ QorObj PageOf(Pages& pages, QorObj destination) {
   return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
 }
 
-void ForEachLink(Document& document, std::function<bool(QorObj owner, Atom key)> const& procedure) {
-  auto const follow = [&](QorObj owner, Atom place, Atom action) {
-    if (!IsDictionary(GetEntry(owner, place)) && !procedure(owner, place)) return false;
-    std::vector<QorObj> actions = {GetEntry(owner, action)};
-    constexpr size_t kMost = 100;  // in a chain, which may lead back to itself
-    for (size_t i = 0; i < actions.size() && i < kMost; i++) {
-      if (!IsDictionary(actions[i])) continue;
-      if (GetName(GetEntry(actions[i], Names::S)) == Names::GoTo && !procedure(actions[i], Names::D)) return false;
-      QorObj const next = GetEntry(actions[i], Names::Next);
-      if (IsDictionary(next)) actions.push_back(next);
-      for (int32_t j = 0; j < std::min<int32_t>(CountItems(next), kMost); j++) actions.push_back(GetItem(next, j));
-    }
-    return true;
-  };
-  if (!follow(document.Store().Catalog(), Names::OpenAction, Names::OpenAction)) return;
+namespace {
+
+using LinkProcedure = std::function<bool(QorObj owner, Atom key)>;
+
+bool FollowLink(QorObj owner, Atom place, Atom action, LinkProcedure const& procedure) {
+  if (!IsDictionary(GetEntry(owner, place)) && !procedure(owner, place)) return false;
+  std::vector<QorObj> actions = {GetEntry(owner, action)};
+  constexpr size_t kMost = 100;  // in a chain, which may lead back to itself
+  for (size_t i = 0; i < actions.size() && i < kMost; i++) {
+    if (!IsDictionary(actions[i])) continue;
+    if (GetName(GetEntry(actions[i], Names::S)) == Names::GoTo && !procedure(actions[i], Names::D)) return false;
+    QorObj const next = GetEntry(actions[i], Names::Next);
+    if (IsDictionary(next)) actions.push_back(next);
+    for (int32_t j = 0; j < std::min<int32_t>(CountItems(next), kMost); j++) actions.push_back(GetItem(next, j));
+  }
+  return true;
+}
+
+}  // namespace
+
+void ForEachLink(Document& document, LinkProcedure const& procedure) {
+  if (!FollowLink(document.Store().Catalog(), Names::OpenAction, Names::OpenAction, procedure)) return;
   for (QorObj const bookmark : AllBookmarks(document)) {
-    if (!follow(bookmark, Names::Dest, Names::A)) return;
+    if (!FollowLink(bookmark, Names::Dest, Names::A, procedure)) return;
   }
   for (QorObj const page : document.Part<Pages>().All()) {
-    bool const isWhole = EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
-      return !IsDictionary(annotation) || follow(annotation, Names::Dest, Names::A);
-    });
-    if (!isWhole) return;
+    if (!ForEachLinkOn(page, procedure)) return;
   }
+}
+
+bool ForEachLinkOn(QorObj page, LinkProcedure const& procedure) {
+  return EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    return !IsDictionary(annotation) || FollowLink(annotation, Names::Dest, Names::A, procedure);
+  });
 }
 
 namespace {

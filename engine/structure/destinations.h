@@ -15,3 +15,4 @@ QorObj PageOf(Pages& pages, QorObj destination);
 // All that leads to a place: bookmarks, annotations and the document as it opens, with the actions that follow. The
 // destination is that entry of the owner. It ends when the procedure answers false.
 void ForEachLink(Document& document, std::function<bool(QorObj owner, Atom key)> const& procedure);
+bool ForEachLinkOn(QorObj page, std::function<bool(QorObj owner, Atom key)> const& procedure);  // its annotations

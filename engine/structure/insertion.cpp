@@ -81,6 +81,20 @@ class Copying {
     for (Copies::Owner const& owner : copies_->WaitingFor(pages)) mended_.push_back({owner, NewDictionary(store_)});
   }
 
+  // A corrected page comes alone. It means the pages that its old version led to, as far from here as in the source.
+  void KeepNeighbours(std::vector<QorObj> const& replaced, int32_t distance) {
+    if (!copies_) return;
+    Pages &theirs = source_.Part<Pages>(), &ours = target_.Part<Pages>();
+    for (QorObj const old : replaced) {
+      ForEachLinkOn(old, [&](QorObj owner, Atom key) {
+        QorObj const page = PageOf(ours, ResolveDestination(target_, GetEntry(owner, key)));
+        int32_t const index = page ? ours.IndexOf(page) : -1, there = index - distance;
+        if (index >= 0 && there >= 0 && there < theirs.Count()) neighbours_[theirs.At(there).value] = page;
+        return true;
+      });
+    }
+  }
+
   // ---- Then their entries follow ------------------------------------------------------------------------------------
 
   void CopyEntries(Progress& progress) {
@@ -398,6 +412,7 @@ class Copying {
     if (!copies_ || !page) return {};
     QorObj const copy = copies_->FindPage(page);
     if (!copy || !isInSet_ || !copies_->FindInSet(page)) Miss(page);
+    if (auto const found = neighbours_.find(page.value); !copy && found != neighbours_.end()) return found->second;
     if (copy || others_ == Others::HaveNoCopy || copies_->HavePages()) return copy;
     Pages& pages = target_.Part<Pages>();
     int32_t const index = source_.Part<Pages>().IndexOf(page);
@@ -489,6 +504,7 @@ class Copying {
   std::vector<QorObj> missing_;                     // the same of what is being copied
   std::unordered_map<uint64_t, QorObj> inherited_;  // shared by pages that inherit the same
 
+  std::unordered_map<uint64_t, QorObj> neighbours_;  // of replaced pages, by those of the source
   std::vector<NewPage> pages_;
   std::vector<NewAnnotation> annotations_;
   std::vector<CopiedField> parents_;     // fields above widgets
@@ -572,6 +588,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   Undo undo{target.Store()};
   Copying copying(source.document, target);
   copying.AddPages(PagesOf(source), pages, withAnnotations);
+  copying.KeepNeighbours(pages, start - source.first);
   copying.CopyEntries(progress);
   copying.JoinFields();
 

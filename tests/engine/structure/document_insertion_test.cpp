@@ -1245,6 +1245,24 @@ TEST_F(PageCopies, ReplacedPagesStayTheTargetsOfLinks) {
   }
 }
 
+// A cover stands before the others there.
+TEST_F(PageCopies, CorrectedPagesLeadWhereTheirOldOnesDid) {
+  TestDocument const corrected(form), book(MakePdf({
+                                          "<</Type/Catalog/Pages 2 0 R>>",
+                                          "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R 6 0 R]/Count 4/MediaBox[0 0 9 9]>>",
+                                          "<</Type/Page/Parent 2 0 R>>",
+                                          "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[5 0 R/Fit]>>]>>",
+                                          "<</Type/Page/Parent 2 0 R>>",
+                                          "<</Type/Page/Parent 2 0 R>>",
+                                      }));
+  QorObj const page = Page(book, 1);
+  RARuziv::ReplacePages(book, 1, corrected, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_TRUE(Qor::AreEqual(Page(book, 2), At(page, "Annots/2/Dest/0")));
+  EXPECT_EQ(ObjectType::Null, Qor::TypeOf(At(page, "Annots/4/A"))) << "to a page that the old one did not lead to";
+  RARuziv::ReplacePages(book, 3, corrected, 2, 1, 1, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_TRUE(Qor::AreEqual(Page(book, 3), At(page, "Annots/4/A/D/0")));
+}
+
 // Three pages have the same resources, which hold what each of them shows. So have some of the forms there.
 TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
   std::string const entries = "/Subtype/Form/BBox[0 0 9 9]/What", withResources = "/Resources 7 0 R";

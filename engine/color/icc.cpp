@@ -19,6 +19,7 @@ struct Deleter {
   void operator()(void* profile) const { cmsCloseProfile(profile); }
   void operator()(cmsToneCurve* curve) const { cmsFreeToneCurve(curve); }
   void operator()(cmsPipeline* pipeline) const { cmsPipelineFree(pipeline); }
+  void operator()(cmsMLU* text) const { cmsMLUfree(text); }
 };
 using Pipeline = std::unique_ptr<cmsPipeline, Deleter>;
 using Curve = std::unique_ptr<cmsToneCurve, Deleter>;
@@ -496,10 +497,14 @@ Profile OlderProfile(Profile const& profile) {
        {cmsSigProfileDescriptionTag, cmsSigCopyrightTag, cmsSigMediaWhitePointTag, cmsSigGrayTRCTag, kColorants[0],
         kColorants[1], kColorants[2], kCurves[0], kCurves[1], kCurves[2]}) {
     void const* const value = cmsIsTag(old.get(), tag) ? cmsReadTag(old.get(), tag) : nullptr;
-    if (value && !cmsWriteTag(made.get(), tag, value)) {
-      memory.Check();
-      return nullptr;
-    }
+    if (!value || cmsWriteTag(made.get(), tag, value)) continue;
+    // Browsers leave texts empty, which the library does not write.
+    bool const isText = tag == cmsSigProfileDescriptionTag || tag == cmsSigCopyrightTag;
+    std::unique_ptr<cmsMLU, Deleter> const text(isText ? cmsMLUalloc(Context(), 1) : nullptr);
+    bool const isReplaced =
+        text && cmsMLUsetASCII(text.get(), "en", "US", "None") && cmsWriteTag(made.get(), tag, text.get());
+    memory.Check();
+    if (!isReplaced) return nullptr;
   }
   return Finish(std::move(made), memory);
 }

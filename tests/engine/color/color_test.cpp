@@ -2,6 +2,7 @@
 #include <cmath>
 #include <memory>
 #include <thread>
+#include <vector>
 
 #include "engine/api/brio_color.h"
 #include "engine/api/raruziv_drawing.h"
@@ -31,10 +32,22 @@ struct Held {
   CoreProfile profile = nullptr;
 };
 
+// As browsers write some.
+Profile WithEmptyName(Profile const& profile) {
+  std::string bytes(profile->Bytes());
+  std::string const empty("mluc\0\0\0\0\0\0\0\1\0\0\0\14enUS\0\0\0\0\0\0\0\34", 28);
+  bytes.replace(bytes.rfind("desc"), empty.size(), empty);
+  return OpenProfile(KeptBytes::Of(std::move(bytes)));
+}
+
 TEST(Profiles, KeepTheirColorsForOldPrograms) {
   Profile const rgb = BuiltInProfile(ProfileCode(ColorProfile::sRGB));
+  std::vector<Profile> profiles{WithEmptyName(rgb)};
   for (ColorProfile const code : {ColorProfile::zqv9, ColorProfile::AS98, ColorProfile::GG22}) {
-    Profile const profile = BuiltInProfile(ProfileCode(code)), old = OlderProfile(profile);
+    profiles.push_back(BuiltInProfile(ProfileCode(code)));
+  }
+  for (Profile const& profile : profiles) {
+    Profile const old = OlderProfile(profile);
     ASSERT_TRUE(old);
     EXPECT_EQ(old->Bytes()[8], 2);
     for (double const amount : {0.0, 0.1, 0.5, 1.0}) {

@@ -100,6 +100,9 @@ struct Font::Body {
   std::u16string FindCompositeText(FontCode code);
   std::u16string FindTextOfGlyph(FontCode code, NamesOf list);
   std::u16string_view FindJoinedLetters(FontCode code);
+  JoinedLetters::Shape ShapeOf(FontCode code);
+  JoinedLetters::Shape ShapeOf(char letter);  // as the map to text says
+  FontCode CodeOf(uint32_t value) const;      // of one or two bytes, as the map to text has it
 
   struct Codes {
     std::unordered_map<std::u16string, FontCode> byText;
@@ -138,7 +141,7 @@ struct Font::Body {
     bool isRead = false;
     std::unique_ptr<Path const> path;
   };
-  CodeTable<Outline> outlines;  // by glyph
+  CodeTable<Outline> outlines;  // by glyph, of Type 3 by code
 
   void ReadEmbedded();
   FontProgram const* EmbeddedProgram();  // null when there is none, or none that can be read
@@ -151,4 +154,6 @@ struct Font::Body {
   uint32_t FindSubstituteGlyph(FontCode code);
   bool IsOfNamedFont(uint32_t glyph) const;
   double MeasuredWidthOf(FontCode code);
+  Path const* FilledOutlineOf(FontCode code);       // of Type 3; null for a letter that is drawn in any other way
+  std::vector<Ref<Font>> OtherPartsOfFont() const;  // of Type 3, which browsers make of every 256 glyphs
 };

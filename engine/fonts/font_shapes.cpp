@@ -2,18 +2,23 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <unordered_set>
 #include <utility>
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
 #include "engine/base/text.h"
 #include "engine/document/document.h"
+#include "engine/document/pages.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_body.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/objects/watch.h"
+#include "engine/syntax/lexer.h"
 
 namespace {
 
@@ -338,3 +343,73 @@ QorObj Font::ProcedureOf(FontCode code) const {
 }
 
 QorObj Font::GlyphResources() const { return GetEntry(dictionary_, Names::Resources); }
+
+namespace {
+
+// Of a procedure that fills one path, and does nothing else; empty for others.
+Path ReadFilledPath(std::string_view procedure) {
+  constexpr std::pair<std::string_view, PathOperator> kOperators[] = {
+      {"m", PathOperator::MoveTo},   {"l", PathOperator::LineTo},   {"c", PathOperator::CurveTo},
+      {"v", PathOperator::CurveToV}, {"y", PathOperator::CurveToY}, {"h", PathOperator::ClosePath},
+      {"re", PathOperator::Rect},
+  };
+  Path path;
+  std::vector<double> numbers;
+  syntax::Lexer lexer(procedure);
+  while (syntax::Token const token = lexer.Next()) {
+    if (token.kind == syntax::TokenKind::Number) {
+      numbers.push_back(token.Number());
+      continue;
+    }
+    auto const* const found = std::find_if(std::begin(kOperators), std::end(kOperators),
+                                           [&](auto const& known) { return known.first == token.text; });
+    if (found != std::end(kOperators) && static_cast<int>(numbers.size()) == NumbersOf(found->second)) {
+      path.operators.push_back(found->second);
+      path.numbers.insert(path.numbers.end(), numbers.begin(), numbers.end());
+    } else if (token.text == "f") {
+      return lexer.Next() ? Path() : path;
+    } else if (token.text != "d1" || !path.IsEmpty()) {
+      return {};
+    }
+    numbers.clear();
+  }
+  return {};
+}
+
+}  // namespace
+
+Path const* Font::Body::FilledOutlineOf(FontCode code) {
+  Outline& outline = outlines[code.value];
+  if (!outline.isRead) {
+    constexpr size_t kMostBytes = 1 << 16;
+    Path path;
+    QorObj const procedure = font.ProcedureOf(code);
+    if (!IsNull(procedure)) {
+      Attempt([&] { path = ReadFilledPath(ReadAll(*OpenStream(procedure, StreamMode::Decoded), kMostBytes)); });
+    }
+    if (!path.IsEmpty()) outline.path = std::make_unique<Path const>(Transformed(path, font.glyphMatrix_));
+    outline.isRead = true;
+  }
+  return outline.path.get();
+}
+
+std::vector<Ref<Font>> Font::Body::OtherPartsOfFont() const {
+  Document* const document = Document::Find(font.dictionary_);
+  if (!document || font.Name().empty()) return {};
+  constexpr int32_t kMostPages = 1000;
+  std::vector<Ref<Font>> parts;
+  std::unordered_set<uint64_t> seen{font.dictionary_.Get().value};
+  auto const look = [&](QorObj, QorObj other) {
+    bool const isNew = IsDictionary(other) && seen.insert(other.value).second;
+    if (!isNew || GetName(GetEntry(other, Names::Subtype)) != Names::Type3) return true;
+    if (Ref<Font> part = Font::Of(other); part->Name() == font.Name()) parts.push_back(std::move(part));
+    return true;
+  };
+  Attempt([&] {
+    Pages& pages = document->Part<Pages>();
+    for (int32_t i = 0, count = std::min(pages.Count(), kMostPages); i < count && pages.Has(i); i++) {
+      EnumerateEntries(GetEntry(pages.Attribute(pages.At(i), Names::Resources), Names::Font), look);
+    }
+  });
+  return parts;
+}

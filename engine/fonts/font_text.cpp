@@ -179,6 +179,12 @@ std::u16string PlainForm(std::u16string const& letter) {
   return {plain, plain + std::clamp<utf8proc_ssize_t>(count, 0, 18)};
 }
 
+FontCode Font::Body::CodeOf(uint32_t value) const {
+  std::string const bytes{static_cast<char>(value >> 8), static_cast<char>(value)};
+  std::string_view string = std::string_view(bytes).substr(font.kind_ == FontKind::Composite ? 0 : 1);
+  return font.Next(string);
+}
+
 // Some programs give one letter the text of a whole line in which scripts meet, and the others none. The font program
 // may tell all of them.
 void Font::Body::SortOutLines() {
@@ -186,11 +192,7 @@ void Font::Body::SortOutLines() {
   if (!text->toUnicode) return;
   CharacterMap::SharedTexts shared = text->toUnicode->FindSharedTexts(kLine);
   if (shared.telling.empty() || !EmbeddedProgram()) return;
-  auto const ownText = [&](uint32_t value) {
-    std::string const bytes{static_cast<char>(value >> 8), static_cast<char>(value)};
-    std::string_view string = std::string_view(bytes).substr(font.kind_ == FontKind::Composite ? 0 : 1);
-    return FindTextOfGlyph(font.Next(string), NamesOf::AllFonts);
-  };
+  auto const ownText = [&](uint32_t value) { return FindTextOfGlyph(CodeOf(value), NamesOf::AllFonts); };
   std::unordered_map<uint32_t, std::u16string> own;
   for (std::vector<uint32_t> const* const codes : {&shared.silent, &shared.telling}) {
     for (uint32_t const code : *codes) {
@@ -391,30 +393,43 @@ std::u16string Font::Body::FindTextOfGlyph(FontCode code, NamesOf list) {
 // Browsers and others say what single letters mean, but nothing of ligatures. Only for codes that text uses: looking at
 // all shapes of a font would take long.
 std::u16string_view Font::Body::FindJoinedLetters(FontCode code) {
-  bool const isLeftOut = font.kind_ == FontKind::Composite && code.size == 2 && text->toUnicode &&
-                         !text->ofCollection && !text->codesAreUtf16 &&
+  bool const hasOutlines = font.kind_ == FontKind::Type3 || (font.kind_ == FontKind::Composite && code.size == 2);
+  bool const isLeftOut = hasOutlines && text->toUnicode && !text->ofCollection && !text->codesAreUtf16 &&
                          !IsTelling(text->toUnicode->TextOf(code.value)) && !text->toUnicode->IsSilent(code.value) &&
                          !text->ofProgram.count(code.value);
-  if (!isLeftOut || !EmbeddedProgram()) return {};
+  if (!isLeftOut || (font.kind_ == FontKind::Composite && !EmbeddedProgram())) return {};
   auto const [known, isNew] = text->joined.try_emplace(code.value);
-  if (!isNew || !FindTextOfGlyph(code, NamesOf::AllFonts).empty()) return known->second;
-  auto const shapeOf = [this](FontCode shown) {
-    uint32_t const glyph = font.GlyphOf(shown);
-    return JoinedLetters::Shape{glyph ? font.OutlineOf(glyph) : nullptr, font.WidthOf(shown)};
-  };
-  JoinedLetters::Shape const shape = shapeOf(code);
+  if (!isNew) return known->second;
+  bool const isNamed =
+      !(font.kind_ == FontKind::Type3 ? FindSimpleText(code) : FindTextOfGlyph(code, NamesOf::AllFonts)).empty();
+  JoinedLetters::Shape const shape = isNamed ? JoinedLetters::Shape() : ShapeOf(code);
   if (!shape.outline) return {};
   if (!text->letters) {
+    std::optional<std::vector<Ref<Font>>> others;
     text->letters = std::make_unique<JoinedLetters const>([&](char letter) {
-      for (uint32_t const value : text->toUnicode->CodesOfText(letter)) {
-        std::string const bytes{static_cast<char>(value >> 8), static_cast<char>(value)};
-        std::string_view string = bytes;
-        if (JoinedLetters::Shape const found = shapeOf(font.Next(string)); found.outline) return found;
-      }
-      return JoinedLetters::Shape();
+      JoinedLetters::Shape found = ShapeOf(letter);
+      if (found.outline || font.kind_ != FontKind::Type3) return found;
+      if (!others) others = OtherPartsOfFont();
+      for (size_t i = 0; i < others->size() && !found.outline; i++) found = (*others)[i]->body_->ShapeOf(letter);
+      return found;
     });
   }
   return known->second = text->letters->In(shape);
+}
+
+JoinedLetters::Shape Font::Body::ShapeOf(FontCode code) {
+  if (font.kind_ == FontKind::Type3) return {FilledOutlineOf(code), font.WidthOf(code)};
+  uint32_t const glyph = font.GlyphOf(code);
+  return {glyph ? font.OutlineOf(glyph) : nullptr, font.WidthOf(code)};
+}
+
+JoinedLetters::Shape Font::Body::ShapeOf(char letter) {
+  if (!text) ReadText();
+  if (!text->toUnicode) return {};
+  for (uint32_t const value : text->toUnicode->CodesOfText(letter)) {
+    if (JoinedLetters::Shape const found = ShapeOf(CodeOf(value)); found.outline) return found;
+  }
+  return {};
 }
 
 // ---- New text -------------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "engine/base/file.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/content/spelling.h"
 #include "engine/fonts/character_map.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
@@ -289,6 +290,44 @@ TEST(Fonts, LigaturesWithoutTextMeanTheLettersThatTheyLookLike) {
     for (uint32_t code = 5041; code < 5046; code++) text += Utf8(font->TextOf({code, code, 2})) + " ";
     EXPECT_EQ(text, words) << known;
     EXPECT_EQ(Utf8(font->TextOf({80, 80, 2})), "") << "an \"m\"";
+  }
+}
+
+// Others make pictures of all glyphs, in fonts of 256 each that bear one name.
+TEST(Fonts, PicturesOfLigaturesMeanTheLettersThatFontsOfTheirNameHave) {
+  std::shared_ptr<FontProgram const> const program =
+      FontProgram::Read(BytesOnDisk(RESOURCES_DIR "/Font/DejaVuSans.ttf"));
+  std::string const letters = "<01> <0066> <02> <0069> <03> <006C> <04> <0074> ",
+                    ligatures = "<05> <0000> <06> <0000> <07> <0000> <08> <0000> ";
+  struct {
+    std::string name, known, words;
+  } const fonts[] = {{"Whole", letters + ligatures, "ff fi ffi  "},
+                     {"AAAAAA+Parts", ligatures, "ff fi ffi  "},
+                     {"BAAAAA+Parts", letters, "ff fi ffi  "},
+                     {"Alone", ligatures, "    "}};
+  std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                                   "<</Type/Page/Parent 2 0 R/Resources<</Font<</A 12 0 R/B 14 0 R/C 16 0 R>>>>>>"};
+  std::string names, widths, pictures;
+  for (char16_t const character : std::u16string_view(u"filt\uFB00\uFB01\uFB03m")) {
+    uint32_t const glyph = program->GlyphOfCharacter(character);
+    objects.push_back(Stream("1 0 0 0 1 1 d1\n" + SpellPath(program->OutlineOf(glyph)) + "f"));
+    std::string const number = std::to_string(objects.size()), name = "/g" + number;
+    names += name;
+    widths += SpellNumber(program->AdvanceOf(glyph)) + " ";
+    pictures += name + " " + number + " 0 R";
+  }
+  for (auto const& [name, known, words] : fonts) {
+    objects.push_back("<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontDescriptor<</FontName/" + name +
+                      ">>/FirstChar 1/Widths[" + widths + "]/Encoding<</Differences[1" + names + "]>>/CharProcs<<" +
+                      pictures + ">>/ToUnicode " + std::to_string(objects.size() + 2) + " 0 R>>");
+    objects.push_back(Stream("1 begincodespacerange <00> <FF> endcodespacerange 8 beginbfchar " + known + "endbfchar"));
+  }
+  TestDocument const document(MakePdf(objects));
+  for (size_t i = 0; i < std::size(fonts); i++) {
+    Ref<Font> const font = Font::Of(document.Object(static_cast<int32_t>(12 + 2 * i)));
+    std::string text;
+    for (uint32_t code = 5; code < 9; code++) text += Utf8(font->TextOf({code, code, 1})) + " ";
+    EXPECT_EQ(text, fonts[i].words) << fonts[i].name;
   }
 }
 

@@ -225,8 +225,11 @@ void LineEnds::PutBrokenWordsTogether(std::vector<ReadLine>& order) const {
     size_t const last = std::min(i + kFarthest, order.size() - 1);
     for (size_t next = i + 2; next <= last; next++) {
       Line const& other = lines_.lines[order[next].line];
-      bool const isColumn = order[next - 1].endsRegion && other.left > line.left && other.base > line.base;
-      if (!isColumn || !MayGoOnFrom(line, other) || IsAddress(FirstWordOf(other))) continue;
+      bool const isColumn = other.left > line.left && other.base > line.base,
+                 isBelow = std::abs(other.left - line.left) < 0.5F * line.size && other.base < line.base;  // a table
+      if (!(order[next - 1].endsRegion && (isColumn || isBelow)) || !MayGoOnFrom(line, other) ||
+          IsAddress(FirstWordOf(other)))
+        continue;
       size_t end = next;
       while (end + 1 < order.size() && !order[end].endsRegion) end++;
       std::rotate(order.begin() + i + 1, order.begin() + next, order.begin() + end + 1);

@@ -16,8 +16,8 @@ class LineEnds {
  public:
   LineEnds(PageGlyphs const& page, Lines const& lines) : page_(page), lines_(lines) { NoteBlanksAtEnds(); }
 
-  // A word that is broken at the end of a column goes on in the next one, before headers, footnotes and captions that
-  // stand between them.
+  // A word that is broken at the end of a column goes on in the next one, or below a table, before headers, footnotes
+  // and captions that stand between them.
   void PutBrokenWordsTogether(std::vector<ReadLine>& order) const;
   void PutCurvesTogether(std::vector<ReadLine>& order) const;
 

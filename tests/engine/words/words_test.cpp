@@ -257,6 +257,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(into) Tj 0 -12 Td (a re-) Tj 90 12 Td (mark of) Tj 0 -12 Td (his) Tj -90 -20 Td (Now) Tj 0 -30 Td (a line "
            "that is below both) Tj"),
        "into\na remark of\nhis\nNow\na line that is below both"},
+      {"the same above a table that stands in the text",
+       Show(
+           "(into) Tj 0 -12 Td (a re-) Tj 0 -40 Td (Name) Tj 0 -12 Td (Ann) Tj 0 -40 Td (mark of) Tj 0 -12 Td (his) Tj "
+           "150 116 Td (hand and) Tj 0 -12 Td (mind) Tj"),
+       "into\na remark of\nhis\nName\nAnn\nhand and\nmind"},
       {"marks that end a paragraph", Show("(his) Tj 0 -12 Td (is AB-) Tj 0 -20 Td (Now) Tj"), "his\nis AB-\nNow"},
       {"a hyphen before a blank at the end of a line", Show("(up- ) Tj 0 -12 Td (and down) Tj"), "up-\nand down"},
       {"the same in recognised text", Show("3 Tr (a re- ) Tj 0 -12 Td (mark) Tj"), "a remark"},

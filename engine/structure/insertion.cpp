@@ -22,6 +22,7 @@
 #include "engine/structure/moved_tags.h"
 #include "engine/structure/page_removal.h"
 #include "engine/structure/page_resources.h"
+#include "engine/structure/replaced_fields.h"
 #include "engine/structure/signatures.h"
 #include "engine/structure/tag_copies.h"
 #include "engine/structure/tag_order.h"
@@ -60,6 +61,11 @@ class Copying {
   }
 
   // ---- First, all that is copied gets its new object, so that references among them are kept ------------------------
+
+  // Before their copies are added.
+  void TakePlaceOf(std::vector<QorObj> const& replaced, std::vector<QorObj> const& pages) {
+    joined_ = FindFieldsOfReplaced(source_, pages, target_, replaced);
+  }
 
   // The copies stay as they are until Finish.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies, WithAnnotations withAnnotations) {
@@ -272,7 +278,9 @@ class Copying {
     if (IsWidget(from) && !isSignature) {
       QorObj parent = GetEntry(from, Names::Parent);
       for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
-        if (QorObj const copy = isInSet_ ? copies_->FindInSet(parent) : QorObj()) {
+        auto const joined = joined_.find(parent.value);
+        QorObj const known = joined != joined_.end() ? joined->second : QorObj();
+        if (QorObj const copy = !known && isInSet_ ? copies_->FindInSet(parent) : known) {
           Map(parent, copy);
           above_.insert(copy.value);
           break;
@@ -507,9 +515,10 @@ class Copying {
   std::unordered_map<uint64_t, QorObj> neighbours_;  // of replaced pages, by those of the source
   std::vector<NewPage> pages_;
   std::vector<NewAnnotation> annotations_;
-  std::vector<CopiedField> parents_;     // fields above widgets
-  std::unordered_set<uint64_t> above_;   // the same, and those that were copied before
-  std::unordered_set<uint64_t> listed_;  // fields that they have among their kids
+  std::vector<CopiedField> parents_;             // fields above widgets
+  std::unordered_map<uint64_t, QorObj> joined_;  // fields in the target, by those of the source that they stand for
+  std::unordered_set<uint64_t> above_;           // the same, and those that were copied before
+  std::unordered_set<uint64_t> listed_;          // fields that they have among their kids
   std::optional<TagCopies> tags_;
   std::vector<IncompleteLinks> incomplete_;
   std::vector<MendedLinks> mended_;
@@ -587,6 +596,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   Undo undo{target.Store()};
   Copying copying(source.document, target);
+  if (withAnnotations == WithAnnotations::Yes) copying.TakePlaceOf(pages, PagesOf(source));
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.KeepNeighbours(pages, start - source.first);
   copying.CopyEntries(progress);

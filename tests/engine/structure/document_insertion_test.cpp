@@ -1263,6 +1263,44 @@ TEST_F(PageCopies, CorrectedPagesLeadWhereTheirOldOnesDid) {
   EXPECT_TRUE(Qor::AreEqual(Page(book, 3), At(page, "Annots/4/A/D/0")));
 }
 
+// Programs that read forms go by them.
+TEST_F(PageCopies, FieldsOfReplacedPagesKeepTheirNames) {
+  auto const form = [](std::string const& value) {
+    return MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",
+         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+         "<</Type/Page/Parent 2 0 R/Annots[7 0 R 8 0 R]>>", "<</Type/Page/Parent 2 0 R/Annots[9 0 R 10 0 R]>>",
+         "<</T(form)/Kids[6 0 R 8 0 R 10 0 R]>>", "<</FT/Tx/T(name)/Parent 5 0 R/Kids[7 0 R 9 0 R]/V(" + value + ")>>",
+         "<</Subtype/Widget/Parent 6 0 R>>", "<</Subtype/Widget/Parent 5 0 R/FT/Tx/T(first)/V(" + value + ")>>",
+         "<</Subtype/Widget/Parent 6 0 R>>", "<</Subtype/Widget/Parent 5 0 R/FT/Tx/T(second)/V(" + value + ")>>"});
+  };
+  struct {
+    char const* value;  // of the form that has the new pages
+    std::vector<std::pair<int32_t, int32_t>> pages;
+    char const *first, *second;  // the names of the forms there
+  } const cases[] = {
+      {"", {{1, 1}}, "(form)", "(form)"},
+      {"", {{0, 0}, {1, 1}}, "(form)", "(form)"},
+      {"", {{1, 0}}, "(form)", "(form_2)"},  // the first page goes on with that name
+      {"Ada", {{1, 1}}, "(form)", "(form_2)"},
+  };
+  for (auto const& test : cases) {
+    TestDocument const target(form("")), source(form(test.value));
+    for (auto const& [to, from] : test.pages) {
+      RARuziv::ReplacePages(target, to, source, from, 1, 1, nullptr, nullptr, nullptr, nullptr);
+    }
+    for (int32_t const page : {0, 1}) {
+      char const* const name = page ? test.second : test.first;
+      EXPECT_EQ(name, TextAt(Page(target, page), "Annots/0/Parent/Parent/T"));
+      EXPECT_EQ(name, TextAt(Page(target, page), "Annots/1/Parent/T"));
+    }
+    bool const isOne = test.first == std::string(test.second);
+    EXPECT_EQ(isOne ? 1 : 2, Qor::CountItems(At(Form(target), "Fields")));
+    EXPECT_EQ(isOne ? 3 : 2, Qor::CountItems(At(Form(target), "Fields/0/Kids")));
+    EXPECT_EQ(isOne ? 2 : 1, Qor::CountItems(At(Form(target), "Fields/0/Kids/0/Kids")));
+  }
+}
+
 // Three pages have the same resources, which hold what each of them shows. So have some of the forms there.
 TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
   std::string const entries = "/Subtype/Form/BBox[0 0 9 9]/What", withResources = "/Resources 7 0 R";

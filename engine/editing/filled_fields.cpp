@@ -294,7 +294,8 @@ void FilledFields::Add(Additions& additions) {
     if (QorObj const proper = hasChanged ? ProperValue(field) : QorObj(); !IsNull(proper)) {
       values.push_back({field, proper});
     }
-    if (hasChanged && HasStates(field)) {
+    // Its state may be that of a value which callers have looked at and taken back.
+    if (HasStates(field) && (hasChanged || copied.IsFollower(field))) {
       forEachWanted(field, [&](QorObj button) {
         Atom const state = StateOf(button);
         if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});

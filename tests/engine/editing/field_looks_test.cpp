@@ -306,8 +306,10 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
        "<</Subtype/Widget/Rect[0 20 9 29]/Parent 4 0 R/AS/Off/AP<</N<</b 8 0 R>>>>>>",
        "<</Subtype/Widget/Rect[0 40 9 49]/FT/Btn/T(box)/AS/Off/AP<</N<</Yes 8 0 R>>>>>>", kDrawn});
   for (auto const& test : cases) {
-    for (int how = 0; how < 4; how++) {
-      bool const isCopied = how & 1, areSeen = how & 2;  // by callers, between their changes
+    enum Seen { Never, Between, Always };  // by callers, their changes
+    for (int how = 0; how < 6; how++) {
+      bool const isCopied = how & 1;
+      auto const seen = static_cast<Seen>(how / 2);
       TestDocument const source(file),
           other(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
       CoreDoc const document = isCopied ? other : source;
@@ -321,11 +323,11 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
                  !*name         ? QorObj()
                  : *name == '(' ? NewFromText(name)
                                 : NewName({}, MakeAtom(name)));
-        if (!areSeen) continue;
+        if (seen == Never || (seen == Between && &name == &std::get<2>(test.set.back()))) continue;
         CorePage const page = RARuziv::AcquirePage(document, 0);
         for (int i = 0; i < 3; i++) {
-          QorObj const seen = RARuziv::GetAnnotation(page, i);
-          EXPECT_EQ(StateOf(seen), GetName(GetEntry(seen, Names::AS)));
+          QorObj const button = RARuziv::GetAnnotation(page, i);
+          EXPECT_EQ(StateOf(button), GetName(GetEntry(button, Names::AS)));
         }
         RARuziv::ReleasePage(page);
       }

@@ -311,8 +311,9 @@ void FilledFields::Add(Additions& additions) {
     });
   }
   for (auto const& [field, value] : values) additions.Put(field, Names::V, value);
-  // Viewers that are asked for looks draw all of them anew, often without the letters that their own fonts lack.
-  bool const isAsked = isFilledIn && AsksForLooks(document_);
+  // Viewers that are asked for looks draw all of them anew, often without the letters that their own fonts lack, and
+  // those that other forms brought along.
+  bool const isAsked = AsksForLooks(document_) && (isFilledIn || copied.AreFormsMixed());
   bool areButtonsDrawn = true;
   auto const takeToo = [&](QorObj one) {
     if (!IsWidget(one) || copied.IsWishOfOthers(one)) return;

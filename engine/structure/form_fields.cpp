@@ -434,10 +434,12 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
     bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;
     lacksAppearance = lacksAppearance || (isWidget && !HasEntry(to, Names::AP));
   }
-  if ((isNew || lacksAppearance) && AsksForLooks(source) && !AsksForLooks(target)) {
+  bool const asks = AsksForLooks(source), asked = AsksForLooks(target);
+  if ((isNew || lacksAppearance) && asks && !asked) {
     target.Part<CopiedFields>().TakeWishForLooks();
     PutEntry(form, Names::NeedAppearances, NewBoolean(store, true));
   }
+  if (asks != asked && (asked || !isNew)) target.Part<CopiedFields>().MixForms();
 
   QorObj const order = GetEntry(sourceForm, Names::CO);
   for (int32_t i = 0, count = CountItems(order); i < count; i++) {

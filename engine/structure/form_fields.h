@@ -81,6 +81,9 @@ class CopiedFields : public DocumentPart {
   // Some fields came from a document that leaves looks to viewers, which does not hold for others.
   void TakeWishForLooks() { hasWish_ = true; }
   bool IsWishOfOthers(QorObj widget) const;
+  // Some forms leave looks to viewers, others have their own, which these would replace.
+  void MixForms() { areFormsMixed_ = true; }
+  bool AreFormsMixed() const { return areFormsMixed_; }
   // Whether the field's value, state or rich text is another one than when it came, or the document was opened or
   // saved.
   bool HasNewEntry(QorObj field, Atom key) const;
@@ -98,5 +101,5 @@ class CopiedFields : public DocumentPart {
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
   std::unordered_map<uint64_t, Atom> followers_;
-  bool hasWish_ = false;
+  bool hasWish_ = false, areFormsMixed_ = false;
 };

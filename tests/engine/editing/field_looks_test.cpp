@@ -542,13 +542,17 @@ TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
   }
 }
 
+std::string LeftToViewers() {
+  return MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R]>>>>",
+                  "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+                  "<</Subtype/Widget/Rect[0 0 100 50]/FT/Tx/T(b)/V(b)/DA(/Helv 10 Tf)>>"});
+}
+
 TEST(FilledFields, KeepTheirLooksWhereOthersComeWithoutAny) {
   ThrowErrors const throws;
   for (bool const isCopied : {false, true}) {
     TestDocument const filled(Form("")), other(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 0>>"})),
-        left(MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R]>>>>",
-                      "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
-                      "<</Subtype/Widget/Rect[0 0 100 50]/FT/Tx/T(b)/V(b)/DA(/Helv 10 Tf)>>"}));
+        left(LeftToViewers());
     CoreDoc const target = isCopied ? other : filled;
     for (CoreDoc const source : isCopied ? std::vector<CoreDoc>{filled, left} : std::vector<CoreDoc>{left}) {
       RARuziv::InsertPages(target, -2, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
@@ -556,6 +560,24 @@ TEST(FilledFields, KeepTheirLooksWhereOthersComeWithoutAny) {
     EXPECT_EQ("drawn drawn drawn drawn", WordsInCopy(target)) << isCopied;
     RARuziv::InsertPages(target, -1, left, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
     EXPECT_EQ("b", WordsInCopy(target)) << isCopied;
+  }
+}
+
+// Also in the file of both, which is opened and filled in again.
+TEST(FilledFields, KeepTheirLooksInOneFileWithOthersWithoutAny) {
+  ThrowErrors const throws;
+  Folder const folder;
+  std::string const path = folder / "both.pdf";
+  for (bool const isFirst : {false, true}) {
+    TestDocument const filled(Form("")), left(LeftToViewers());
+    CoreDoc const target = isFirst ? filled : left, source = isFirst ? left : filled;
+    RARuziv::InsertPages(target, isFirst ? -2 : -1, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr,
+                         nullptr);
+    Save(target, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const both(OpenOnDisk(path));
+    QorObj const other = GetItem(GetEntry(Document::Of(both).Part<Pages>().At(1), Names::Annots), 0);
+    PutEntry(other, Names::V, NewString({}, "new"));
+    EXPECT_EQ("drawn drawn drawn drawn", WordsInCopy(both)) << isFirst;
   }
 }
 

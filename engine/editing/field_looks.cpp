@@ -15,6 +15,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/made_font.h"
+#include "engine/fonts/system_font.h"
 #include "engine/objects/object.h"
 #include "engine/structure/default_appearance.h"
 #include "engine/structure/form_fields.h"
@@ -33,6 +34,16 @@ std::u16string ReadText(QorObj value) {
 struct Choice {
   std::u16string value, text;  // what the field has then, and what is shown
 };
+
+// For one that the form only names, and that the machine may not have either.
+Ref<Font> InstalledFontLike(Font const& named) {
+  if (Ref<Font> const same = FontCalled(named.Name())) return same;
+  SystemFont::Wanted wanted;
+  wanted.name = named.Name();
+  wanted.isBold = named.IsBold();
+  wanted.isItalic = named.IsItalic();
+  return MakeFont(SystemFont::Substitute(wanted), FontCreateFlags::EmbedOnSave);
+}
 
 class FieldLook {
  public:
@@ -350,7 +361,7 @@ QorObj FieldLook::Make(std::optional<Atom> state, FieldFont fonts) {
     if (state.value_or(StateOf(widget_)) != Names::Off) AddMark();
   } else {
     font_ = FontCalled(appearance_.font, {Entry(Names::DR), GetEntry(form_, Names::DR)});
-    if (fonts == FieldFont::Embedded && !font_->IsEmbedded()) font_ = FontCalled(font_->Name(), {});
+    if (fonts == FieldFont::Embedded && !font_->IsEmbedded()) font_ = InstalledFontLike(*font_);
     if (isButton) {
       AddLine(ReadText(GetEntry(look_, Names::CA)), TextAlign::Center);
     } else if (type == Names::Tx) {

@@ -406,16 +406,14 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
     if (meant[i]) index = IndexOf(meant[i], index);
   }
   if (isInOrder_) return;
-  Tolerance const tolerance(store_, Damage::Accept);
   QorDoc const store = store_.Handle();
   std::unordered_set<uint64_t> lost;  // they stay as they are: others may be able to read them
   for (QorObj const page : pages_) {
-    if (IsLost(page)) {
-      lost.insert(page.value);
-    } else if (!IsDictionary(page)) {  // nothing can name its place any more
-      Fail(EngineError::Damaged, "A page is lost. With SuppressErrors the rest can be read.");
-    }
+    if (!IsLost(page)) continue;
+    if (!IsIndirect(page)) IsNull(page);  // it is nowhere in the file: fails unless errors are suppressed
+    lost.insert(page.value);
   }
+  Tolerance const tolerance(store_, Damage::Accept);
   std::unordered_map<uint64_t, QorObj> shared;
   for (QorObj const page : pages_) {
     if (!lost.count(page.value)) Complete(page, shared);
@@ -427,12 +425,15 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
   PutEntry(root, Names::Count, NewInteger(store, static_cast<int32_t>(pages_.size())));
   for (int32_t i = 0; i < static_cast<int32_t>(pages_.size()); i++) {
     QorObj page = pages_[i];
-    if (lost.count(page.value)) {
+    bool const isLost = lost.count(page.value);
+    if (isLost && IsIndirect(page)) {
       Append(kids, page);
       continue;
     }
-    // Each page needs an object of its own.
-    if (!IsIndirect(page) || indexes_[page.value] != i) {
+    if (isLost) {  // an empty one keeps the numbers of the others
+      page = NewDictionary(store, Indirect::Yes);
+      PutEntry(page, Names::MediaBox, NewBox(store, {0, 0, 612, 792}));
+    } else if (!IsIndirect(page) || indexes_[page.value] != i) {  // each page needs an object of its own
       page = Copy(page, store, Indirect::Yes);
       if (auto const found = acquired_.find(pages_[i].value); found != acquired_.end() && !IsIndirect(pages_[i])) {
         found->second.object = page;

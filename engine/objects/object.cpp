@@ -272,8 +272,11 @@ bool IsReadable(QorObj object) {
 bool IsLost(QorObj object) {
   Tolerance const tolerance(object, Damage::Accept);
   if (!IsNull(object)) return false;
-  auto const [body, entry] = objects::Locate(object);
-  return entry != kNoEntry && !body->entries[entry].isRead;
+  auto const [body, value, entry] = objects::Resolve(object);
+  if (entry == kNoEntry) return false;
+  // One that was in the file's lists, and that a repair has looked for in vain, is in use no more.
+  objects::Entry const& found = body->entries[entry];
+  return found.IsInUse() ? !found.isRead : found.IsMissing() && found.wasSaved;
 }
 
 bool GetBoolean(QorObj object) {

@@ -239,7 +239,11 @@ bool IsCatalog(StoreBody& body, EntryId id) {
 bool Repair(StoreBody& body) {
   if (body.damage == Damage::Refuse || body.facts.wasRepaired || !body.file) return false;
   Tolerance const tolerance(body, Damage::Guess);
-  if (!body.hasNoLists) body.found.lists.Read(body);
+  if (!body.hasNoLists) {
+    body.entries.AskForAll();  // what they name and the search does not find is lost
+    body.entries.TakeDamage();
+    body.found.lists.Read(body);
+  }
   Findings found = Search(body).Run();
   body.facts.wasRepaired = true;
   body.MeetDamage(Damage::Repair, "The cross-reference data are damaged.");

@@ -36,8 +36,6 @@ void SignedLists::Read(StoreBody& body) {
   signedEnd_ = EndOfSignedPart(body);
   if (!signedEnd_) return;
   EntryTable& entries = body.entries;
-  entries.AskForAll();
-  entries.TakeDamage();
   isListed_.resize(entries.Count());
   isInPlace_.resize(entries.Count());
   auto const isInPlace = [&](Entry const& entry) {

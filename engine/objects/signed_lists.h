@@ -16,7 +16,7 @@ uint64_t EndOfSignedPart(ObjectStore::Body& body);
 // What the cross-reference data of a signed file have said, for the time when they prove to be damaged elsewhere.
 class SignedLists {
  public:
-  void Read(ObjectStore::Body& body);  // does nothing for other files
+  void Read(ObjectStore::Body& body);  // once all entries are known; does nothing for other files
 
   bool Keep(EntryId id) const { return id < isInPlace_.size() && isInPlace_[id]; }  // it leads to its object
   // Whether an object of that number counts that a search has found there.

@@ -198,14 +198,30 @@ TEST_F(PagesOfDocuments, UnreadableOnesKeepTheirPlace) {
 // ---- Properties -----------------------------------------------------------------------------------------------------
 
 TEST_F(PagesOfDocuments, LostOnesAreCountedAndRefused) {
-  std::string file = MakeFile(
-      {"<</Kids[3 0 R 4 0 R]/Count 2>>", "<</Type/Page/Parent 2 0 R/L(a)>>", "<</Type/Page/Parent 2 0 R/L(b)>>"});
-  TestDocument const document(file.replace(file.find("3 0 obj"), 7, "3 0 off"));
-  EXPECT_EQ(2, RARuziv::CountPages(document));
-  EXPECT_FAILS(Damaged, RARuziv::AcquirePage(document, 0));
-  EXPECT_EQ("(b)", TextOf(Qor::GetByKey(RARuziv::GetPageObject(TestPage(document, 1)), "L")));
-  EXPECT_FAILS(Damaged, RARuziv::DeletePages(document, 1, 1, nullptr, nullptr));
-  EXPECT_EQ(2, RARuziv::CountPages(document));
+  std::string const lost = "<</Type/Page/Parent 2 0 R/L(lost)>>", good = "<</Type/Page/Parent 2 0 R/L(good)>>";
+  std::vector<std::string> many(2000, "<<>>");  // more than are looked up at once
+  many[0] = "<</Kids[3 0 R 4 0 R 2001 0 R]/Count 3>>";
+  many[1] = many.back() = lost;
+  many[2] = good;
+  struct {
+    int32_t count;
+    std::vector<std::string> objects;
+  } const files[] = {
+      {2, {"<</Kids[3 0 R 4 0 R]/Count 2>>", lost, good}},
+      {2, {"<</Kids[5 0 R]/Count 2>>", lost, good, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R 4 0 R]/Count 2>>"}},
+      {3, many},
+  };
+  for (auto const& [count, objects] : files) {
+    SCOPED_TRACE(objects[0]);
+    std::string file = MakeFile(objects);
+    for (size_t at = 0; (at = file.find("obj\n" + lost, at)) != file.npos;) file.replace(at, 3, "off");
+    TestDocument const document(file);
+    EXPECT_EQ(count, RARuziv::CountPages(document));
+    EXPECT_FAILS(Damaged, RARuziv::AcquirePage(document, 0));
+    EXPECT_EQ("(good)", TextOf(Qor::GetByKey(RARuziv::GetPageObject(TestPage(document, 1)), "L")));
+    EXPECT_FAILS(Damaged, RARuziv::DeletePages(document, 1, 1, nullptr, nullptr));
+    EXPECT_EQ(count, RARuziv::CountPages(document));
+  }
 }
 
 TEST_F(PagesOfDocuments, BoxesAndRotationAreInheritedOrNot) {

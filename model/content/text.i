@@ -40,8 +40,9 @@ class CTextRun : public CElement {
   /// code `CharacterMissing` and the character in the message.
   CTextRun(WString text, CFont& font, CGraphicState& graphicState, CTextState& textState, CMatrix matrix);
   ~CTextRun();
-  /// The text. In a run whose font has codes of several bytes it cannot be changed: put a new run in its place. Throws
-  /// when the font lacks a character, with the code `CharacterMissing`.
+  /// The text. Where a gap parts words without a space character, as in many LaTeX documents, it has no space either.
+  /// In a run whose font has codes of several bytes it cannot be changed: put a new run in its place. Throws when the
+  /// font lacks a character, with the code `CharacterMissing`.
   PROPERTY(WString, Text)
   /// The codes of the characters in the font, without zeros.
   READ_ONLY(std::vector<uint8_t>, RawText)
@@ -56,6 +57,7 @@ class CTextRun : public CElement {
 };
 
 /// Text in page content: one or more runs, each in one font, size and color. Runs and characters are counted from 0.
+/// What the font draws as one counts as one character, such as "fi" in many fonts: `TextRun.Text` has two letters for it.
 EXPORT(Text)
 class CText : public CElement {
  public:

@@ -5,12 +5,17 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "engine/api/utf.h"
+#include "engine/base/letters.h"
 
 namespace {
 
 constexpr int kMostDepth = 64;
+constexpr size_t kFewestRows = 3;           // of a table
+constexpr std::ptrdiff_t kMostInRow = 300;  // real ones have far less
 
 // Lines that were drawn one below the other: a paragraph, the cell of a table, a heading.
 struct Block {
@@ -41,6 +46,15 @@ class ReadingOrder {
   Line const& At(uint32_t number) const { return lines_.lines[number]; }
   Blocks FindBlocks(std::vector<uint32_t> const& lines);
   bool Follows(Block const& block, Line const& last, Line const& next) const;
+  struct Placed {
+    uint32_t line;
+    Block const* block;
+    bool isNumber;
+  };
+  bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const;
+  std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names,
+                                                   std::vector<Placed> const& byHeight,
+                                                   std::unordered_set<uint32_t> const& inTables) const;
   void Dissolve(Blocks& blocks);
 
   void Arrange(Place begin, Place end, int depth);
@@ -50,6 +64,7 @@ class ReadingOrder {
   bool IsRunningText(std::vector<uint32_t>& lines) const;
   bool AreSingleWords(std::vector<uint32_t> const& lines) const;
   bool IsOneWord(Line const& line) const;
+  bool IsNumber(Line const& line) const;
   void FollowStructure();
   void NoteEnds();
 
@@ -92,6 +107,87 @@ ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines
     last = &line;
   }
   return blocks;
+}
+
+// Some programs draw all names of a table first, and then its numbers, which mean nothing without them. Puts the lines
+// into the order of other tables; false when there is no such one.
+bool ReadingOrder::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const {
+  std::vector<Placed> byHeight;
+  size_t numbers = 0;
+  for (Block const& block : blocks) {
+    for (uint32_t i = block.begin; i < block.end; i++) {
+      byHeight.push_back({inBlocks_[i], &block, IsNumber(At(inBlocks_[i]))});
+      numbers += byHeight.back().isNumber;
+    }
+  }
+  if (numbers < kFewestRows) return false;
+  std::stable_sort(byHeight.begin(), byHeight.end(),
+                   [&](Placed const& a, Placed const& b) { return At(a.line).base > At(b.line).base; });
+
+  std::unordered_map<uint32_t, std::vector<uint32_t>> rows;  // the numbers behind each name
+  std::unordered_set<uint32_t> inTables, moved;
+  for (Block const& block : blocks) {
+    if (block.end - block.begin < kFewestRows || block.owner) continue;
+    std::vector<uint32_t> names(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end);
+    if (std::any_of(names.begin(), names.end(), [&](uint32_t name) { return inTables.count(name); })) continue;
+    std::vector<std::vector<uint32_t>> const found = NumbersBehind(names, byHeight, inTables);
+    if (found.empty() || IsRunningText(names)) continue;
+    for (size_t i = 0; i < found.size(); i++) {
+      moved.insert(found[i].begin(), found[i].end());
+      inTables.insert(found[i].begin(), found[i].end());
+      rows[inBlocks_[block.begin + i]] = found[i];
+    }
+    inTables.insert(names.begin(), names.end());
+  }
+  if (rows.empty()) return false;
+  std::vector<uint32_t> ordered;
+  for (uint32_t const line : lines) {
+    if (moved.count(line)) continue;
+    ordered.push_back(line);
+    auto const row = rows.find(line);
+    if (row != rows.end()) ordered.insert(ordered.end(), row->second.begin(), row->second.end());
+  }
+  lines = std::move(ordered);
+  return true;
+}
+
+// For each name of a column the numbers level with it; nothing when they are no table.
+std::vector<std::vector<uint32_t>> ReadingOrder::NumbersBehind(std::vector<uint32_t> const& names,
+                                                               std::vector<Placed> const& byHeight,
+                                                               std::unordered_set<uint32_t> const& inTables) const {
+  auto const ownNumbers = std::count_if(names.begin(), names.end(), [&](uint32_t name) { return IsNumber(At(name)); });
+  bool const areNumbers = static_cast<size_t>(ownNumbers) * 2 > names.size();
+  std::vector<std::vector<uint32_t>> rows;
+  std::unordered_set<Block const*> columns;
+  std::unordered_set<uint32_t> seen(names.begin(), names.end());
+  size_t named = 0, count = 0, inColumns = 0;
+  for (uint32_t const name : names) {
+    Line const& line = At(name);
+    float const near = 0.3F * line.size;
+    std::vector<Placed> level;
+    auto const first = std::partition_point(byHeight.begin(), byHeight.end(),
+                                            [&](Placed const& one) { return At(one.line).base > line.base + near; });
+    auto const last = byHeight.end() - first < kMostInRow ? byHeight.end() : first + kMostInRow;
+    for (auto one = first; one != last && At(one->line).base > line.base - near; ++one) {
+      if (At(one->line).left > line.right) level.push_back(*one);
+    }
+    std::sort(level.begin(), level.end(),
+              [&](Placed const& a, Placed const& b) { return At(a.line).left < At(b.line).left; });
+    std::vector<uint32_t>& row = rows.emplace_back();
+    for (auto const& [number, block, isNumber] : level) {
+      // Columns of nothing but numbers are read as they were drawn.
+      bool const isColumn = block->end - block->begin > 1;
+      bool const belongs = isNumber && !block->owner && !(isColumn && areNumbers) && !inTables.count(number);
+      if (!belongs || !seen.insert(number).second) break;
+      row.push_back(number);
+      if (columns.insert(block).second) inColumns += block->end - block->begin;
+    }
+    count += row.size();
+    named += row.size() > areNumbers;  // the ticks of two charts stand side by side, too
+  }
+  // A few words beside the ticks of a chart are no table either.
+  bool const areTable = named >= kFewestRows && named * 3 >= names.size() * 2 && count * 4 >= inColumns * 3;
+  return areTable ? rows : std::vector<std::vector<uint32_t>>();
 }
 
 // Lines beside which annotations stand are read with those: labels with the values of their fields.
@@ -284,6 +380,17 @@ bool ReadingOrder::IsOneWord(Line const& line) const {
   return true;
 }
 
+bool ReadingOrder::IsNumber(Line const& line) const {
+  bool hasDigit = false;
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    for (char16_t const unit : page_.glyphs[lines_.glyphs[i]].Text()) {
+      if (IsLetter(unit)) return false;
+      hasDigit = hasDigit || IsDigit(unit);
+    }
+  }
+  return hasDigit;
+}
+
 // Whether more than half of them are.
 bool ReadingOrder::AreSingleWords(std::vector<uint32_t> const& lines) const {
   auto const words = std::count_if(lines.begin(), lines.end(), [&](uint32_t line) { return IsOneWord(At(line)); });
@@ -398,9 +505,10 @@ std::vector<ReadLine> ReadingOrder::Find() {
   auto const main = std::max_element(groups.begin(), groups.end(),
                                      [](Group const& a, Group const& b) { return a.glyphs < b.glyphs; });
   if (main != groups.end()) std::rotate(groups.begin(), main, main + 1);
-  for (Group const& group : groups) {
+  for (Group& group : groups) {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
     Blocks blocks = FindBlocks(group.lines);
+    if (!options_.noXYSort && PutNumbersBehindNames(group.lines, blocks)) blocks = FindBlocks(group.lines);
     Dissolve(blocks);
     Arrange(blocks.begin(), blocks.end(), 0);
   }

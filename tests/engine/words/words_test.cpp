@@ -291,6 +291,18 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "-120 -36 Td (7) Tj"),
        "the first goes\non down here\nand the next\nis read then\n7"},
       {"a table", Show("(Name) Tj 150 0 Td (Age) Tj -150 -12 Td (Ann) Tj 150 0 Td (31) Tj"), "Name Age\nAnn 31"},
+      {"a table whose names are drawn before its rows of numbers",
+       Show("(Ann) Tj 0 -12 Td (Bob) Tj 0 -12 Td (Joe) Tj 60 24 Td (31) Tj 60 0 Td (7) Tj -60 -12 Td (45) Tj 60 0 Td "
+            "(8) "
+            "Tj -60 -12 Td (27) Tj 60 0 Td (9) Tj"),
+       "Ann 31 7\nBob 45 8\nJoe 27 9"},
+      {"amounts drawn behind all that they belong to",
+       Show("(Net) Tj 0 -12 Td (Tax) Tj 0 -12 Td (Total) Tj 90 24 Td (50.00) Tj 0 -12 Td (10.00) Tj 0 -12 Td (60.00) "
+            "Tj"),
+       "Net 50.00\nTax 10.00\nTotal 60.00"},
+      {"numbers in two columns",
+       Show("(11) Tj 0 -12 Td (12) Tj 0 -12 Td (13) Tj 90 24 Td (14) Tj 0 -12 Td (15) Tj 0 -12 Td (16) Tj"),
+       "11\n12\n13\n14\n15\n16"},
       {"columns drawn line by line, one of them with long words",
        Show("(our) Tj 150 0 Td (we give you) Tj -150 -12 Td (insurances) Tj 150 0 Td (all the help) Tj -150 -12 Td "
             "(are here) Tj 150 0 Td (that you need) Tj"),

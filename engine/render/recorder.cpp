@@ -223,7 +223,8 @@ void Recorder::TakePath(PaintedPath const& path) {
   bool const isFilled = isEvenOdd || Has(path.paint, PaintOp::Fill), isStroked = Has(path.paint, PaintOp::Stroke);
   auto const fill = [&] {
     Item item = around;
-    if (std::optional<Box> const rectangle = RectangleOf(path.path, path.state.matrix)) {
+    std::optional<Box> const rectangle = RectangleOf(path.path, path.state.matrix);
+    if (rectangle && !(isInLetter_ && IsSmooth(SmoothFlags::LineArt))) {
       item.box = item.box.Intersection(UpToEdges(RoundedTo(*rectangle), *rectangle));
       if (item.box.IsEmpty()) return;
     } else if (!AddPath(path.path, path.state.matrix, isEvenOdd, item)) {

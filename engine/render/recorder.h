@@ -172,8 +172,9 @@ class Recorder : public Sink {
   int depth_ = 0;  // with those around a soft mask
   PaintPlaces place_;
   std::vector<std::unique_ptr<PixelColors>> groupColors_;
-  QorObj resources_;       // of the page
-  bool isInMask_ = false;  // of a soft mask
+  QorObj resources_;         // of the page
+  bool isInMask_ = false;    // of a soft mask
+  bool isInLetter_ = false;  // that a font draws with content, whose dots and bars are no bolder than other letters
 
   struct KnownCut {
     Clip clip;  // held, so that no other one takes its place

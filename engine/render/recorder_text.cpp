@@ -107,7 +107,9 @@ void Recorder::RunGlyphs(ShownText const& text, Item const& around) {
     StencilGlyph* const stencil = stencils->Find(document_, glyph);
     if (!stencil || !AddStencil(*stencil, stencil->PictureMatrix() * glyph.state.matrix, around.box, used)) {
       paint();
+      bool const isInside = std::exchange(isInLetter_, true);
       RunInner(glyph);
+      isInLetter_ = isInside;
     } else if (isPattern) {
       paint();
     }

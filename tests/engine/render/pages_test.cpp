@@ -575,7 +575,7 @@ TEST(RenderedPages, ShowGlyphsAsThePicturesThatTheyAre) {
   std::string const picture = "80 0 0 90 5.3 2.7 cm BI/W 16/H 8/IM true ID \x7E\x01\x42\x70\xFF\x11\x10" +
                               std::string("\x3C\x81\x99\0\x0F\xA5\x5A\x18\x24", 9) + " EI";
   std::string const glyphs[] = {"1 0 0 0 99 99 d1 q " + picture + " Q", "1 0 d0 " + picture,
-                                "1 0 0 0 99 99 d1 0 0 40 5 re f " + picture, "1 0 d0 1 0 0 rg " + picture};
+                                "1 0 0 0 99 99 d1 0 0 m 40 0 l 0 5 l f " + picture, "1 0 d0 1 0 0 rg " + picture};
   // Some make it smaller, again and again; others larger, slanted, or cut at the edge.
   char const* const places[] = {"12 0 0 8 10.3 20.6", "12 0 0 8 40.8 20.1", "12 0 0 8 10.3 60.6", "-9 0 0 -9 90 50",
                                 "0 9 -9 0 80 5",      "9 9 -9 9 50 50",     "2 0 0 2 60 80.5",    "14 0 0 8 -3 -3",
@@ -608,6 +608,18 @@ TEST(RenderedPages, MakeLettersHardlyBolderWithFineLines) {
   };
   EXPECT_GT(ink("2 Tr 0.1 w"), 1.01 * ink("0 Tr"));
   EXPECT_LT(ink("2 Tr 0.1 w"), 1.2 * ink("0 Tr"));
+}
+
+// Dots, and letters such as "l" and "-". As whole pixels, they would be much bolder than the letters around them.
+TEST(RenderedPages, ShowRectanglesInLettersAsLargeAsTheyAre) {
+  std::string const font =
+      "<</Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97"
+      "/Widths[1]/Encoding/WinAnsiEncoding/CharProcs<</a 6 0 R>>>>>>>>";
+  Drawn const drawn =
+      Draw(Page("BT /T 1 Tf 20.25 50.25 Td (a) Tj ET", {font, Stream("", "1 0 0 0 1 1 d1 0 0 .5 .5 re f")}));
+  double ink = 0;
+  for (uint8_t const value : drawn.pixels) ink += (255 - value) / 255.0;
+  EXPECT_NEAR(3 * 0.25, ink, 0.05);
 }
 
 TEST(RenderedPages, ShowWhatIsToBePrinted) {

@@ -49,7 +49,7 @@ class FieldLook {
  public:
   FieldLook(Document& document, QorObj widget);
 
-  QorObj Make(std::optional<Atom> state, FieldFont fonts);
+  QorObj Make(std::optional<Atom> state, FieldFonts* fonts);
   QorObj MakeText(Box const& box);  // of a note
 
  private:
@@ -348,7 +348,7 @@ void FieldLook::MarkValue(size_t first) {
   elements.push_back(value);
 }
 
-QorObj FieldLook::Make(std::optional<Atom> state, FieldFont fonts) {
+QorObj FieldLook::Make(std::optional<Atom> state, FieldFonts* fonts) {
   Atom const type = GetName(Entry(Names::FT));
   bool const isButton = type == Names::Btn;
   if ((type != Names::Tx && type != Names::Ch && !isButton) || !(whole_.right > 0) || !(whole_.top > 0)) return {};
@@ -361,7 +361,10 @@ QorObj FieldLook::Make(std::optional<Atom> state, FieldFont fonts) {
     if (state.value_or(StateOf(widget_)) != Names::Off) AddMark();
   } else {
     font_ = FontCalled(appearance_.font, {Entry(Names::DR), GetEntry(form_, Names::DR)});
-    if (fonts == FieldFont::Embedded && !font_->IsEmbedded()) font_ = InstalledFontLike(*font_);
+    if (fonts && fonts->areEmbedded && !font_->IsEmbedded()) font_ = InstalledFontLike(*font_);
+    if (SystemFont* const made = fonts ? SystemFontOf(*font_) : nullptr) {
+      font_ = fonts->made.try_emplace(made, font_).first->second;
+    }
     if (isButton) {
       AddLine(ReadText(GetEntry(look_, Names::CA)), TextAlign::Center);
     } else if (type == Names::Tx) {
@@ -392,7 +395,7 @@ QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box) {
   return FieldLook(document, annotation).MakeText(box);
 }
 
-QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state, FieldFont fonts) {
+QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state, FieldFonts* fonts) {
   if (GetName(GetEntry(widget, Names::Subtype)) != Names::Widget) return {};
   ShowTemporarilyFor(document.Store().Handle());
   return FieldLook(document, widget).Make(state, fonts);

@@ -165,12 +165,17 @@ bool FilledFields::HasOldSign(QorObj button) const {
 bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put) {
   QorDoc const store = document_.Store().Handle();
   // Archives need not have fonts that nothing is written in so far.
-  FieldFont const fonts = !widgets.empty() && NeedsEmbeddedFonts(document_) ? FieldFont::Embedded : FieldFont::AsNamed;
+  FieldFonts fonts{!widgets.empty() && NeedsEmbeddedFonts(document_)};
+  bool areAllMade = true;  // else they are left to viewers, for want of a font or of a library
+  // All are made before the first comes into the file, so that their fonts come once, with the letters of all.
+  std::vector<QorObj> made(widgets.size());
+  for (size_t i = 0; i < widgets.size(); i++) {
+    areAllMade &= Attempt([&] { made[i] = MakeFieldLook(document_, widgets[i], {}, &fonts); });
+  }
   std::vector<QorObj> looks;  // null: it shows nothing
-  bool areAllMade = true;     // else they are left to viewers, for want of a font or of a library
-  for (QorObj const widget : widgets) {
+  for (QorObj const look : made) {
     QorObj form;
-    areAllMade &= Attempt([&] { form = BringInto(store, MakeFieldLook(document_, widget, {}, fonts)); });
+    areAllMade &= Attempt([&] { form = BringInto(store, look); });
     if (form) made_.insert(form.value);
     looks.push_back(form ? NewDictionary(store) : QorObj());
     if (form) PutEntry(looks.back(), Names::N, form);

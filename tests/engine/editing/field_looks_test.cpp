@@ -582,24 +582,33 @@ TEST(FilledFields, KeepTheirLooksInOneFileWithOthersWithoutAny) {
 }
 
 // PDF/UA wants fonts to be embedded, and the machine may lack the one that the form only names.
-TEST(FilledFields, StayBoldWithAnotherFont) {
+TEST(FilledFields, ShareAnotherBoldFont) {
   ThrowErrors const throws;
   Folder const folder;
-  TestDocument const document(
-      MakePdf({"<</Type/Catalog/Pages 2 0 R/Metadata 6 0 R/AcroForm<</Fields[4 0 R]/DR<</Font<</F 5 0 R>>>>>>>>",
-               "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
-               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/DA(/F 10 Tf)>>",
-               "<</Type/Font/Subtype/Type1/BaseFont/NobodyHasThis-Bold>>", "<</Length 7>>stream\npdfuaid\nendstream"}));
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/Metadata 6 0 R/AcroForm<</Fields[4 0 R 7 0 R]/DR<</Font<</F 5 0 R>>>>>>>>",
+       "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R 7 0 R]>>",
+       "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/DA(/F 10 Tf)>>",
+       "<</Type/Font/Subtype/Type1/BaseFont/NobodyHasThis-Bold>>", "<</Length 7>>stream\npdfuaid\nendstream",
+       "<</Subtype/Widget/Rect[0 50 90 70]/FT/Tx/T(b)/DA(/F 10 Tf)>>"}));
   PutEntry(document.Object(4), Names::V, NewString({}, "bold"));
+  PutEntry(document.Object(7), Names::V, NewString({}, "type"));
+  EXPECT_EQ("type bold", WordsInCopy(document));
   Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
   TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
-  QorObj const field = GetItem(GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots), 0);
-  QorObj const look = GetEntry(GetEntry(field, Names::AP), Names::N);
-  EnumerateEntries(GetEntry(GetEntry(look, Names::Resources), Names::Font), [](QorObj, QorObj font) {
-    EXPECT_TRUE(Font::Of(font)->IsEmbedded());
-    EXPECT_EQ("Helvetica-Bold", Font::Of(font)->Name());
+  std::vector<QorObj> fonts;
+  EnumerateEntries(GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots), [&fonts](QorObj, QorObj field) {
+    QorObj const look = GetEntry(GetEntry(field, Names::AP), Names::N);
+    EnumerateEntries(GetEntry(GetEntry(look, Names::Resources), Names::Font), [&fonts](QorObj, QorObj font) {
+      fonts.push_back(font);
+      return true;
+    });
     return true;
   });
+  ASSERT_EQ(2, fonts.size());
+  EXPECT_EQ(fonts[0], fonts[1]);
+  EXPECT_TRUE(Font::Of(fonts[0])->IsEmbedded());
+  EXPECT_EQ("Helvetica-Bold", Font::Of(fonts[0])->Name());
 }
 
 TEST(FilledFields, OfCopiesShowTheSameOnPagesThatComeLater) {

@@ -57,7 +57,7 @@ class CTextRun : public CElement {
 };
 
 /// Text in page content: one or more runs, each in one font, size and color. Runs and characters are counted from 0.
-/// What the font draws as one counts as one character, such as "fi" in many fonts: `TextRun.Text` has two letters for it.
+/// What a font draws as one counts as one character, such as "fi" in many fonts: `TextRun.Text` has two letters for it.
 EXPORT(Text)
 class CText : public CElement {
  public:

@@ -128,10 +128,10 @@ class FlatteningFilter : public OperatorFilter {
   // ---- Contents -----------------------------------------------------------------------------------------------------
 
   struct Content {
-    bool isHidden = false;  // nothing in it may be seen
-    bool isInner = false;   // a tile or glyph, which has no place on the page, or something in it
-    std::string use = {};   // of a form that nobody else can have, since it has a picture
-    bool showsText = false;
+    bool isHidden = false;      // nothing in it may be seen
+    bool isInner = false;       // a tile or glyph, which has no place on the page, or something in it
+    std::string use = {};       // of a form that nobody else can have, since it has a picture
+    bool isNeeded = false;      // for its text, or what the document's tags say of it, though a picture covers it
     bool hasClip = false;       // that waits for the end of its path
     bool isPathHidden = false;  // the same
   };
@@ -197,7 +197,7 @@ class FlatteningFilter : public OperatorFilter {
     if (!OperatorFilter::BeginForm(form)) {
       place_.Leave();
       contents_.pop_back();
-      if (!contents_.empty() && withText_.count(LastForm().value)) contents_.back().showsText = true;
+      if (!contents_.empty() && needed_.count(LastForm().value)) contents_.back().isNeeded = true;
       return false;
     }
     GraphicState state = form.state;
@@ -208,13 +208,14 @@ class FlatteningFilter : public OperatorFilter {
 
   void EndForm(PlacedForm const& form) override {
     OperatorFilter::EndForm(form);
-    Content const content = std::move(contents_.back());
+    Content content = std::move(contents_.back());
+    content.isNeeded |= HasEntry(form.stream, Names::StructParents);
     contents_.pop_back();
     place_.Leave();
-    if (content.showsText) withText_.insert(LastForm().value);
+    if (content.isNeeded) needed_.insert(LastForm().value);
     if (contents_.empty()) return;
-    contents_.back().showsText |= content.showsText;
-    if (content.isHidden && !content.showsText) Drop(form.range);
+    contents_.back().isNeeded |= content.isNeeded;
+    if (content.isHidden && !content.isNeeded) Drop(form.range);
   }
 
   bool HasPictureWithin(PaintPlace const& form) const {
@@ -285,7 +286,7 @@ class FlatteningFilter : public OperatorFilter {
   }
 
   void TakeText(ShownText const& text) override {
-    contents_.back().showsText = true;
+    contents_.back().isNeeded = true;
     if (!IsHidden(text)) return;
     auto const spell = [](TextRenderMode mode) { return std::to_string(static_cast<int>(mode)) + " Tr"; };
     TextState const& state = text.state.text;
@@ -422,7 +423,7 @@ class FlatteningFilter : public OperatorFilter {
   std::vector<Content> contents_;
   int uses_ = 0;
   PaintPlaces place_;
-  std::unordered_set<uint64_t> withText_;  // forms, as they have become
+  std::unordered_set<uint64_t> needed_;  // forms, as they have become
   std::unordered_map<uint64_t, QorObj> changed_;
   QorObj overprinting_[4], annotation_, page_;
   SeenColors colors_ = SeenColors::None;                // of the page

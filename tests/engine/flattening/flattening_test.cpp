@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <sstream>
 
 #include "engine/api/extensions.h"
@@ -318,6 +319,38 @@ TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {
     EXPECT_EQ(painted.pictures, test.pictures);
     EXPECT_EQ(painted.paths, test.paths);
   }
+}
+
+struct ShownForms : Sink {
+  unsigned Wishes() const override { return kPaths; }
+  bool BeginForm(PlacedForm const& form) override {
+    streams.insert(form.stream.value);
+    return true;
+  }
+  std::set<uint64_t> streams;
+};
+
+// Else they would name a form that no page shows, with colors that nothing converts.
+TEST(FlatTransparency, KeepsFormsThatTagsName) {
+  TestDocument const opened(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 7 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Figure 5 0 R/Image 6 0 R>>"
+      "/ExtGState<</Half<</ca .5>>>>>>>>",
+      Stream("", "q 100 0 0 100 0 0 cm /Image Do Q /Half gs /Figure Do"),
+      Stream("/Type/XObject/Subtype/Form/BBox[0 0 60 60]/StructParents 0/Group<</S/Transparency>>",
+             "/Figure<</MCID 0>>BDC 1 0 0 rg 9 9 50 50 re f EMC"),
+      Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB", "blue12"),
+      "<</Type/StructTreeRoot/K 8 0 R/ParentTree<</Nums[0[8 0 R]]>>>>",
+      "<</S/Figure/P 7 0 R/Pg 3 0 R/K<</Type/MCR/Pg 3 0 R/Stm 5 0 R/MCID 0>>>>",
+  }));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  EXPECT_EQ(Flatten(opened, {}, 0), 1);
+  ShownForms shown;
+  Interpreter(document, shown).RunPage(document.Part<Pages>().At(0));
+  QorObj const figure = GetEntry(GetEntry(document.Store().Catalog(), Names::StructTreeRoot), Names::K);
+  EXPECT_TRUE(shown.streams.count(GetEntry(GetEntry(figure, Names::K), Names::Stm).value));
 }
 
 // Inks cannot show all RGB colors: what came from them would stand out from the rest of a photograph.

@@ -357,8 +357,9 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
         bottom = std::min(bottom, block->bottom);
       }
     }
-    // Files and their checksums in a table look like running text, too, but for their single words.
-    bool const areNames = AreSingleWords(left) && AreSingleWords(right);
+    // Files and their checksums in a table look like running text, too, but for their single words. So do sentences
+    // with names in other letters between wide blanks.
+    bool const areNames = AreSingleWords(left) || AreSingleWords(right);
     if (!areNames && IsRunningText(left) && IsRunningText(right)) {
       std::fill(joined.begin() + first, joined.begin() + last - 1, true);
     }

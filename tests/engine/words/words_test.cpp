@@ -303,10 +303,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"numbers in two columns",
        Show("(11) Tj 0 -12 Td (12) Tj 0 -12 Td (13) Tj 90 24 Td (14) Tj 0 -12 Td (15) Tj 0 -12 Td (16) Tj"),
        "11\n12\n13\n14\n15\n16"},
-      {"columns drawn line by line, one of them with long words",
-       Show("(our) Tj 150 0 Td (we give you) Tj -150 -12 Td (insurances) Tj 150 0 Td (all the help) Tj -150 -12 Td "
-            "(are here) Tj 150 0 Td (that you need) Tj"),
-       "our\ninsurances\nare here\nwe give you\nall the help\nthat you need"},
+      {"a sentence with names in other letters between wide blanks",
+       Show("(profile.release) Tj 100 0 Td (does not enable) Tj -100 -12 Td (overflow-checks) Tj 100 0 Td (by default) "
+            "Tj"),
+       "profile.release does not enable\noverflow-checks by default"},
       {"a table of single words in small letters",
        Show("(a.c) Tj 150 0 Td (e6a) Tj -150 -12 Td (b.c) Tj 150 0 Td (f5c) Tj -150 -12 Td (c.c) Tj 150 0 Td (af3) Tj"),
        "a.c e6a\nb.c f5c\nc.c af3"},

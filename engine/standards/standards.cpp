@@ -84,7 +84,7 @@ bool ChangesDescriptionAlone(Document& document) {
 }
 
 // Whether all that is new is known to need no tags, such as bookmarks and what people write into forms. New objects are
-// there for old ones that have changed.
+// there for old ones that have changed. Resources show nothing outside of the marks that are there.
 bool KeepsAccess(Document& document) {
   if (ChangesDescriptionAlone(document)) return true;
   bool const isAllNew = IsNew(document.Store().Catalog());  // by a caller who has made the tags, too
@@ -102,7 +102,7 @@ bool KeepsAccess(Document& document) {
                          "AF",       "OpenAction", "V",      "AS",     "AP",         "M",        "I",
                          "First",    "Last",       "Next",   "Prev",   "Count",      "Title",    "OutputIntents",
                          "URI",      "Collection", "Lang",   "Rotate", "CropBox",    "Kids",     "Parent",
-                         "K",        "Nums",       "Limits", "Fields"}))
+                         "K",        "Nums",       "Limits", "Fields", "AcroForm",   "Resources"}))
         return false;
     }
   }

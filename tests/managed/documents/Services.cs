@@ -284,6 +284,9 @@ trailer <</Root 1 0 R>>");
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      var resources = new PDFDict(document, true) {  // with a font that no page uses
+        ["Font"] = new PDFDict(document, true) { ["F1"] = new PDFDict(document, true) } };
+      foreach (var page in document.Pages) page.PDFDict["Resources"] = resources;
       document.Root["StructTreeRoot"] = new PDFDict(document, true) {
         ["K"] = new PDFDict(document, true) { ["S"] = new PDFName("Document", document, false) } };
       document.Title = "Summary";

@@ -73,13 +73,18 @@ LostContent LostOn(Document& document, QorObj page) {
 void EditedPages::Settle(Purpose purpose, SaveFlags flags) {
   if (purpose == Purpose::Reading) return;
   if (!retold_.empty()) RemoveOldTexts(document_, std::exchange(retold_, {}));
-  bool const isSavedWhole = purpose == Purpose::Saving && Has(flags, SaveFlags::Full);
-  if (!isSavedWhole && document_.Part<CarriedMarks>().IsEmpty()) return;
+  bool const isSaved = purpose == Purpose::Saving;
+  if (!(isSaved && Has(flags, SaveFlags::Full)) && document_.Part<CarriedMarks>().IsEmpty()) return;
   Tolerance const tolerance(document_.Store(), Damage::Accept);
-  for (uint64_t const handle : std::exchange(pages_, {})) {
+  PagesWithLosses& edited = document_.Part<PagesWithLosses>();
+  std::unordered_set<uint64_t> pages = std::exchange(edited.fresh, {});
+  if (isSaved) pages = std::exchange(edited.all, {});
+  for (uint64_t const handle : pages) {
     QorObj const page{{handle}};
     Attempt([&] {  // where something cannot be read, all tags stay
-      if (IsDictionary(page)) RemoveTags(document_, {page}, LostOn(document_, page));
+      if (!IsDictionary(page)) return;
+      LostContent const lost = LostOn(document_, page);
+      isSaved ? RemoveTags(document_, {page}, lost) : MoveTags(document_, lost);
     });
   }
 }

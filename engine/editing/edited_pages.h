@@ -1,10 +1,9 @@
 // Pages whose content callers have edited. What they took out may still be described by tags, which can keep whole
-// forms and pictures in the file, too. That goes when the document is saved as a whole: until then callers may put it
-// back. What they put elsewhere has its tags there after each save, and in copies.
+// forms and pictures in the file, too. That goes when the document, or one with copies of these pages, is saved as a
+// whole: until then callers may put it back. What they put elsewhere has its tags there after each save, and in copies.
 #pragma once
 
 #include <set>
-#include <unordered_set>
 
 #include "engine/document/document.h"
 #include "engine/structure/tag_removal.h"
@@ -13,7 +12,7 @@ class EditedPages : public DocumentPart {
  public:
   explicit EditedPages(Document& document) : document_(document) {}
 
-  void Add(QorObj page) { pages_.insert(page.value); }
+  void Add(QorObj page) { document_.Part<PagesWithLosses>().Add(page); }
   // Marks of a page or form that have got another text.
   void AddRetold(QorObj owner, std::set<int32_t> const& marks) {
     if (!marks.empty()) retold_[owner.value].insert(marks.begin(), marks.end());
@@ -22,6 +21,5 @@ class EditedPages : public DocumentPart {
 
  private:
   Document& document_;
-  std::unordered_set<uint64_t> pages_;
   RetoldMarks retold_;
 };

@@ -18,6 +18,7 @@
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
+#include "engine/editing/edited_pages.h"
 #include "engine/editing/element_handles.h"
 #include "engine/editing/layer_flattening.h"
 #include "engine/editing/live_content.h"
@@ -601,6 +602,7 @@ void AddLetters(ElementList const& content, Box& box, GlyphBoxes& glyphs) {
 }  // namespace
 
 void FillElementSlots() {
+  Document::GiveEach<EditedPages>();
   FillPartSlots();
   FillContainerSlots();
   FillFormSlots();

@@ -26,6 +26,7 @@
 #include "engine/structure/signatures.h"
 #include "engine/structure/tag_copies.h"
 #include "engine/structure/tag_order.h"
+#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -187,6 +188,12 @@ class Copying {
     for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
     if (tags_) tags_->Remember(*copies_);
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
+  }
+
+  void NoteLosses() {
+    for (NewPage const& page : pages_) {
+      if (source_.Part<PagesWithLosses>().all.count(page.from.value)) target_.Part<PagesWithLosses>().Add(page.to);
+    }
   }
 
   void PagesAreThere() noexcept {
@@ -554,6 +561,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.CopyTags(index, index);
   copying.Finish();
   copying.Remember();
+  copying.NoteLosses();
   target.Part<Pages>().Insert(index, copies);
   undo.isDone = true;
   copying.PagesAreThere();
@@ -614,6 +622,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.Finish();
   for (QorObj const page : pages) target.Part<Pages>().StopInheriting(page);
   copying.Remember();
+  copying.NoteLosses();
   undo.isDone = true;
   copying.PagesAreThere();
   for (QorObj const page : pages) target.TellNewContent(page);

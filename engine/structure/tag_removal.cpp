@@ -218,13 +218,17 @@ void RemoveTags(Document& document, std::vector<QorObj> const& pages, Annotation
   removal.Apply();
 }
 
-void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost) {
-  Tolerance const tolerance(document.Store(), Damage::Accept);
-  if ((lost.marks.empty() && lost.objects.empty()) || !TagRoot(document)) return;
+void MoveTags(Document& document, LostContent const& lost) {
   std::map<uint64_t, std::set<int32_t>> numbers;
   for (auto const& [owner, number] : lost.marks) numbers[owner.value].insert(number);
   for (auto const& [owner, lostThere] : numbers) document.Part<CarriedMarks>().Follow({{owner}}, &lostThere);
   for (QorObj const object : lost.objects) document.Part<CarriedMarks>().Follow(object);
+}
+
+void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  if ((lost.marks.empty() && lost.objects.empty()) || !TagRoot(document)) return;
+  MoveTags(document, lost);
   TagRemoval removal(document);
   removal.AddLost(pages, lost);
   removal.Apply();

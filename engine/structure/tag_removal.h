@@ -3,6 +3,7 @@
 
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -19,6 +20,19 @@ struct LostContent {
   std::vector<QorObj> objects;
 };
 void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost);
+// Only those of what callers have put elsewhere, which go there.
+void MoveTags(Document& document, LostContent const& lost);
+
+// Pages whose content callers have edited, and copies of these: they may have lost some.
+struct PagesWithLosses : DocumentPart {
+  explicit PagesWithLosses(Document&) {}
+  void Add(QorObj page) {
+    all.insert(page.value);
+    fresh.insert(page.value);
+  }
+
+  std::unordered_set<uint64_t> all, fresh;  // the latter since tags have moved last
+};
 
 // Marked content that stays, but has another text now: what tags say in its place would still be the old one. By page
 // or form.

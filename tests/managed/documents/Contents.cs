@@ -601,6 +601,20 @@ static class Contents {
               document.Pages[1].Content.AddElement(element);
               foreach (var page in document.Pages) page.UpdateContent();
             }), Expected = "2 3" },
+      new { Change = new System.Action<Document>(document => {  // copied while one paragraph is out
+              wrap(document);
+              var content = document.Pages[1].Content;
+              var element = content.GetElement(0);
+              content.RemoveElement(0);
+              document.Pages[1].UpdateContent();
+              using (var copy = new Document()) {
+                copy.InsertPages(PagePosition.Last, document, 0, PagePosition.All, InsertFlags.None);
+                copy.Save(SaveFlags.Full, new MemoryStream());
+                Equal("1 2", WidthsUnderTags(copy));
+              }
+              content.AddElement(element, -1);
+              document.Pages[1].UpdateContent();
+            }), Expected = "1 2 3" },
       new { Change = new System.Action<Document>(document => {  // two pages on one sheet
               var sheet = document.CreatePage(PagePosition.Last, new Rect(0, 0, 198, 99));
               for (int i = 0; i < 2; i++) {
@@ -643,7 +657,10 @@ static class Contents {
     var ways = new System.Action<Document, Document>[] {
       (document, copy) => document.Save(SaveFlags.Full),
       (document, copy) => document.Save(SaveFlags.None),  // behind what is there
-      (document, copy) => copy.InsertPages(PagePosition.Last, document, 0, PagePosition.All, InsertFlags.None),
+      (document, copy) => {
+        copy.InsertPages(PagePosition.Last, document, 0, PagePosition.All, InsertFlags.None);
+        copy.Save(SaveFlags.Full, new MemoryStream());
+      },
     };
     var file = System.IO.Path.GetTempFileName();
     foreach (var one in cases) {

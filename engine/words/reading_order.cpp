@@ -46,15 +46,22 @@ class ReadingOrder {
   Line const& At(uint32_t number) const { return lines_.lines[number]; }
   Blocks FindBlocks(std::vector<uint32_t> const& lines);
   bool Follows(Block const& block, Line const& last, Line const& next) const;
-  struct Placed {
+  struct Cell {
     uint32_t line;
+    uint32_t drawn;  // its place in inBlocks_
     Block const* block;
     bool isNumber;
   };
+  using Cells = std::vector<Cell>;
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const;
-  std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names,
-                                                   std::vector<Placed> const& byHeight,
+  std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
                                                    std::unordered_set<uint32_t> const& inTables) const;
+  Cells CellsByHeight(Blocks const& blocks) const;
+  Cells CellsBehind(Line const& name, Cells const& byHeight) const;
+  template <class MayBe>
+  Cells::const_iterator EndOfNumbers(Cells const& level, MayBe mayBe) const;
+  bool AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const;
+  bool IsWord(Cell const& cell) const;
   void Dissolve(Blocks& blocks);
 
   void Arrange(Place begin, Place end, int depth);
@@ -65,6 +72,9 @@ class ReadingOrder {
   bool AreSingleWords(std::vector<uint32_t> const& lines) const;
   bool IsOneWord(Line const& line) const;
   bool IsNumber(Line const& line) const;
+  bool IsSign(Line const& line) const;
+  template <class Is>
+  size_t CountIn(Line const& line, Is is) const;  // of its units
   void FollowStructure();
   void NoteEnds();
 
@@ -112,17 +122,9 @@ ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines
 // Some programs draw all names of a table first, and then its numbers, which mean nothing without them. Puts the lines
 // into the order of other tables; false when there is no such one.
 bool ReadingOrder::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const {
-  std::vector<Placed> byHeight;
-  size_t numbers = 0;
-  for (Block const& block : blocks) {
-    for (uint32_t i = block.begin; i < block.end; i++) {
-      byHeight.push_back({inBlocks_[i], &block, IsNumber(At(inBlocks_[i]))});
-      numbers += byHeight.back().isNumber;
-    }
-  }
-  if (numbers < kFewestRows) return false;
-  std::stable_sort(byHeight.begin(), byHeight.end(),
-                   [&](Placed const& a, Placed const& b) { return At(a.line).base > At(b.line).base; });
+  Cells const byHeight = CellsByHeight(blocks);
+  auto const numbers = std::count_if(byHeight.begin(), byHeight.end(), [](Cell const& cell) { return cell.isNumber; });
+  if (static_cast<size_t>(numbers) < kFewestRows) return false;
 
   std::unordered_map<uint32_t, std::vector<uint32_t>> rows;  // the numbers behind each name
   std::unordered_set<uint32_t> inTables, moved;
@@ -153,7 +155,7 @@ bool ReadingOrder::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks co
 
 // For each name of a column the numbers level with it; nothing when they are no table.
 std::vector<std::vector<uint32_t>> ReadingOrder::NumbersBehind(std::vector<uint32_t> const& names,
-                                                               std::vector<Placed> const& byHeight,
+                                                               Cells const& byHeight,
                                                                std::unordered_set<uint32_t> const& inTables) const {
   auto const ownNumbers = std::count_if(names.begin(), names.end(), [&](uint32_t name) { return IsNumber(At(name)); });
   bool const areNumbers = static_cast<size_t>(ownNumbers) * 2 > names.size();
@@ -161,33 +163,91 @@ std::vector<std::vector<uint32_t>> ReadingOrder::NumbersBehind(std::vector<uint3
   std::unordered_set<Block const*> columns;
   std::unordered_set<uint32_t> seen(names.begin(), names.end());
   size_t named = 0, count = 0, inColumns = 0;
+  float nearest = HUGE_VALF;  // the narrowest gap between a name and its numbers
+  std::vector<float> behind;  // gaps between numbers and words behind them
   for (uint32_t const name : names) {
-    Line const& line = At(name);
-    float const near = 0.3F * line.size;
-    std::vector<Placed> level;
-    auto const first = std::partition_point(byHeight.begin(), byHeight.end(),
-                                            [&](Placed const& one) { return At(one.line).base > line.base + near; });
-    auto const last = byHeight.end() - first < kMostInRow ? byHeight.end() : first + kMostInRow;
-    for (auto one = first; one != last && At(one->line).base > line.base - near; ++one) {
-      if (At(one->line).left > line.right) level.push_back(*one);
-    }
-    std::sort(level.begin(), level.end(),
-              [&](Placed const& a, Placed const& b) { return At(a.line).left < At(b.line).left; });
-    std::vector<uint32_t>& row = rows.emplace_back();
-    for (auto const& [number, block, isNumber] : level) {
+    Cells const level = CellsBehind(At(name), byHeight);
+    auto const end = EndOfNumbers(level, [&](Cell const& cell) {
       // Columns of nothing but numbers are read as they were drawn.
-      bool const isColumn = block->end - block->begin > 1;
-      bool const belongs = isNumber && !block->owner && !(isColumn && areNumbers) && !inTables.count(number);
-      if (!belongs || !seen.insert(number).second) break;
-      row.push_back(number);
-      if (columns.insert(block).second) inColumns += block->end - block->begin;
+      bool const isColumn = cell.block->end - cell.block->begin > 1;
+      return !cell.block->owner && !(isColumn && areNumbers) && !inTables.count(cell.line) && !seen.count(cell.line);
+    });
+    std::vector<uint32_t>& row = rows.emplace_back();
+    for (auto cell = level.begin(); cell != end; ++cell) {
+      row.push_back(cell->line);
+      seen.insert(cell->line);
+      if (columns.insert(cell->block).second) inColumns += cell->block->end - cell->block->begin;
+    }
+    if (!row.empty()) {
+      nearest = std::min(nearest, At(row.front()).left - At(name).right);
+      if (end != level.end() && IsWord(*end)) behind.push_back(At(end->line).left - At(row.back()).right);
     }
     count += row.size();
     named += row.size() > areNumbers;  // the ticks of two charts stand side by side, too
   }
-  // A few words beside the ticks of a chart are no table either.
-  bool const areTable = named >= kFewestRows && named * 3 >= names.size() * 2 && count * 4 >= inColumns * 3;
+  auto const nearer = std::count_if(behind.begin(), behind.end(), [&](float gap) { return gap < nearest; });
+  // A few words beside the ticks of a chart are no table either, nor are those beside a numbered list.
+  bool const areTable = named >= kFewestRows && named * 3 >= names.size() * 2 && count * 4 >= inColumns * 3 &&
+                        static_cast<size_t>(nearer) * 2 <= named;
   return areTable ? rows : std::vector<std::vector<uint32_t>>();
+}
+
+ReadingOrder::Cells ReadingOrder::CellsByHeight(Blocks const& blocks) const {
+  Cells cells;
+  for (Block const& block : blocks) {
+    size_t const count = block.end - block.begin;
+    size_t numbers = 0;
+    for (uint32_t i = block.begin; i < block.end; i++) {
+      cells.push_back({inBlocks_[i], i, &block, IsNumber(At(inBlocks_[i]))});
+      numbers += cells.back().isNumber;
+    }
+    // Dashes and "n/a" stand for numbers.
+    bool const areNumbers = count == 1 ? IsSign(At(inBlocks_[block.begin])) : numbers * 2 > count;
+    for (auto cell = cells.end() - static_cast<std::ptrdiff_t>(count); areNumbers && cell != cells.end(); ++cell) {
+      cell->isNumber = true;
+    }
+  }
+  std::stable_sort(cells.begin(), cells.end(),
+                   [&](Cell const& a, Cell const& b) { return At(a.line).base > At(b.line).base; });
+  return cells;
+}
+
+// On its line, from left to right.
+ReadingOrder::Cells ReadingOrder::CellsBehind(Line const& name, Cells const& byHeight) const {
+  float const near = 0.3F * name.size;
+  Cells level;
+  auto const first = std::partition_point(byHeight.begin(), byHeight.end(),
+                                          [&](Cell const& cell) { return At(cell.line).base > name.base + near; });
+  auto const last = byHeight.end() - first < kMostInRow ? byHeight.end() : first + kMostInRow;
+  for (auto cell = first; cell != last && At(cell->line).base > name.base - near; ++cell) {
+    if (At(cell->line).left > name.right) level.push_back(*cell);
+  }
+  std::sort(level.begin(), level.end(),
+            [&](Cell const& a, Cell const& b) { return At(a.line).left < At(b.line).left; });
+  return level;
+}
+
+// Of those that stand behind a name. What was drawn side by side stays so.
+template <class MayBe>
+ReadingOrder::Cells::const_iterator ReadingOrder::EndOfNumbers(Cells const& level, MayBe mayBe) const {
+  auto cell = level.begin();
+  for (auto end = cell; cell != level.end(); cell = end) {
+    do {
+      ++end;
+    } while (end != level.end() && end->drawn == std::prev(end)->drawn + 1);
+    if (!AreNumbers(cell, end) || !std::all_of(cell, end, mayBe)) break;
+  }
+  return cell;
+}
+
+// Whether a part of a line begins with a number, and has words between numbers at most.
+bool ReadingOrder::AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const {
+  return begin->isNumber && std::count_if(begin, end, [&](Cell const& cell) { return IsWord(cell); }) * 2 < end - begin;
+}
+
+bool ReadingOrder::IsWord(Cell const& cell) const {
+  constexpr size_t kLongestUnit = 3;  // such as "EUR"
+  return !cell.isNumber && CountIn(At(cell.line), IsLetter) > kLongestUnit;
 }
 
 // Lines beside which annotations stand are read with those: labels with the values of their fields.
@@ -381,15 +441,25 @@ bool ReadingOrder::IsOneWord(Line const& line) const {
   return true;
 }
 
-bool ReadingOrder::IsNumber(Line const& line) const {
-  bool hasDigit = false;
+bool ReadingOrder::IsNumber(Line const& line) const { return CountIn(line, IsDigit) > 0 && !CountIn(line, IsLetter); }
+
+// Such as a dash, or that of a currency.
+bool ReadingOrder::IsSign(Line const& line) const {
+  auto const isSign = [](char32_t unit) {
+    utf8proc_category_t const category = CategoryOf(unit);
+    return category == UTF8PROC_CATEGORY_PD || category == UTF8PROC_CATEGORY_SC || category == UTF8PROC_CATEGORY_SM;
+  };
+  return CountIn(line, isSign) > 0 && !CountIn(line, IsLetter);
+}
+
+template <class Is>
+size_t ReadingOrder::CountIn(Line const& line, Is is) const {
+  size_t count = 0;
   for (uint32_t i = line.begin; i < line.end; i++) {
-    for (char16_t const unit : page_.glyphs[lines_.glyphs[i]].Text()) {
-      if (IsLetter(unit)) return false;
-      hasDigit = hasDigit || IsDigit(unit);
-    }
+    std::u16string_view const text = page_.glyphs[lines_.glyphs[i]].Text();
+    count += std::count_if(text.begin(), text.end(), is);
   }
-  return hasDigit;
+  return count;
 }
 
 // Whether more than half of them are.

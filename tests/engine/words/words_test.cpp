@@ -296,6 +296,14 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(8) "
             "Tj -60 -12 Td (27) Tj 60 0 Td (9) Tj"),
        "Ann 31 7\nBob 45 8\nJoe 27 9"},
+      {"the same with units, and a dash for nothing",
+       Show("(Ann) Tj 0 -12 Td (Bob) Tj 0 -12 Td (Joe) Tj 60 24 Td (31) Tj 60 0 Td (kg) Tj -60 -12 Td (-) Tj 60 0 Td "
+            "(kg) Tj -60 -12 Td (27) Tj 60 0 Td (kg) Tj"),
+       "Ann 31 kg\nBob - kg\nJoe 27 kg"},
+      {"short lines beside a numbered list",
+       Show("(Ann) Tj 0 -12 Td (Bob) Tj 0 -12 Td (Joe) Tj 90 24 Td (1.) Tj 40 0 Td (Open) Tj -40 -12 Td (2.) Tj 40 0 "
+            "Td (Turn) Tj -40 -12 Td (3.) Tj 40 0 Td (Close) Tj"),
+       "Ann\nBob\nJoe\n1. Open\n2. Turn\n3. Close"},
       {"amounts drawn behind all that they belong to",
        Show("(Net) Tj 0 -12 Td (Tax) Tj 0 -12 Td (Total) Tj 90 24 Td (50.00) Tj 0 -12 Td (10.00) Tj 0 -12 Td (60.00) "
             "Tj"),

@@ -36,6 +36,12 @@ std::u16string ToText(char32_t character) {
   return text;
 }
 
+// Joiners, marks of direction and the like.
+bool OnlySetsOthers(char16_t unit) {
+  return (unit >= 0x200B && unit <= 0x200F) || (unit >= 0x202A && unit <= 0x202E) ||
+         (unit >= 0x2060 && unit <= 0x206F) || unit == 0xFEFF;
+}
+
 // ---- Simple fonts ---------------------------------------------------------------------------------------------------
 
 std::vector<GlyphOfByte> ReadOwnEncoding(FontProgram const& program) {
@@ -191,7 +197,9 @@ class MadeFont final : public Font {
         program_(plan_.font->Program()),
         vertical_(IsVertical() ? new Shaper(program_) : nullptr),
         lookAlike_(IsVertical() || IsToBeEmbedded() ? nullptr : SystemFont::LookAlike(plan_.name)) {}
-  std::optional<FontCode> CodeOf(char32_t character) const;
+  // The code that shows a character and, with an Identity map, stands for the text.
+  std::optional<FontCode> CodeOf(char32_t character, std::u16string_view text) const;
+  size_t SkipLookless(std::u16string_view text, size_t place) const;
   uint32_t GlyphOfCharacter(char32_t character) const;
   // What a code of an Identity map or a simple font shows and says. Documents that know nothing of each other share the
   // font, so that stays as it is once somebody has asked for it.
@@ -317,7 +325,7 @@ uint32_t MadeFont::FreeCid() const {
   return 0;
 }
 
-std::optional<FontCode> MadeFont::CodeOf(char32_t character) const {
+std::optional<FontCode> MadeFont::CodeOf(char32_t character, std::u16string_view text) const {
   if (!plan_.map) {
     auto const found = std::find_if(plan_.bytes.begin(), plan_.bytes.end(), [character](GlyphOfByte const& one) {
       return one.glyph && one.character == character;
@@ -334,22 +342,34 @@ std::optional<FontCode> MadeFont::CodeOf(char32_t character) const {
     return code;
   }
   if (!program_.GetFacts().mayBeEmbedded) return std::nullopt;
-  uint32_t const glyph = GlyphOfCharacter(character), cid = glyph ? CidOf(glyph, ToText(character)) : 0;
+  uint32_t const glyph = GlyphOfCharacter(character), cid = glyph ? CidOf(glyph, text) : 0;
   if (!cid) return std::nullopt;
   return FontCode{cid, cid, 2};
+}
+
+// Many fonts draw signs for joiners and marks of direction, which no reader of the text is to see.
+size_t MadeFont::SkipLookless(std::u16string_view text, size_t place) const {
+  for (; IsIdentity() && place < text.size() && OnlySetsOthers(text[place]); place++) {
+    uint32_t const glyph = GlyphOfCharacter(text[place]);
+    if (glyph && !program_.AdvanceOf(glyph) && program_.OutlineOf(glyph).IsEmpty()) break;
+  }
+  return place;
 }
 
 std::optional<std::string> MadeFont::Encode(std::u16string_view text, size_t* firstMissing) const {
   std::string codes;
   for (size_t place = 0; place < text.size();) {
-    char32_t const character = CharacterAt(text, place);
-    std::optional<FontCode> const code = CodeOf(character);
+    size_t const letter = SkipLookless(text, place);
+    if (letter == text.size()) break;  // there is nothing to be seen
+    char32_t const character = CharacterAt(text, letter);
+    size_t const next = SkipLookless(text, letter + (character < 0x10000 ? 1 : 2));
+    std::optional<FontCode> const code = CodeOf(character, text.substr(place, next - place));
     if (!code) {
-      if (firstMissing) *firstMissing = place;
+      if (firstMissing) *firstMissing = letter;
       return std::nullopt;
     }
     for (int i = code->size; i-- > 0;) codes += static_cast<char>(code->value >> 8 * i);
-    place += character < 0x10000 ? 1 : 2;
+    place = next;
   }
   return codes;
 }

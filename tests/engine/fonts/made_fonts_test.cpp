@@ -140,6 +140,23 @@ TEST(MadeFonts, TellWhatTheyLack) {
   EXPECT_FAILS(CannotEmbed, CheckRights(*make(forbidden)));
 }
 
+TEST(MadeFonts, DrawNothingForJoinersAndMarksOfDirection) {
+  for (char const* const name : {"Liberation Sans", "Liberation Mono", "DejaVu Sans"}) {
+    Ref<Font> const font = FontsOf({{name, "Identity-H", ""}})[0];
+    std::u16string const text = u"\u200Fa\u2060\u200Eb\u200C";
+    std::string const codes = font->Encode(text).value_or("");
+    std::u16string said, drawn;
+    for (std::string_view rest = codes; !rest.empty();) {
+      FontCode const code = font->Next(rest);
+      said += font->TextOf(code);
+      if (font->OutlineOf(font->GlyphOf(code))) drawn += font->Program()->CharacterOfGlyph(font->GlyphOf(code));
+    }
+    EXPECT_EQ(text, said) << name;
+    EXPECT_EQ(u"ab", drawn) << name;
+    EXPECT_TRUE(font->Encode(u"\u202A")) << name;
+  }
+}
+
 // Whatever other documents of the thread say, even in fonts whose glyphs take all codes.
 TEST(MadeFonts, KeepWhatEachDocumentSays) {
   std::vector<DrawnGlyph> glyphs(0xFFFF);

@@ -151,6 +151,7 @@ struct Font::Body {
   uint32_t FindCompositeGlyph(FontCode code);
   uint32_t FindNamedGlyph(uint32_t code);
   uint32_t FindTrueTypeGlyph(uint32_t code);
+  char32_t CharacterToShow(FontCode code);
   uint32_t FindSubstituteGlyph(FontCode code);
   bool IsOfNamedFont(uint32_t glyph) const;
   double MeasuredWidthOf(FontCode code);

@@ -233,6 +233,16 @@ uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
   return glyph ? glyph : program.GlyphOfCharacter(code);
 }
 
+// Several codes may share a glyph, such as those of an ideograph and of the sign for a part of ideographs that looks
+// the same. Few programs have all of their characters, but most have the usual one.
+char32_t Font::Body::CharacterToShow(FontCode code) {
+  char32_t const character = FirstCharacter(font.TextOf(code));
+  if (font.kind_ != FontKind::Composite || ::FindGlyph(substitute->Program(), character)) return character;
+  char32_t const usual = text->ofCollection ? FirstCharacter(text->ofCollection->TextOf(code.cid)) : 0;
+  if (usual && ::FindGlyph(substitute->Program(), usual)) return usual;
+  return character || !map->IsIdentity() ? character : FirstCharacter(UsualTextOf(code.cid));
+}
+
 // What the program is asked for is a text, since its numbers are not those of the original. Glyphs of fonts that help
 // out have the number of that font above their own.
 uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
@@ -248,9 +258,7 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
   constexpr uint32_t kOfFirstHelper = 1 << 16;
   if (uint32_t const glyph = lookAlike ? named(lookAlike->Program()) : 0) return kOfFirstHelper | glyph;
   if (uint32_t const glyph = named(program)) return glyph;
-  char32_t character = FirstCharacter(font.TextOf(code));
-  if (!character && font.kind_ == FontKind::Composite && map->IsIdentity())
-    character = FirstCharacter(UsualTextOf(code.cid));
+  char32_t const character = CharacterToShow(code);
   if (uint32_t const glyph = lookAlike ? ::FindGlyph(lookAlike->Program(), character) : 0) {
     return kOfFirstHelper | glyph;
   }

@@ -372,6 +372,29 @@ TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
   EXPECT_EQ(error, EngineError::FontSubstituted);
 }
 
+// Chinese invoices have codes for parts of ideographs where they mean the ideographs.
+TEST(Fonts, SubstitutesShowGlyphsByAllOfTheirCodes) {
+  struct {
+    std::string encoding, ordering;
+    uint32_t code, usual;
+  } const rows[] = {{"UniGB-UCS2-H", "GB1", 0x2F49, u'月'},
+                    {"UniGB-UTF16-H", "GB1", 0xE76C, u'€'},
+                    {"UniJIS-UTF16-H", "Japan1", 0xFA45, u'海'}};
+  for (auto const& [encoding, ordering, code, usual] : rows) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog>>", "<</Subtype/Type0/BaseFont/SimSun/Encoding/" + encoding +
+                                          "/DescendantFonts[<</CIDSystemInfo<</Ordering(" + ordering + ")>>>>]>>"}));
+    Ref<Font> const font = Font::Of(document.Object(2));
+    auto const glyphOf = [&](uint32_t value) {
+      std::string const bytes{static_cast<char>(value >> 8), static_cast<char>(value)};
+      std::string_view string = bytes;
+      return font->GlyphOf(font->Next(string));
+    };
+    EXPECT_TRUE(glyphOf(usual)) << encoding;
+    EXPECT_EQ(glyphOf(code), glyphOf(usual)) << encoding;
+  }
+}
+
 TEST(Fonts, AreReadAnewWhenTheyChange) {
   TestDocument const document(BytesOnDisk(kData + "tables.pdf"));
   QorObj const simple = document.Object(15), composite = document.Object(27);

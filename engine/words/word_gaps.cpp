@@ -171,6 +171,14 @@ bool WordGaps::AreOfTwoNumbers(Glyph const& last, Glyph const& next) const {
   return !before.empty() && !behind.empty() && IsDigit(before.back()) && IsDigit(behind[0]);
 }
 
+// Whether nothing tells what a glyph between the letters of Latin texts and numbers is, such as the sign of degrees:
+// what stands on its sides is not one word. Elsewhere, one glyph may say the text of others.
+bool WordGaps::IsUnknown(Glyph const& glyph, Glyph const& last) const {
+  constexpr char16_t kHebrew = 0x590;  // and whatever else joins letters
+  return !glyph.length && !glyph.isReplaced && glyph.kind == CharacterKind::Other && last.length == 1 &&
+         *last.text < kHebrew && glyph.start >= last.end - 0.1F * page_.LookOf(last).size;
+}
+
 void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
   row.clear();
   std::vector<SpacedPart> spaced;
@@ -210,6 +218,7 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
         row.push_back(kGap);  // one that has no text
       }
       bool const isNothing = isMark && !glyph.length && glyph.end <= glyph.start;  // as between words of web offices
+      if (last && IsUnknown(glyph, *last)) continue;
       if (last && !isBlank && (isNothing || glyph.end <= last->end)) continue;
       last = isBlank ? nullptr : &glyph;
       lastPlace = i;

@@ -28,6 +28,7 @@ class WordGaps {
   bool IsTakenBack(Line const& line, uint32_t blank) const;
   bool AreInTwoCells(uint32_t before, uint32_t next) const;
   bool AreOfTwoTexts(uint32_t last, uint32_t next) const;
+  bool IsUnknown(Glyph const& glyph, Glyph const& last) const;
   bool AreOfTwoNumbers(Glyph const& last, Glyph const& next) const;
 
   PageGlyphs const& page_;

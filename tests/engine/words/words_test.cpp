@@ -459,7 +459,7 @@ TEST(Words, FollowTheOptions) {
       {&WordOptions::trustNBSpace, Show("/H 10 Tf (10~km off) Tj"), "10\xC2\xA0km off"},
       {&WordOptions::preserveRedundantChars, Show("(ab) Tj 0.3 0 Td (ab) Tj"), "aabb"},
       {&WordOptions::disableCharReordering, Show("/H 10 Tf (cba) Tj"), "\xD7\x92\xD7\x91\xD7\x90"},
-      {&WordOptions::noEncodingGuess, Show("/K 10 Tf (a'b) Tj"), "ab"},
+      {&WordOptions::noEncodingGuess, Show("/K 10 Tf (31'34) Tj"), "31 34"},
       {&WordOptions::noEncodingGuess, Show("/K 10 Tf ('ab cd') Tj 0.3 0 Td ('ab cd') Tj"), "ab cd"},
       {&WordOptions::unknownToStdEnc, Show("/K 10 Tf (a'b) Tj"),
        "a\xE2\x80\x99"

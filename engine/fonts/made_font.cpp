@@ -37,9 +37,19 @@ std::u16string ToText(char32_t character) {
 }
 
 // Joiners, marks of direction and the like.
-bool OnlySetsOthers(char16_t unit) {
-  return (unit >= 0x200B && unit <= 0x200F) || (unit >= 0x202A && unit <= 0x202E) ||
-         (unit >= 0x2060 && unit <= 0x206F) || unit == 0xFEFF;
+bool OnlySetsOthers(char32_t character) {
+  return (character >= 0x200B && character <= 0x200F) || (character >= 0x202A && character <= 0x202E) ||
+         (character >= 0x2060 && character <= 0x206F) || character == 0xFEFF;
+}
+
+// Many fonts draw signs for these, which no reader of the text is to see. 0 when the font has nothing that is empty.
+uint32_t FindEmptyGlyph(FontProgram const& program, char32_t character) {
+  constexpr char32_t kZeroWidthBlank = 0x200B, kZeroWidthNoBreakBlank = 0xFEFF;
+  for (char32_t const one : {character, kZeroWidthBlank, kZeroWidthNoBreakBlank}) {
+    uint32_t const glyph = program.GlyphOfCharacter(one);
+    if (glyph && program.AdvanceOf(glyph) == 0 && program.OutlineOf(glyph).IsEmpty()) return glyph;
+  }
+  return 0;
 }
 
 // ---- Simple fonts ---------------------------------------------------------------------------------------------------
@@ -199,7 +209,7 @@ class MadeFont final : public Font {
         lookAlike_(IsVertical() || IsToBeEmbedded() ? nullptr : SystemFont::LookAlike(plan_.name)) {}
   // The code that shows a character and, with an Identity map, stands for the text.
   std::optional<FontCode> CodeOf(char32_t character, std::u16string_view text) const;
-  size_t SkipLookless(std::u16string_view text, size_t place) const;
+  size_t SkipGlyphless(std::u16string_view text, size_t place) const;
   uint32_t GlyphOfCharacter(char32_t character) const;
   // What a code of an Identity map or a simple font shows and says. Documents that know nothing of each other share the
   // font, so that stays as it is once somebody has asked for it.
@@ -275,6 +285,7 @@ uint32_t MadeFont::GlyphOf(FontCode code) const {
 }
 
 uint32_t MadeFont::GlyphOfCharacter(char32_t character) const {
+  if (OnlySetsOthers(character)) return FindEmptyGlyph(program_, character);
   uint32_t const glyph = FindPlainGlyph(program_, character);
   return glyph && vertical_ ? vertical_->VerticalForm(character, glyph) : glyph;
 }
@@ -347,22 +358,19 @@ std::optional<FontCode> MadeFont::CodeOf(char32_t character, std::u16string_view
   return FontCode{cid, cid, 2};
 }
 
-// Many fonts draw signs for joiners and marks of direction, which no reader of the text is to see.
-size_t MadeFont::SkipLookless(std::u16string_view text, size_t place) const {
-  for (; IsIdentity() && place < text.size() && OnlySetsOthers(text[place]); place++) {
-    uint32_t const glyph = GlyphOfCharacter(text[place]);
-    if (glyph && !program_.AdvanceOf(glyph) && program_.OutlineOf(glyph).IsEmpty()) break;
-  }
+// What sets others goes with a letter beside it where the font has no empty glyph.
+size_t MadeFont::SkipGlyphless(std::u16string_view text, size_t place) const {
+  while (IsIdentity() && place < text.size() && OnlySetsOthers(text[place]) && !GlyphOfCharacter(text[place])) place++;
   return place;
 }
 
 std::optional<std::string> MadeFont::Encode(std::u16string_view text, size_t* firstMissing) const {
   std::string codes;
   for (size_t place = 0; place < text.size();) {
-    size_t const letter = SkipLookless(text, place);
+    size_t const letter = SkipGlyphless(text, place);
     if (letter == text.size()) break;  // there is nothing to be seen
     char32_t const character = CharacterAt(text, letter);
-    size_t const next = SkipLookless(text, letter + (character < 0x10000 ? 1 : 2));
+    size_t const next = SkipGlyphless(text, letter + (character < 0x10000 ? 1 : 2));
     std::optional<FontCode> const code = CodeOf(character, text.substr(place, next - place));
     if (!code) {
       if (firstMissing) *firstMissing = letter;

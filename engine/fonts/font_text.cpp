@@ -390,18 +390,18 @@ std::u16string Font::Body::FindTextOfGlyph(FontCode code, NamesOf list) {
   return IsTelling(found) ? found : std::u16string();
 }
 
-// Browsers and others say what single letters mean, but nothing of ligatures. Only for codes that text uses: looking at
-// all shapes of a font would take long.
+// Browsers, macOS and others say what single letters mean, but nothing of ligatures. Only for codes that text uses:
+// looking at all shapes of a font would take long.
 std::u16string_view Font::Body::FindJoinedLetters(FontCode code) {
-  bool const hasOutlines = font.kind_ == FontKind::Type3 || (font.kind_ == FontKind::Composite && code.size == 2);
-  bool const isLeftOut = hasOutlines && text->toUnicode && !text->ofCollection && !text->codesAreUtf16 &&
+  bool const hasUsualCodes = font.kind_ != FontKind::Composite || code.size == 2;
+  bool const isLeftOut = hasUsualCodes && text->toUnicode && !text->ofCollection && !text->codesAreUtf16 &&
                          !IsTelling(text->toUnicode->TextOf(code.value)) && !text->toUnicode->IsSilent(code.value) &&
                          !text->ofProgram.count(code.value);
-  if (!isLeftOut || (font.kind_ == FontKind::Composite && !EmbeddedProgram())) return {};
+  if (!isLeftOut || (font.kind_ != FontKind::Type3 && !EmbeddedProgram())) return {};
   auto const [known, isNew] = text->joined.try_emplace(code.value);
   if (!isNew) return known->second;
   bool const isNamed =
-      !(font.kind_ == FontKind::Type3 ? FindSimpleText(code) : FindTextOfGlyph(code, NamesOf::AllFonts)).empty();
+      !(font.kind_ == FontKind::Composite ? FindTextOfGlyph(code, NamesOf::AllFonts) : FindSimpleText(code)).empty();
   JoinedLetters::Shape const shape = isNamed ? JoinedLetters::Shape() : ShapeOf(code);
   if (!shape.outline) return {};
   if (!text->letters) {

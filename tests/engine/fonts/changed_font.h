@@ -49,6 +49,18 @@ class ChangedFont {
                  Spell(1, 2) + Spell(glyphs[0] + 1, 2) + Spell(0, 2));
   }
 
+  // Its codes count from the first one, and nothing tells what they mean, as in subsets that macOS makes.
+  void NumberGlyphs(char first, std::vector<uint32_t> const& glyphs) {
+    std::string table;
+    for (size_t const number : {0, 1, 1, 0, 0, 12}) table += Spell(number, 2);
+    for (size_t const number : {size_t{6}, 10 + 2 * glyphs.size(), size_t{0}, size_t(first), glyphs.size()}) {
+      table += Spell(number, 2);
+    }
+    for (uint32_t const glyph : glyphs) table += Spell(glyph, 2);
+    SetTable("cmap", "cmap", table);
+    bytes.replace(EntryOf("post"), 4, "none");
+  }
+
   void SetWeight(int weight) { bytes.replace(PlaceOf("OS/2") + 4, 2, Spell(size_t(weight), 2)); }
   void ForbidEmbedding() { bytes.replace(PlaceOf("OS/2") + 8, 2, Spell(2, 2)); }
 

@@ -12,6 +12,7 @@
 #include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "tests/engine/document_support.h"
+#include "tests/engine/fonts/changed_font.h"
 #include "tests/failing_memory.h"
 
 namespace {
@@ -291,6 +292,23 @@ TEST(Fonts, LigaturesWithoutTextMeanTheLettersThatTheyLookLike) {
     EXPECT_EQ(text, words) << known;
     EXPECT_EQ(Utf8(font->TextOf({80, 80, 2})), "") << "an \"m\"";
   }
+}
+
+// Nor does macOS, whose codes count the glyphs: "tt" may have that of an "8".
+TEST(Fonts, CodesOfLigaturesWithoutTextMeanTheLettersThatTheyLookLike) {
+  ChangedFont program("DejaVuSans.ttf");
+  program.NumberGlyphs('4', {73, 76, 79, 87, 5041, 5042, 5044, 80});  // "f", "i", "l", "t", "ff", "fi", "ffi", "m"
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog>>",
+               "<</Subtype/TrueType/ToUnicode 4 0 R/FontDescriptor<</Flags 4/FontFile2 3 0 R>>/FirstChar 52"
+               "/Widths[352 278 278 392 690 630 967 974]>>",
+               Stream(program.bytes),
+               Stream("1 begincodespacerange <00> <FF> endcodespacerange 4 beginbfchar <34> <0066> <35> <0069> "
+                      "<36> <006C> <37> <0074> endbfchar")}));
+  Ref<Font> const font = Font::Of(document.Object(2));
+  std::string text;
+  for (uint32_t code = '4'; code < '<'; code++) text += Utf8(font->TextOf({code, code, 1})) + " ";
+  EXPECT_EQ(text, "f i l t ff fi ffi ; ");
 }
 
 // Others make pictures of all glyphs, in fonts of 256 each that bear one name.

@@ -1,4 +1,8 @@
 // Name trees and number trees.
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
 #include "engine/api/raruziv_trees.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
@@ -51,6 +55,81 @@ CoreNameTree CreateDocumentTree(Document& document, Atom name) {
   return {tree};
 }
 
+// What callers take out of the list of attachments. It leaves the files that belong to the document as a whole, too, or
+// programs that read invoices would go on finding the old one. That waits for the save: an attachment may get another
+// name.
+class RemovedAttachments : public DocumentPart {
+ public:
+  explicit RemovedAttachments(Document& document) : document_(document) {}
+
+  static bool IsIn(QorObj tree) {
+    Document* const document = Document::Find(tree);
+    return document && AreEqual(tree, ListIn(*document));
+  }
+
+  void Add(QorObj specification) {
+    if (QorObj const data = DataOf(specification); !IsNull(data)) removed_.insert(data.value);
+  }
+  void AddAll() {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    QorObj const list = ListIn(document_);
+    if (!IsDictionary(list)) return;
+    for (NameTree::Entry const& entry : NameTree(list).Entries()) Add(entry.value);
+  }
+
+  void Settle(Purpose purpose, SaveFlags) override {
+    if (purpose == Purpose::Reading) return;
+    if (!removed_.empty()) Separate();
+    if (purpose == Purpose::Saving && !separated_.empty()) DestroyUnused();
+  }
+
+ private:
+  static QorObj ListIn(Document& document) { return GetEntry(NameDictionary(document), Names::EmbeddedFiles); }
+  void Separate() {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    std::unordered_set<uint64_t> gone = std::exchange(removed_, {});
+    if (QorObj const list = ListIn(document_); IsDictionary(list)) {
+      for (NameTree::Entry const& entry : NameTree(list).Entries()) gone.erase(DataOf(entry.value).value);
+    }
+    QorObj const associated = GetEntry(document_.Store().Catalog(), Names::AF);
+    for (int32_t i = CountItems(associated); i-- > 0;) {
+      QorObj const specification = GetItem(associated, i);
+      if (!gone.count(DataOf(specification).value)) continue;
+      if (IsIndirect(specification)) separated_.push_back(specification);
+      RemoveItem(associated, i);
+    }
+  }
+
+  // Archives must not have files that belong to nothing, which stay where changes are appended. Notes may show them.
+  void DestroyUnused() {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    std::unordered_set<uint64_t> used;
+    std::vector<QorObj> waiting{document_.Store().Catalog()};
+    while (!waiting.empty()) {
+      QorObj const object = waiting.back();
+      waiting.pop_back();
+      if (!used.insert(object.value).second) continue;
+      EnumerateEntries(object, [&waiting](QorObj, QorObj value) {
+        if (IsArray(value) || IsDictionary(value) || TypeOf(value) == ObjectType::Stream) waiting.push_back(value);
+        return true;
+      });
+    }
+    for (QorObj const one : std::exchange(separated_, {})) {
+      if (!used.count(one.value)) Destroy(one);
+    }
+  }
+
+  static QorObj DataOf(QorObj specification) { return GetEntry(GetEntry(specification, Names::EF), Names::F); }
+
+  Document& document_;
+  std::unordered_set<uint64_t> removed_;  // their data, which two specifications may share
+  std::vector<QorObj> separated_;         // specifications that belonged to the document until now
+};
+
+void BeforeChange(CoreNameTree tree, std::string_view key) {
+  if (RemovedAttachments::IsIn(tree)) Document::Of(tree).Part<RemovedAttachments>().Add(NameTree(tree).Find(key));
+}
+
 }  // namespace
 
 void FillTreeSlots() {
@@ -62,15 +141,23 @@ void FillTreeSlots() {
   Fill(RARuziv::GetDocumentNameTree, [](CoreDoc doc, Atom name) { return FindDocumentTree(Document::Of(doc), name); });
   Fill(RARuziv::CreateDocumentNameTree,
        [](CoreDoc doc, Atom name) { return CreateDocumentTree(Document::Of(doc), name); });
-  Fill(RARuziv::RemoveDocumentNameTree,
-       [](CoreDoc doc, Atom name) { RemoveEntry(NameDictionary(Document::Of(doc)), name); });
+  Fill(RARuziv::RemoveDocumentNameTree, [](CoreDoc doc, Atom name) {
+    Document& document = Document::Of(doc);
+    if (name == Names::EmbeddedFiles) document.Part<RemovedAttachments>().AddAll();
+    RemoveEntry(NameDictionary(document), name);
+  });
 
   Fill(RARuziv::GetName, [](CoreNameTree tree, char const* key, int32_t length, QorObj* value) {
     return Find<NameTree>(tree, Bytes(key, length), value);
   });
-  Fill(RARuziv::PutName, [](CoreNameTree tree, QorObj key, QorObj value) { NameTree(tree).Put(key, value); });
-  Fill(RARuziv::RemoveName,
-       [](CoreNameTree tree, char const* key, int32_t length) { NameTree(tree).Remove(Bytes(key, length)); });
+  Fill(RARuziv::PutName, [](CoreNameTree tree, QorObj key, QorObj value) {
+    BeforeChange(tree, GetString(key));
+    NameTree(tree).Put(key, value);
+  });
+  Fill(RARuziv::RemoveName, [](CoreNameTree tree, char const* key, int32_t length) {
+    BeforeChange(tree, Bytes(key, length));
+    NameTree(tree).Remove(Bytes(key, length));
+  });
   Fill(RARuziv::EnumNames, [](CoreNameTree tree, CoreEntryProc procedure, void* data) {
     if (!procedure) Fail(EngineError::BadArgument);
     return Bool16(NameTree(tree).Enumerate([&](QorObj key, QorObj value) { return procedure(key, value, data) != 0; }));

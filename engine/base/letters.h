@@ -14,3 +14,11 @@ inline bool IsLetter(char32_t character) {
 }
 inline bool IsSmallLetter(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_LL; }
 inline bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
+
+// The letter that a letter and a mark are together, such as "é"; 0 when there is none.
+inline char32_t Composed(char32_t letter, char32_t mark) {
+  utf8proc_int32_t characters[3] = {static_cast<utf8proc_int32_t>(letter), static_cast<utf8proc_int32_t>(mark)};
+  utf8proc_ssize_t const count =
+      utf8proc_normalize_utf32(characters, 2, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
+  return count == 1 ? static_cast<char32_t>(characters[0]) : 0;
+}

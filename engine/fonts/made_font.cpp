@@ -12,6 +12,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/text.h"
@@ -209,6 +210,7 @@ class MadeFont final : public Font {
         lookAlike_(IsVertical() || IsToBeEmbedded() ? nullptr : SystemFont::LookAlike(plan_.name)) {}
   // The code that shows a character and, with an Identity map, stands for the text.
   std::optional<FontCode> CodeOf(char32_t character, std::u16string_view text) const;
+  size_t SkipAccents(std::u16string_view text, size_t place, char32_t& letter) const;
   size_t SkipGlyphless(std::u16string_view text, size_t place) const;
   uint32_t GlyphOfCharacter(char32_t character) const;
   // What a code of an Identity map or a simple font shows and says. Documents that know nothing of each other share the
@@ -358,6 +360,24 @@ std::optional<FontCode> MadeFont::CodeOf(char32_t character, std::u16string_view
   return FontCode{cid, cid, 2};
 }
 
+// Accents that are written behind their letter become part of it, since most fonts would draw them beside it. Not so in
+// text from right to left: it comes as it is seen, where they stand before their letter.
+size_t MadeFont::SkipAccents(std::u16string_view text, size_t place, char32_t& letter) const {
+  auto const isAccent = [](char16_t unit) {
+    bool const isRightToLeft = unit >= 0x590 && unit < 0x900;
+    return !isRightToLeft && CategoryOf(unit) == UTF8PROC_CATEGORY_MN;
+  };
+  char32_t whole = letter;
+  for (size_t i = place; IsIdentity() && i < text.size() && isAccent(text[i]);) {
+    whole = Composed(whole, text[i++]);
+    if (!whole) break;
+    if (!GlyphOfCharacter(whole)) continue;
+    letter = whole;
+    place = i;
+  }
+  return place;
+}
+
 // What sets others goes with a letter beside it where the font has no empty glyph.
 size_t MadeFont::SkipGlyphless(std::u16string_view text, size_t place) const {
   while (IsIdentity() && place < text.size() && OnlySetsOthers(text[place]) && !GlyphOfCharacter(text[place])) place++;
@@ -369,8 +389,9 @@ std::optional<std::string> MadeFont::Encode(std::u16string_view text, size_t* fi
   for (size_t place = 0; place < text.size();) {
     size_t const letter = SkipGlyphless(text, place);
     if (letter == text.size()) break;  // there is nothing to be seen
-    char32_t const character = CharacterAt(text, letter);
-    size_t const next = SkipGlyphless(text, letter + (character < 0x10000 ? 1 : 2));
+    char32_t character = CharacterAt(text, letter);
+    size_t const end = SkipAccents(text, letter + (character < 0x10000 ? 1 : 2), character);
+    size_t const next = SkipGlyphless(text, end);
     std::optional<FontCode> const code = CodeOf(character, text.substr(place, next - place));
     if (!code) {
       if (firstMissing) *firstMissing = letter;

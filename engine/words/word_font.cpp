@@ -1,4 +1,5 @@
 #include "engine/words/word_font.h"
+#include "engine/base/letters.h"
 
 #include <utf8proc.h>
 
@@ -32,11 +33,7 @@ char32_t Accented(char32_t letter, char32_t mark) {
   if (letter == kDotlessJ) letter = 'j';
   if (mark == kStroke && (letter == 'L' || letter == 'l')) return letter == 'L' ? U'Ł' : U'ł';
   Accent const* const accent = FindAccent(mark);
-  utf8proc_int32_t characters[3] = {static_cast<utf8proc_int32_t>(letter),
-                                    static_cast<utf8proc_int32_t>(accent ? accent->mark : mark)};
-  utf8proc_ssize_t const count =
-      utf8proc_normalize_utf32(characters, 2, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
-  return count == 1 ? static_cast<char32_t>(characters[0]) : 0;
+  return Composed(letter, accent ? accent->mark : mark);
 }
 
 CharacterKind KindOf(char32_t character) {

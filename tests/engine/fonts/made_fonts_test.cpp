@@ -140,20 +140,32 @@ TEST(MadeFonts, TellWhatTheyLack) {
   EXPECT_FAILS(CannotEmbed, CheckRights(*make(forbidden)));
 }
 
-TEST(MadeFonts, DrawNothingForJoinersAndMarksOfDirection) {
-  for (char const* const name : {"Liberation Sans", "Liberation Mono", "DejaVu Sans"}) {
-    Ref<Font> const font = FontsOf({{name, "Identity-H", ""}})[0];
-    std::u16string const text = u"\u200Fa\u2060\u200Eb\u200C";
-    std::string const codes = font->Encode(text).value_or("");
+TEST(MadeFonts, DrawLettersWithTheirAccentsAndNothingForWhatSetsThem) {
+  constexpr char16_t kMarks[] = u"\u200Fa\u2060\u200Eb\u200C";
+  struct {
+    char const* font;
+    std::u16string text, drawn;
+  } const kCases[] = {
+      {"Liberation Sans", kMarks, u"ab"},
+      {"Liberation Mono", kMarks, u"ab"},
+      {"DejaVu Sans", kMarks, u"ab"},
+      {"Liberation Sans", u"\u202A", u""},
+      {"Liberation Sans", u"Mu\u0308ller-Vie\u0323\u0302t", u"M\u00FCller-Vi\u1EC7t"},
+      {"Liberation Sans", u"x\u0301", u"x\u0301"},
+      {"DejaVu Sans", u"\u0648\u0654\u0627", u"\u0648\u0654\u0627"},
+  };
+  for (auto const& one : kCases) {
+    Ref<Font> const font = FontsOf({{one.font, "Identity-H", ""}})[0];
+    std::optional<std::string> const codes = font->Encode(one.text);
+    ASSERT_TRUE(codes) << one.font;
     std::u16string said, drawn;
-    for (std::string_view rest = codes; !rest.empty();) {
+    for (std::string_view rest = *codes; !rest.empty();) {
       FontCode const code = font->Next(rest);
       said += font->TextOf(code);
       if (font->OutlineOf(font->GlyphOf(code))) drawn += font->Program()->CharacterOfGlyph(font->GlyphOf(code));
     }
-    EXPECT_EQ(text, said) << name;
-    EXPECT_EQ(u"ab", drawn) << name;
-    EXPECT_TRUE(font->Encode(u"\u202A")) << name;
+    EXPECT_EQ(one.text, said) << one.font;
+    EXPECT_EQ(one.drawn, drawn) << one.font;
   }
 }
 

@@ -19,6 +19,14 @@ struct Releaser {
   void operator()(Document* document) const { document->Release(); }
 };
 
+bool HasAny(Pages& pages, ObjectStore& store) {
+  Tolerance const tolerance(store, Damage::Accept);
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    if (!IsLost(pages.At(i))) return true;
+  }
+  return false;
+}
+
 CoreDoc Open(DocumentFile source, CoreCallback authorize, void* data, bool repair) {
   std::unique_ptr<Document, Releaser> document(
       &Document::Open(std::move(source), repair ? Damage::Repair : Damage::Refuse));
@@ -36,7 +44,7 @@ CoreDoc Open(DocumentFile source, CoreCallback authorize, void* data, bool repai
   }
   QorObj const catalog = store.Catalog();
   if (!IsDictionary(catalog)) Fail(EngineError::Damaged);
-  if (store.HasLostPages() && !document->Part<Pages>().Count()) {  // it would be saved as an empty one
+  if (store.HasLostPages() && !HasAny(document->Part<Pages>(), store)) {  // it would be saved as an empty one
     Fail(EngineError::Damaged, "No pages can be found in it.");
   }
   QorObj const form = GetEntry(catalog, Names::AcroForm);

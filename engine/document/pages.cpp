@@ -406,6 +406,8 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
     if (meant[i]) index = IndexOf(meant[i], index);
   }
   if (isInOrder_) return;
+  // The pages were searched for where their list is lost. In a file that was cut off, others may be so, too.
+  if (store_.Facts().isCutOff) IsNull(GetEntry(store_.Catalog(), Names::Pages));
   QorDoc const store = store_.Handle();
   std::unordered_set<uint64_t> lost;  // they stay as they are: others may be able to read them
   for (QorObj const page : pages_) {

@@ -35,7 +35,7 @@ struct Import::State {
   ImportMap& map;
   std::unordered_map<EntryId, EntryId> mapped = {};  // kNoEntry: becomes null
   std::unordered_set<uint64_t> const* leftOut = nullptr;
-  bool leavesAnnotations = false;
+  bool leavesAnnotations = false, missesLost = false;
   std::unordered_map<Node const*, std::unordered_set<Atom>> taken = {};  // of dictionaries that come in part
   std::unordered_map<EntryId, EntryId> parted = {};  // objects that have such, with their copies; kNoEntry: none yet
   bool isPrepared = false;
@@ -113,6 +113,11 @@ struct Import::State {
 
   // ---- Copying ------------------------------------------------------------------------------------------------------
 
+  bool IsNothing(Value value, EntryId from) const {
+    if (value.IsNull() && missesLost) source.MissLost(from);
+    return value.IsNull();
+  }
+
   static bool IsAnnotation(StoreBody& body, Value value) {
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return false;
@@ -178,7 +183,7 @@ struct Import::State {
       if (EntryId const own = OwnLayer(*came, from); own != kNoEntry) return Value::Reference(own);
     }
     Value const value = source.Read(from);
-    if (value.IsNull()) return {};
+    if (IsNothing(value, from)) return {};
     if (source.IsPage(value) || (leavesAnnotations && IsAnnotation(source, value))) {
       refersToPages = true;
       return {};
@@ -296,6 +301,7 @@ void Import::Map(QorObj source, QorObj target) {
 void Import::LeaveOut(std::unordered_set<uint64_t> const& objects) { state_->leftOut = &objects; }
 
 void Import::LeaveOutAnnotations() { state_->leavesAnnotations = true; }
+void Import::MissWhatIsLost() { state_->missesLost = true; }
 
 bool Import::TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys) {
   objects::Found const found = objects::Resolve(dictionary);
@@ -315,7 +321,7 @@ void Import::TakeAnew(QorObj container) {
 
 QorObj Import::Copy(QorObj object, Indirect indirect) {
   objects::Found const found = objects::Resolve(object);
-  if (found.value.IsNull()) return {};
+  if (state_->IsNothing(found.value, found.entry)) return {};
   if (found.body != &state_->source) Fail(EngineError::BadArgument);
   State& state = *state_;
   return state.Do([&] {
@@ -333,7 +339,7 @@ QorObj Import::Copy(QorObj object, Indirect indirect) {
 
 QorObj Import::Bring(QorObj object) {
   objects::Found const found = objects::Resolve(object);
-  if (found.value.IsNull()) return {};
+  if (state_->IsNothing(found.value, found.entry)) return {};
   if (found.body != &state_->source) Fail(EngineError::BadArgument);
   State& state = *state_;
   return state.Do([&] {

@@ -276,7 +276,7 @@ bool IsLost(QorObj object) {
   if (entry == kNoEntry) return false;
   // One that was in the file's lists, and that a repair has looked for in vain, is in use no more.
   objects::Entry const& found = body->entries[entry];
-  return found.IsInUse() ? !found.isRead : found.IsMissing() && found.wasSaved;
+  return found.IsInUse() ? !found.isRead : body->IsLost(entry);
 }
 
 bool GetBoolean(QorObj object) {

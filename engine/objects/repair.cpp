@@ -214,6 +214,38 @@ ObjectStreams::Stream const* FindStream(StoreBody& body, uint32_t number) {
   return stream;
 }
 
+// Whether the end of an object stream has been lost in the middle of its last object, or before it.
+bool IsCutOff(StoreBody& body, std::string_view text) {
+  size_t position = 0;
+  Value value;
+  bool const isWhole = body.parser.Parse(text, position, {}, value) == Parser::Outcome::Good;
+  if (isWhole) body.parser.Discard(value);
+  return !isWhole;
+}
+
+// Whether the file was cut off, as uploads are: then its last object may lack its end.
+void NoteEnd(StoreBody& body, Findings const& found) {
+  uint64_t const last = found.objects.empty() ? 0 : found.objects.back().position;
+  body.facts.isCutOff = !found.objects.empty() && (found.trailers.empty() || found.trailers.back() < last);
+  if (!body.facts.isCutOff || body.FindEndWord(last) < body.file->Size()) return;
+  EntryId const id = body.entries.Find(found.objects.back().number);
+  Entry& entry = body.entries[id];
+  if (entry.state != Entry::State::InFile || entry.position != last) return;
+  StoreBody::Header header;
+  Value value;
+  bool isStream = false;
+  Attempt([&] {
+    if (body.ParseObjectAt(last, header, value) != StoreBody::Outcome::Good) return;
+    isStream = value.AsNode() && value.AsNode()->kind == Node::Kind::Stream;
+    body.parser.Discard(value);
+  });
+  if (isStream) {
+    body.found.cutOff = id;  // its data may still serve
+  } else {
+    entry.state = Entry::State::Unknown;
+  }
+}
+
 void NoteLock(StoreBody& body, Findings const& found) {
   constexpr int kEnough = 3;
   body.found.lock = found.lock;
@@ -279,6 +311,7 @@ bool Repair(StoreBody& body) {
     }
   }
   body.found.lacksTrailer = !hasTrailer;
+  NoteEnd(body, found);
   NoteLock(body, found);
   return true;
 }
@@ -322,12 +355,16 @@ void FinishRepair(StoreBody& body) {
       Entry& entry = body.entries[packed];
       bool const isNewer = entry.state == Entry::State::InFile && entry.position > *position;
       if (entry.isRead || isNewer || !body.found.lists.Allow(packed, *position)) continue;
+      std::string_view const text(stream->text.data() + stream->objects[index].position,
+                                  stream->objects[index].end - stream->objects[index].position);
+      if (stream->objects[index].end == stream->text.size() && IsCutOff(body, text)) {
+        entry.wasSaved = true;  // and lost
+        continue;
+      }
       entry.state = Entry::State::InObjectStream;
       entry.stream = number;
       entry.index = index;
       entry.generation = 0;
-      std::string_view const text(stream->text.data() + stream->objects[index].position,
-                                  stream->objects[index].end - stream->objects[index].position);
       if (text.find("/Catalog") != std::string_view::npos) body.found.catalogs.push_back(object);
     }
   }

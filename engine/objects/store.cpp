@@ -29,6 +29,7 @@ void FinishOpening(StoreBody& body) {
   if (body.facts.wasRepaired) objects::FinishRepair(body);
   if (objects::HasCatalog(body)) {
     // So that no new object takes the number of one that the cross-reference data leave out.
+    Tolerance const tolerance(body, Damage::Accept);
     if (body.pagesEntry != kNoEntry) body.IsThere(body.pagesEntry);
     return;
   }
@@ -122,9 +123,9 @@ QorObj ObjectStore::Catalog() {
 }
 
 bool ObjectStore::HasLostPages() {
+  Tolerance const tolerance(*this, Damage::Accept);
   if (body_->pagesEntry != kNoEntry && !body_->IsThere(body_->pagesEntry)) return true;
   if (!body_->facts.wasRepaired) return false;
-  Tolerance const tolerance(*this, Damage::Accept);
   QorObj const pages = GetEntry(GetEntry(Catalog(), Names::Pages), Names::Kids);
   return IsArray(pages) && CountItems(pages) > 0;
 }

@@ -40,6 +40,7 @@ struct FileFacts {
   bool hasReferenceStream = false;  // the newest cross-reference data are a stream
   bool isLinearized = false;
   bool isAppendedTo = false;  // the file was changed by appending
+  bool isCutOff = false;      // its end is missing, and with it what nobody can name
   bool wasRepaired = false;   // its cross-reference data were missing or wrong
   bool lacksChanges = false;  // its last save was cut off, and the state before it is read
   uint64_t size = 0;

@@ -27,6 +27,8 @@ using objects::Value;
 namespace {
 
 constexpr size_t kFirstView = 2048;
+constexpr char kIsLost[] = " is lost.", kIsCutOff[] = " has lost the end of its data.",
+               kSuppressErrors[] = " With SuppressErrors the rest can be read.";
 
 // It comes back after a billion stores.
 uint32_t NewStoreNumber() {
@@ -160,13 +162,14 @@ void StoreBody::MendReferences() {
 
 bool StoreBody::IsThere(EntryId id) {
   entries.Ask(id);
+  if (id == found.cutOff && entries[id].IsFromFile()) MeetDamage(Damage::Accept, NameOf(id) + kIsCutOff);
   if (!entries[id].IsMissing() || !file || IsLocked()) return entries[id].IsInUse();
-  bool isLost = entries[id].wasSaved;  // the search for a repair has not found it
+  bool isLost = IsLost(id);
   if (!facts.wasRepaired && !entries[id].isChecked) {
     isLost = objects::IsLost(*this, id);
     if (isLost && objects::RepairAll(*this)) return IsThere(id);
   }
-  if (isLost) MeetDamage(Damage::Accept, NameOf(id) + " is lost.");
+  if (isLost) MeetDamage(Damage::Accept, NameOf(id) + kIsLost);
   entries[id].isChecked = true;
   return false;
 }
@@ -299,8 +302,13 @@ void StoreBody::Record(EngineError error, std::string text) {
 void StoreBody::MeetDamage(Damage needed, std::string text) {
   if (recorded_.insert(text).second) Record(EngineError::Damaged, text);
   if (Leniency() >= needed) return;
-  if (Leniency() == Damage::Repair) text += " With SuppressErrors the rest can be read.";
+  if (Leniency() == Damage::Repair) text += kSuppressErrors;
   Fail(EngineError::Damaged, std::move(text));
+}
+
+void StoreBody::MissLost(EntryId id) {
+  if (id == kNoEntry || damage == Damage::Accept || !(IsLost(id) || id == found.cutOff)) return;
+  Fail(EngineError::Damaged, NameOf(id) + (IsLost(id) ? kIsLost : kIsCutOff) + kSuppressErrors);
 }
 
 // ---- The end of a stream's data -------------------------------------------------------------------------------------
@@ -343,7 +351,6 @@ uint64_t StoreBody::FindEndOfStream(uint64_t position) {
   return end - hasLineEnd - position;
 }
 
-// The next "endstream" or "endobj", or the end of the file.
 uint64_t StoreBody::FindEndWord(uint64_t position) {
   constexpr size_t kLongestWord = 16;
   uint64_t const size = file->Size();

@@ -120,6 +120,7 @@ class ObjectStore::Body {
   uint64_t SizeInFile(objects::StreamNode const& stream);
   bool IsEndOfStream(uint64_t position);
   uint64_t FindEndOfStream(uint64_t position);  // the data's size
+  uint64_t FindEndWord(uint64_t position);      // the next "endstream" or "endobj", or the end of the file
   // Counts bytes that were read in vain; false when there were too many. A hostile file could ask for a long search
   // with every object.
   bool MaySearch(uint64_t bytes);
@@ -129,6 +130,13 @@ class ObjectStore::Body {
   void Record(EngineError error, std::string text);
   // Records it once, and raises when reading is less lenient than `needed`.
   void MeetDamage(Damage needed, std::string text);
+  // Whether a repair has looked for it in vain, which saw it in lists, or no end of the file.
+  bool IsLost(EntryId id) const {
+    objects::Entry const& entry = entries[id];
+    return entry.IsMissing() && (entry.wasSaved || (facts.isCutOff && !entry.wasFreed));
+  }
+  // For those who hand on what is there, however leniently they read it.
+  void MissLost(EntryId id);
   void MendReferences();  // if what was read of the cross-reference data proved to be damaged
   // Whether a reference to the entry leads to an object. Makes sure that the file has none before it says no; then what
   // was viewed of the file is gone.
@@ -222,6 +230,7 @@ class ObjectStore::Body {
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;
     bool lacksTrailer = false;
+    EntryId cutOff = kNoEntry;                  // a stream that the file was cut off in
     uint32_t lock = 0;                          // the encryption dictionary, if no trailer leads to it
     bool isEncrypted = false;                   // as far as the data show
     std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked
@@ -257,7 +266,6 @@ class ObjectStore::Body {
   bool ReadOnce(EntryId id);
   bool IsNeeded(EntryId id) const;
   Outcome ParseInObjectStream(EntryId id, objects::Value& value);
-  uint64_t FindEndWord(uint64_t position);
   Outcome Parse(std::string_view text, size_t& position, objects::Parser::Rules rules, objects::Value& value,
                 bool& isTooShort);
   objects::Value Transfer(Body& target, objects::Value value, bool withHandles);

@@ -34,8 +34,9 @@ bool StoreBody::ReadRaw(EntryId id, RawObject& raw) {
       wasSearched = true;
       IsThere(target);
     }
-    bool const isThere = entries[target].IsInUse() && entries[target].generation == mark.generation;
-    mark.target = isThere ? target : kNoEntry;
+    Entry const& entry = entries[target];
+    bool const isThere = entry.IsInUse() && entry.generation == mark.generation;
+    mark.target = isThere || IsLost(target) ? target : kNoEntry;  // savers ask again, and refuse to go on without it
   }
   return wasSearched ? ReadRaw(id, raw) : true;
 }

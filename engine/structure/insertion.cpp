@@ -58,6 +58,7 @@ class Copying {
     if (!copies_) return;
     import_.emplace(source.Store(), target.Store());
     import_->LeaveOutAnnotations();
+    import_->MissWhatIsLost();
     isInSet_ = true;
   }
 

@@ -214,6 +214,16 @@ TEST(Repair, ReadsObjectStreamsWithoutTheirList) {
   EXPECT_EQ("<</Kids[]/Count 0>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
 }
 
+// As uploads lack their last bytes. Both fonts are gone, one of them in part.
+TEST(Repair, SavingMissesWhatWasCutOffAnObjectStream) {
+  auto const store = OpenPdf(
+      "%PDF-1.5\n5 0 obj<</Type/ObjStm/N 4/First 19/Length 99>>stream\n"
+      "1 0 2 49 3 69 4 99 <</Type/Catalog/Pages 2 0 R/Fonts[3 0 R 4 0 R]>> <</Kids[]/Count 0>> <</Type/Font/Name");
+  EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+  store->SuppressErrors(true);
+  WriteWhole(*store, *FileOf(""), {});
+}
+
 TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
   std::string const file =
       "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages<<>>/All[2 0 R 3 0 R 4 0 R]>>endobj\n2 0 obj(two)endobj\n"

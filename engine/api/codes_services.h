@@ -91,7 +91,7 @@ enum class OptimizerOption : int32_t {
   SubsetFonts = 4,        // leaves out characters that no page shows; on at first
   Linearize = 5,          // orders the file so that its first page shows before the rest has arrived; off at first
   DropThumbnails = 6,     // leaves out small images of the pages; off at first
-  DropMetadata = 7,       // leaves out title, author, dates and all else that the file says of itself; off at first
+  DropMetadata = 7,       // leaves out title, author and dates, of its pictures and parts, too; off at first
 };
 
 template <>

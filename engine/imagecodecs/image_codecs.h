@@ -58,6 +58,9 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target);
 // The very same picture in fewer bytes. Raises for damaged data, and for very large pictures. On any thread.
 std::string RepackJpeg(std::string_view data);
 
+// Without comments, Exif and the like, which say who took it, where and when. All else stays as it is.
+std::string DropJpegNotes(std::string_view data);
+
 // Whether all of it is there.
 PictureState CheckJpeg(std::string_view data);            // jpeg_check.cpp
 PictureState CheckJpegByDecoding(std::string_view data);  // of any kind; raises for what makes no picture at all

@@ -526,3 +526,21 @@ std::string MendJpeg(std::string_view data, PictureState& state) {
   state = std::max(state, old.Calls().State());
   return Recode(old, blocks, false);
 }
+
+std::string DropJpegNotes(std::string_view data) {
+  constexpr int kScan = 0xDA;
+  std::string kept(data.substr(0, 2));
+  size_t at = kept.size();
+  while (at + 4 <= data.size() && data[at] == '\xFF' && uint8_t(data[at + 1]) != kScan) {
+    int const marker = uint8_t(data[at + 1]);
+    size_t const length = uint8_t(data[at + 2]) * size_t{256} + uint8_t(data[at + 3]);
+    bool const isFilling = marker == 0xFF;
+    std::string_view const segment = data.substr(at, isFilling ? 1 : 2 + length);
+    bool const mayTell = marker == JPEG_COM || (marker >= JPEG_APP0 && marker < JPEG_APP0 + 16);
+    std::string_view const content = segment.substr(std::min<size_t>(segment.size(), 4));
+    if (!mayTell || DescribesData({marker, std::string(content)}) || StartsWith(content, "ICC_PROFILE"))
+      kept += segment;
+    at += segment.size();
+  }
+  return kept.append(data.substr(at));
+}

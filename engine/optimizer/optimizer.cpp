@@ -45,15 +45,51 @@ bool DropThumbnails(Document& copy) {
   return hadOne;
 }
 
+// Also of files that this one was put together from: their titles, authors and dates stay beside their pages and tags.
+bool IsInformation(QorObj object) {
+  if (!IsDictionary(object) || HasEntry(object, Names::Type) || HasEntry(object, Names::Subtype)) return false;
+  Atom const makers[] = {Names::Author, Names::Creator, Names::Producer};
+  return std::any_of(std::begin(makers), std::end(makers),
+                     [object](Atom key) { return TypeOf(GetEntry(object, key)) == ObjectType::String; });
+}
+
+// Looks through all that lies in one indirect object.
+bool DropMetadataIn(QorObj object) {
+  static std::vector<Atom> const anywhere = {Names::Metadata, Names::PieceInfo, MakeAtom("LastModified"),
+                                             MakeAtom("SpiderInfo"), MakeAtom("PTEX.FileName")};
+  static std::vector<Atom> const information = {Names::Title,   Names::Author,   Names::Subject,      Names::Keywords,
+                                                Names::Creator, Names::Producer, Names::CreationDate, Names::ModDate};
+  bool hadOne = false;
+  std::vector<QorObj> open = {object};
+  auto const remove = [&](QorObj from, std::vector<Atom> const& keys) {
+    for (Atom const key : keys) {
+      if (!HasEntry(from, key)) continue;
+      RemoveEntry(from, key);
+      hadOne = true;
+    }
+  };
+  while (!open.empty()) {
+    QorObj const next = open.back();
+    open.pop_back();
+    if (!IsArray(next)) remove(next, anywhere);
+    if (IsInformation(next)) remove(next, information);
+    EnumerateEntries(next, [&](QorObj, QorObj value) {
+      if ((IsArray(value) || IsDictionary(value)) && !IsIndirect(value)) open.push_back(value);
+      return true;
+    });
+  }
+  return hadOne;
+}
+
 bool DropMetadata(Document& copy) {
   bool hadOne = HasEntry(copy.Store().Trailer(), Names::Info);
   RemoveEntry(copy.Store().Trailer(), Names::Info);
   for (QorObj const object : copy.Store().IndirectObjects()) {
-    if (!IsReadable(object) || !HasEntry(object, Names::Metadata)) continue;
-    RemoveEntry(object, Names::Metadata);
-    hadOne = true;
+    ObjectType const type = IsReadable(object) ? TypeOf(object) : ObjectType::Null;
+    bool const hasEntries = type == ObjectType::Array || type == ObjectType::Dictionary || type == ObjectType::Stream;
+    if (hasEntries) hadOne |= DropMetadataIn(object);
   }
-  return hadOne;
+  return DropPictureNotes(copy) || hadOne;
 }
 
 // Which know neither object streams nor JPEG 2000.

@@ -197,3 +197,24 @@ void PackStreams(Document& document, std::function<void(double share)> const& pr
     waiting = 0;
   }
 }
+
+bool DropPictureNotes(Document& document) {
+  ObjectStore& store = document.Store();
+  bool hadOne = false;
+  for (QorObj const object : store.IndirectObjects()) {
+    if (!IsReadable(object) || TypeOf(object) != ObjectType::Stream) continue;
+    QorObj const filter = GetEntry(object, Names::Filter);
+    if (GetName(FilterAt(filter, CountFilters(filter) - 1)) != Names::DCTDecode) continue;
+    Attempt([&] {
+      std::optional<Job> job = JobFor(store, object);
+      if (!job || !job->isJpeg) return;
+      std::string rest = DropJpegNotes(job->data);
+      if (rest.size() == job->data.size()) return;
+      job->data = std::move(rest);
+      job->oldSize = UINT64_MAX;
+      Store(*job);
+      hadOne = true;
+    });
+  }
+  return hadOne;
+}

@@ -231,6 +231,40 @@ TEST(Optimizer, DropsWhatDoesNotShowOnlyWhenToldSo) {
   }
 }
 
+// Whoever joins files, or places pictures and pages in others, leaves there who made them.
+TEST(Optimizer, DropsWhoMadeThePartsWithTheMetadata) {
+  std::string const image = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/DCTDecode";
+  std::string const profile = "\xFF\xE2" + std::string(
+                                               "\0\x0E"
+                                               "ICC_PROFILE\1",
+                                               14),
+                    data = "\xFF\xDA the very data";
+  std::string const notes = "\xFF\xE1" +
+                            std::string(
+                                "\0\x0C"
+                                "Exif Jane",
+                                11) +
+                            "x\xFF\xFE" + std::string("\0\6Jane", 6);
+  std::vector<std::string> objects = PageWith(
+      "/PieceInfo<</Own<</LastModified(D:2026 Jane)/Private(Jane)>>>>/Resources<</XObject<</F 5 0 R/I 6 0 R>>>>",
+      "/StructTreeRoot<</K<</S/Document/Info<</Author(Jane)/CreationDate(D:2026)>>>>>>", "/F Do /I Do");
+  objects.push_back(Stream("0 0 1 1 re f",
+                           "/Subtype/Form/BBox[0 0 9 9]/PTEX.FileName(/home/Jane/a.pdf)"
+                           "/PTEX.InfoDict 7 0 R"));
+  objects.push_back(Stream("\xFF\xD8" + notes + profile + data, image));
+  objects.push_back("<</Title(By Jane)/Producer(Press)>>");
+  OptimizerSettings settings;
+  for (OptimizerOption const option : {OptimizerOption::ObjectStreams, OptimizerOption::CompressStreams}) {
+    settings.Set(option, false);
+  }
+  std::string const pdf = MakePdf(objects);
+  EXPECT_NE(Optimized(pdf, settings).find("Jane"), std::string::npos);
+  settings.Set(OptimizerOption::DropMetadata, true);
+  std::string const small = Optimized(pdf, settings);
+  for (char const* secret : {"Jane", "D:2026", "Press"}) EXPECT_EQ(small.find(secret), std::string::npos) << secret;
+  EXPECT_NE(small.find("\xFF\xD8" + profile + data), std::string::npos);
+}
+
 // They know no object streams, and want lists of the glyphs in fonts that are cut.
 TEST(Optimizer, DropsMovesOfPagesThatComeToNothing) {
   struct {

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <tuple>
 
+#include "engine/base/letters.h"
 #include "engine/words/marks.h"
 
 namespace {
@@ -39,6 +40,13 @@ bool GoesOn(Glyph const& last, Glyph const& next) {
   return MiddleOf(next) >= (reachesOver ? MiddleOf(last) : last.start);
 }
 
+// Whether a raised or lowered letter may follow.
+bool EndsWord(Glyph const& glyph) {
+  if (!glyph.length) return false;
+  char16_t const last = glyph.text[glyph.length - 1];
+  return IsLetter(last) || IsDigit(last) || CategoryOf(last) == UTF8PROC_CATEGORY_PE;
+}
+
 class LineFinder {
  public:
   LineFinder(PageGlyphs& page, WordOptions const& options)
@@ -48,6 +56,7 @@ class LineFinder {
     if (!options_.preserveRedundantChars) DropRepeatedRuns();
     CutIntoPieces();
     NoteParagraphs();
+    LevelSmallPieces();
     JoinPieces();
     return std::move(result_);
   }
@@ -64,6 +73,8 @@ class LineFinder {
   bool Continues(Piece const& piece, uint32_t number) const;
   bool IsSameLetter(Glyph const& a, Glyph const& b, float shift = 0) const;
   void NoteParagraphs();
+  void LevelSmallPieces();
+  uint32_t FindRoomFor(Piece const& small, Piece const& line) const;
   void JoinPieces();
   bool Belong(Piece& left, Piece& right);
   bool DropDoubles(Piece& piece, Piece const& over);
@@ -223,6 +234,68 @@ void LineFinder::NoteParagraphs() {
 
 // ---- Pieces that were drawn at other times --------------------------------------------------------------------------
 
+// Some programs draw all raised and lowered letters of a page before or behind its lines, which leave room for them.
+void LineFinder::LevelSmallPieces() {
+  constexpr uint32_t kMostLetters = 3;
+  constexpr size_t kMostBeside = 50;
+  std::vector<uint32_t> order(pieces_.size());  // downwards
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(),
+                   [&](uint32_t a, uint32_t b) { return pieces_[a].base > pieces_[b].base; });
+  struct Room {
+    uint32_t piece, glyph;
+    float base;
+  };
+  std::vector<Room> rooms;
+  for (size_t i = 0; i < order.size(); i++) {
+    Piece const& small = pieces_[order[i]];
+    if (small.letters > kMostLetters) continue;
+    for (int const step : {-1, 1}) {
+      size_t place = i;
+      for (size_t seen = 0; seen < kMostBeside; seen++) {
+        place += step;  // wraps around
+        if (place >= order.size() || std::abs(pieces_[order[place]].base - small.base) > small.size) break;
+        Piece const& line = pieces_[order[place]];
+        uint32_t const glyph = FindRoomFor(small, line);
+        if (glyph == kNone) continue;
+        rooms.push_back({order[i], glyph, line.base});
+        break;
+      }
+    }
+  }
+  for (Room const& room : rooms) {
+    pieces_[room.piece].base = room.base;
+    float const right = pieces_[room.piece].right;
+    for (uint32_t i = room.glyph; i < page_.glyphs.size() && page_.glyphs[i].kind == CharacterKind::Blank; i++) {
+      Glyph& blank = page_.glyphs[i];  // which makes the room
+      blank.start = std::max(blank.start, right);
+      blank.end = std::max(blank.end, right);
+    }
+  }
+}
+
+// For a raised or lowered letter that stands in a gap of a line, or at its end, right behind the letter before: the
+// glyph behind that one. Else kNone.
+uint32_t LineFinder::FindRoomFor(Piece const& small, Piece const& line) const {
+  constexpr float kMostSize = 0.8F, kNear = 0.15F;
+  bool const isInvisible = LookOf(page_.glyphs[small.begin]).isInvisible;  // recognised letters have any size
+  if (isInvisible || small.size > kMostSize * line.size || small.direction != line.direction ||
+      small.owner != line.owner || !line.isSorted || line.end == small.begin || small.end == line.begin ||
+      small.left < line.left)
+    return kNone;
+  float const overlap = std::min(small.base + small.ascent, line.base + line.ascent) -
+                        std::max(small.base + small.descent, line.base + line.descent);
+  if (overlap * 3 < small.ascent - small.descent) return kNone;
+  uint32_t const next = FirstFrom(line, (small.left + small.right) / 2);
+  uint32_t before = next, behind = next;
+  while (before > line.begin && page_.glyphs[before - 1].kind == CharacterKind::Blank) before--;
+  while (behind < line.end && page_.glyphs[behind].kind == CharacterKind::Blank) behind++;
+  float const near = kNear * line.size;
+  bool const isBehind = before > line.begin && EndsWord(page_.glyphs[before - 1]) &&
+                        std::abs(page_.glyphs[before - 1].end - small.left) < near;
+  return isBehind && (behind == line.end || page_.glyphs[behind].start > small.right - near) ? before : kNone;
+}
+
 // Of those that reach equally far, the one drawn last covers the other.
 bool ReachesFarther(Piece const& a, Piece const& b) {
   float const farther = a.right - b.right;
@@ -263,7 +336,9 @@ bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
     if (next == line.begin) continue;
     Glyph const& below = page_.glyphs[next - 1];
     repeated += IsSameLetter(below, glyph);
-    if (glyph.isCutOff != below.isCutOff || Hides(glyph, below) || HasNoRoom(glyph, line, next)) return true;
+    bool const areLetters = glyph.kind != CharacterKind::Blank && below.kind != CharacterKind::Blank;
+    if ((areLetters && glyph.isCutOff != below.isCutOff) || Hides(glyph, below) || HasNoRoom(glyph, line, next))
+      return true;
   }
   return repeated > 1 && !options_.preserveRedundantChars;  // as recognised text may have "2," over "2,550"
 }

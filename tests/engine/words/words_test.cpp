@@ -77,6 +77,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"blanks drawn and made by position", Show("[(one two) -300 (three)] TJ 120 0 Td (four) Tj"),
        "one two three four"},
       {"nothing between words", Show("(one) Tj /N 10 Tf 20.5 0 Td (xx) Tj /F 10 Tf (two) Tj"), "one two"},
+      {"a lowered letter drawn behind all lines, one of which leaves room for it",
+       Show("[(mean C) -360 ( by)] TJ 0 -12 Td (all) Tj /F 6 Tf 36 9 Td (T) Tj"), "mean CT by\nall"},
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
       {"cells of a table that cut off what has no room",
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +

@@ -14,6 +14,11 @@ inline bool IsLetter(char32_t character) {
 }
 inline bool IsSmallLetter(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_LL; }
 inline bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
+// Accents, joiners and the like, which mean nothing without the letter before them.
+inline bool IsMark(char32_t character) {
+  utf8proc_category_t const category = CategoryOf(character);
+  return (category >= UTF8PROC_CATEGORY_MN && category <= UTF8PROC_CATEGORY_ME) || category == UTF8PROC_CATEGORY_CF;
+}
 
 // The letter that a letter and a mark are together, such as "é"; 0 when there is none.
 inline char32_t Composed(char32_t letter, char32_t mark) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/api/utf.h"
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/base/quarter_turns.h"
 #include "engine/base/text.h"
@@ -220,13 +221,20 @@ void FieldLook::AddParagraphs(std::u16string const& text) {
   Set(lettering, box, setting_);
 }
 
-// Each character in a cell of its own.
+// Each letter in a cell of its own, with its marks.
 void FieldLook::AddComb(std::u16string const& text, int cells) {
   double const width = whole_.Width() / cells;
   if (!(setting_.size > 0)) setting_.size = std::min(0.67 * whole_.Height(), width * 1.2);
   std::vector<std::u16string_view> characters;
   for (std::u16string_view rest = text; !rest.empty(); rest.remove_prefix(characters.back().size())) {
-    characters.push_back(rest.substr(0, CharacterAt(rest, 0) < 0x10000 ? 1 : 2));
+    size_t size = 0;
+    auto const skipMarks = [&] {
+      while (size < rest.size() && IsMark(rest[size])) size++;
+    };
+    skipMarks();  // those of direction stand before a letter, too
+    if (size < rest.size()) size += CharacterAt(rest, size) < 0x10000 ? 1 : 2;
+    skipMarks();
+    characters.push_back(rest.substr(0, size));
   }
   auto const count = std::min(static_cast<int>(characters.size()), cells);
   int const first = setting_.align == TextAlign::Center  ? (cells - count) / 2

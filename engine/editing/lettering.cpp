@@ -57,12 +57,6 @@ bool IsDirectionMark(char16_t unit) {
   return unit == 0x200E || unit == 0x200F || (unit >= 0x202A && unit <= 0x202E) || (unit >= 0x2066 && unit <= 0x2069);
 }
 
-// Marks, joiners and the like, which mean nothing without the character before them.
-bool IsMark(char32_t character) {
-  utf8proc_category_t const category = CategoryOf(character);
-  return (category >= UTF8PROC_CATEGORY_MN && category <= UTF8PROC_CATEGORY_ME) || category == UTF8PROC_CATEGORY_CF;
-}
-
 // Whether its glyph does not depend on the characters around it.
 bool StandsAlone(char32_t character) {
   if (character < 0x300) return true;

@@ -1,5 +1,4 @@
 #include "engine/words/word_font.h"
-#include "engine/base/letters.h"
 
 #include <utf8proc.h>
 
@@ -7,6 +6,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
+#include "engine/base/letters.h"
 #include "engine/fonts/encodings.h"
 
 namespace {

@@ -14,6 +14,7 @@
 #include "engine/document/pages.h"
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
+#include "engine/editing/text_direction.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/made_font.h"
 #include "engine/fonts/system_font.h"
@@ -225,18 +226,26 @@ void FieldLook::AddParagraphs(std::u16string const& text) {
 void FieldLook::AddComb(std::u16string const& text, int cells) {
   double const width = whole_.Width() / cells;
   if (!(setting_.size > 0)) setting_.size = std::min(0.67 * whole_.Height(), width * 1.2);
-  std::vector<std::u16string_view> characters;
-  for (std::u16string_view rest = text; !rest.empty(); rest.remove_prefix(characters.back().size())) {
-    size_t size = 0;
+  struct Letter {
+    std::u16string_view text;
+    uint8_t level;
+  };
+  std::vector<uint8_t> const levels = DirectionLevels(text);
+  std::vector<Letter> letters;
+  for (size_t begin = 0; begin < text.size() && letters.size() < static_cast<size_t>(cells);) {
+    size_t end = begin;
     auto const skipMarks = [&] {
-      while (size < rest.size() && IsMark(rest[size])) size++;
+      while (end < text.size() && IsMark(text[end])) end++;
     };
     skipMarks();  // those of direction stand before a letter, too
-    if (size < rest.size()) size += CharacterAt(rest, size) < 0x10000 ? 1 : 2;
+    uint8_t const level = levels.empty() || end == text.size() ? 0 : levels[end];
+    if (end < text.size()) end += CharacterAt(text, end) < 0x10000 ? 1 : 2;
     skipMarks();
-    characters.push_back(rest.substr(0, size));
+    letters.push_back({std::u16string_view(text).substr(begin, end - begin), level});
+    begin = end;
   }
-  auto const count = std::min(static_cast<int>(characters.size()), cells);
+  OrderFromLeft(letters);
+  auto const count = static_cast<int>(letters.size());
   int const first = setting_.align == TextAlign::Center  ? (cells - count) / 2
                     : setting_.align == TextAlign::Right ? cells - count
                                                          : 0;
@@ -245,7 +254,7 @@ void FieldLook::AddComb(std::u16string const& text, int cells) {
   setting.isWrapped = false;
   for (int i = 0; i < count; i++) {
     Box const cell{(first + i) * width, 0, (first + i + 1) * width, whole_.top};
-    Set(Lettering(characters[i], font_, Lettering::Missing::LeaveOut), AroundMiddle(cell, setting.size), setting);
+    Set(Lettering(letters[i].text, font_, Lettering::Missing::LeaveOut), AroundMiddle(cell, setting.size), setting);
   }
 }
 

@@ -51,6 +51,7 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
       {"/FT/Tx/Ff 4096/V(two\rlines)", "two lines"},
       {"/FT/Tx/Ff 16777216/MaxLen 3/V(12345)/Rect[0 0 20 20]", "123"},  // a cell for each
       {"/FT/Tx/Ff 16777216/MaxLen 3/V<FEFF200E00750308006200630064>/Rect[0 0 20 20]", "übc"},
+      {"/FT/Tx/Ff 16777216/MaxLen 6/V<FEFF05E905DC05D505DD00200037>/Rect[0 0 60 20]", "שלום 7"},
       {"/FT/Ch/Ff 131072/Opt[[(a)(Alpha)][(b)(Beta)]]/V(b)", "Beta"},
       {"/FT/Ch/Opt[(one)(two)(three)]/TI 1/V(two)", "two three"},
       {"/FT/Btn/AS/On", "✔"},

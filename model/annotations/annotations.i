@@ -46,7 +46,8 @@ class CAnnotation {
   READ_ONLY(WString, Subtype)
   /// The place of the annotation, in the space of the page.
   PROPERTY(CRect, Rect)
-  /// The text of the annotation, or a description of it; empty for none.
+  /// The text of the annotation, or a description of it; empty for none. Text that stands on the page itself shows the
+  /// old one until <c>NormalAppearance</c> is set to what <c>GenerateAppearance</c> returns.
   PROPERTY(WString, Contents)
   /// The title, usually the name of the author; empty for none.
   PROPERTY(WString, Title)

@@ -38,5 +38,8 @@ std::u16string_view LettersOf(std::u16string_view text);
 // Another character that fonts show with the same glyph, such as the Greek letter for the sign of Ohm; 0 for none.
 char32_t TwinOf(char32_t character);
 
+// Signs for the parts of ideographs, which many fonts draw with the glyphs of the ideographs that look the same.
+constexpr bool IsRadical(char32_t character) { return character >= 0x2E80 && character < 0x2FE0; }
+
 // Blanks, and signs that only tell how to set others.
 bool IsInvisible(char32_t character);

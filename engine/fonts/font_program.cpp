@@ -23,6 +23,7 @@
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
+#include "engine/fonts/encodings.h"
 
 namespace {
 
@@ -116,9 +117,6 @@ uint32_t CountCffGlyphs(std::string_view bytes) {
   }
   return 0;
 }
-
-// Signs for the parts of ideographs, which many fonts draw with the glyphs of the ideographs that look the same.
-constexpr bool IsRadical(char32_t character) { return character >= 0x2E80 && character < 0x2FE0; }
 
 class FreeTypeProgram : public FontProgram {
  public:

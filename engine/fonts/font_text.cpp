@@ -371,6 +371,9 @@ std::u16string Font::Body::FindSimpleText(FontCode code) {
 std::u16string Font::Body::FindCompositeText(FontCode code) {
   std::u16string found;
   if (text->codesAreUtf16) {
+    if (text->ofCollection && IsRadical(code.value)) found = text->ofCollection->TextOf(code.cid);
+    if (found.size() == 1) return found;
+    found.clear();
     if (code.size == 4) found += static_cast<char16_t>(code.value >> 16);
     return found += static_cast<char16_t>(code.value);
   }

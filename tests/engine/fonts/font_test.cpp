@@ -169,6 +169,7 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/TrueType/BaseFont/#BC#D0#B7#A2#C5#E9", "", "\xC1\x63", "繁"},
       {"/Subtype/TrueType/BaseFont/#CB#CE#CC#E5/Encoding<</Differences[196/B]>>", "", "A\xC4", "AB"},
       {"/Subtype/Type0/Encoding/UniJIS-UTF16-H/DescendantFonts[<<>>]", "", "\xD8\x40\xDC\x0B", "𠀋"},
+      {"/Subtype/Type0/Encoding/UniGB-UCS2-H/DescendantFonts[<<>>]", "", "\x2F\x49", "月"},  // by the sign for a part
       {"/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</CIDSystemInfo<</Ordering(Japan1)>>>>]", "", "\x0C\xD4",
        "日"},
       {"/Subtype/Type0/Encoding/Identity-H/ToUnicode/Identity-H", "", "\x04\x16", "Ж"},

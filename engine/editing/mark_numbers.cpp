@@ -1,5 +1,7 @@
 #include "engine/editing/mark_numbers.h"
 
+#include <utility>
+
 #include "engine/base/names.h"
 #include "engine/content/inline_image.h"
 #include "engine/content/sink.h"
@@ -12,7 +14,13 @@ int32_t NumberOf(ContainerElement const& container) {
 std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<CarriedMarks::Mark>& marks) {
   if (text.find("/MCID") == std::string_view::npos) return std::string(text);
   std::string result;
-  size_t copied = 0;
+  size_t copied = 0, removed = 0, known = 0;
+  std::vector<CarriedMarks::Mark> const others = std::exchange(marks, {});
+  auto const keepOthers = [&](size_t end) {
+    for (; known < others.size() && others[known].place <= end; known++) {
+      marks.push_back({others[known].place - removed, others[known].original});
+    }
+  };
   syntax::Lexer lexer(text);
   while (syntax::Token const token = lexer.Next()) {
     if (token.text == "BI") ReadInlineImage(text, lexer);
@@ -20,10 +28,13 @@ std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<Carri
     syntax::Token const number = lexer.Next();
     if (number.kind != syntax::TokenKind::Number) continue;
     size_t const begin = token.text.data() - text.data();
+    keepOthers(begin);
     result += text.substr(copied, begin - copied);
     copied = number.text.data() + number.text.size() - text.data();
+    removed += copied - begin;
     marks.push_back({result.size(), {page.value, number.Integer()}});
   }
+  keepOthers(text.size());
   return result += text.substr(copied);
 }
 
@@ -33,11 +44,11 @@ void TakeOutNumbers(QorObj form, QorObj copy) {
   constexpr size_t kMostText = size_t{1} << 24;
   if (form == copy || !HasEntry(form, Names::StructParents) || HasEntry(copy, Names::StructParents)) return;
   CarriedMarks& carried = Document::Of(copy).Part<CarriedMarks>();
-  std::optional<std::string> const old = carried.Has(copy) ? std::nullopt : ReadWhole(copy, kMostText);
+  std::optional<std::string> const old = ReadWhole(copy, kMostText);
   if (!old) return;
-  std::vector<CarriedMarks::Mark> marks;
+  std::vector<CarriedMarks::Mark> marks = carried.In(copy);
   std::string const text = WithoutNumbers(*old, form, marks);
-  if (marks.empty()) return;
+  if (text.size() == old->size()) return;
   ReplaceWithFlate(copy, text);
   carried.Note(copy, text, std::move(marks));
 }

@@ -14,7 +14,8 @@
 #include "engine/editing/element.h"
 #include "engine/structure/carried_marks.h"
 
-// The same for all content of a page at once: its text without numbers, and what they were.
+// The same for all content of a page at once: its text without numbers, and what they were, beside marks that have
+// none.
 std::string WithoutNumbers(std::string_view text, QorObj page, std::vector<CarriedMarks::Mark>& marks);
 
 // A form has been copied, with those in it: the tags go on telling of the originals.

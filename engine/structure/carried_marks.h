@@ -29,6 +29,10 @@ class CarriedMarks : public DocumentPart {
   void NoteForms(QorObj page);              // and pictures, that it shows now
 
   bool Has(QorObj owner) const { return texts_.count(owner.value) != 0; }
+  std::vector<Mark> In(QorObj owner) const {
+    auto const found = texts_.find(owner.value);
+    return found == texts_.end() ? std::vector<Mark>() : found->second.marks;
+  }
   bool IsEmpty() const { return texts_.empty(); }
   // The first one in a part of the text.
   std::optional<Original> Find(QorObj owner, std::string_view text, size_t begin, size_t end) const;

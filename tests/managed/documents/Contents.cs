@@ -634,6 +634,8 @@ static class Contents {
             }), Expected = "1 2 3" },
       new { Change = new System.Action<Document>(document => {  // forms with tags in a copied form
               wrap(document);
+              System.GC.Collect();  // so that the form is read anew
+              System.GC.WaitForPendingFinalizers();
               document.Save(SaveFlags.Full, new MemoryStream());
               var sheet = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
               sheet.Content.AddElement(new Form(document.Pages[0].Content).Clone());

@@ -47,7 +47,7 @@ class CAnnotation {
   /// The place of the annotation, in the space of the page.
   PROPERTY(CRect, Rect)
   /// The text of the annotation, or a description of it; empty for none. Text that stands on the page itself shows the
-  /// old one until <c>NormalAppearance</c> is set to what <c>GenerateAppearance</c> returns.
+  /// old one until `NormalAppearance` is set to what `GenerateAppearance` returns.
   PROPERTY(WString, Contents)
   /// The title, usually the name of the author; empty for none.
   PROPERTY(WString, Title)

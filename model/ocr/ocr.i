@@ -47,7 +47,7 @@ class COCREngine {
   ~COCREngine();
   /// Recognises the text of an image. Returns a form that looks like the image, with its text underneath: add it to the
   /// same content, and remove the image. It can be used in any document. Many scanners spread the letters of a page
-  /// over several images: recognise the one of <c>Page.GetImage</c> there, or words and numbers lack letters.
+  /// over several images: recognise the one of `Page.GetImage` there, or words and numbers lack letters.
   CForm PlaceTextUnder(CImage const& image) const;
   CForm PlaceTextUnder(CImage const& image, CDocument const& document) const;
 };

@@ -609,10 +609,13 @@ class Jbig2Rows : public RowReader {
   void Decode() {
     std::vector<Segment> const segments = ReadSegments(data_);
     PageDecoder page(FindPage(segments), data_.size() + globals_.size());
-    for (Segment const& segment : ReadSegments(globals_)) MeetsDamage([&] { page.Decode(segment); });
+    auto const decode = [&page](Segment const& segment) {
+      if (MeetsDamage([&] { page.Decode(segment); })) NoteDamage();
+    };
+    for (Segment const& segment : ReadSegments(globals_)) decode(segment);
     for (Segment const& segment : segments) {
       if (segment.type == Type::EndOfPage) break;
-      MeetsDamage([&] { page.Decode(segment); });
+      decode(segment);
     }
     page_ = page.Take();
     data_ = globals_ = {};

@@ -177,7 +177,17 @@ std::unique_ptr<RowReader> Enlarge(std::unique_ptr<RowReader> rows, uint32_t wid
   return std::make_unique<EnlargedRows>(std::move(rows), width, height);
 }
 
+namespace {
+
+thread_local uint32_t damageMet = 0;
+
+}  // namespace
+
+uint32_t RowReader::DamageMet() { return damageMet; }
+void RowReader::NoteDamage() { damageMet++; }
+
 void RowReader::CheckEnd(uint32_t row) const {
+  if (row + 1 < shape_.height) NoteDamage();  // some programs forget the last bytes
   constexpr uint64_t kAlways = uint64_t{1} << 26, kTimes = 32;
   uint64_t const size = shape_.RowBytes();
   if ((shape_.height - row) * size > kAlways + kTimes * row * size) Fail(EngineError::Damaged);

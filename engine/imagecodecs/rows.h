@@ -52,7 +52,12 @@ class RowReader {
   // no picture at all raises.
   virtual bool Next(uint8_t* row) = 0;
 
+  // How often this thread has met a picture that lacks some of its data. Whoever puts a new one in its place compares
+  // it before and after reading: others may make out more of the old one.
+  static uint32_t DamageMet();
+
  protected:
+  static void NoteDamage();
   // Checks data that end before this row. Raises when too much is missing for a damaged picture: a few bytes may claim
   // to be a huge one.
   void CheckEnd(uint32_t row) const;

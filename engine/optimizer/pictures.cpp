@@ -192,6 +192,7 @@ uint32_t NewSide(uint32_t pixels, double inches, OptimizerSettings::Pictures con
 }
 
 void Shrinking::Run(Use const& use) {
+  uint32_t const damageMet = RowReader::DamageMet();
   Image const image = Image::Of(use.stream, use.resources);
   PictureShape const& shape = image.shape;
   bool const isIndexed = image.space && image.space->IsIndexed(), isMono = shape.components == 1 && shape.bits == 1;
@@ -223,7 +224,8 @@ void Shrinking::Run(Use const& use) {
   remaking.encoding = EncodingFor(settings, isMono, !isPhotograph);
   QorObj const made = RemakeImage(store_.Handle(), image, std::move(remaking));
   // Losses must be worth it.
-  if (SizeOf(made) < SizeOf(use.stream) * (isMono ? 1 : 0.9)) Replace(use.stream, made);
+  bool const isWhole = RowReader::DamageMet() == damageMet;
+  if (isWhole && SizeOf(made) < SizeOf(use.stream) * (isMono ? 1 : 0.9)) Replace(use.stream, made);
   Destroy(made);
 }
 

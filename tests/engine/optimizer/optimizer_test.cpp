@@ -156,6 +156,18 @@ TEST(Optimizer, BringsPicturesToTheSizeInWhichTheyAreSeen) {
   }
 }
 
+// Others may make out more of their data than is left of a new picture.
+TEST(Optimizer, KeepsTheDataOfDamagedPictures) {
+  for (int const rows : {400, 200}) {
+    std::vector<std::string> objects = PageWith("/Resources<</XObject<</P 5 0 R>>>>", "", "9 0 0 9 0 0 cm /P Do");
+    objects.push_back(Stream(std::string(50 * rows, '\x5A'),
+                             "/Subtype/Image/Width 400/Height 400/BitsPerComponent 1/ColorSpace/DeviceGray"));
+    TestDocument const after(Optimized(MakePdf(objects)));
+    std::string const data = ReadAll(*OpenStream(PictureIn(Document::Of(after.doc)), StreamMode::Decoded));
+    EXPECT_EQ(rows == 200, data == std::string(50 * rows, '\x5A'));
+  }
+}
+
 TEST(Optimizer, CutsFontsToWhatIsShownUnlessMoreMayBeTyped) {
   std::string const program(SystemFont::Find("DejaVu Sans")->Program().Bytes());
   for (bool const isForForms : {false, true}) {

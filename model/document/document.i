@@ -183,7 +183,8 @@ class CDocument {
   /// Whether the file is deleted when the document is closed. For a new document, that is the first file that it is
   /// saved to. Saving under another name deletes the old file at once and keeps the new one.
   CALLERS_STATE(DeleteOnClose)
-  /// Whether damaged objects read as null instead of throwing.
+  /// Whether what a damaged file has lost, such as the end of an upload, is left out instead of throwing: when reading,
+  /// saving and merging.
   CALLERS_STATE(SuppressErrors)
   /// A mark for your own use.
   CALLERS_STATE(IsEmbedded)

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <set>
 #include <tuple>
 
 #include "engine/base/letters.h"
@@ -263,7 +264,19 @@ void LineFinder::LevelSmallPieces() {
       }
     }
   }
+  // A raised and a lowered one over each other would mix letter by letter.
+  auto const leftOf = [this](Room const& room) { return pieces_[room.piece].left; };
+  std::stable_sort(rooms.begin(), rooms.end(), [&](Room const& a, Room const& b) {
+    return std::make_pair(a.base, leftOf(a)) < std::make_pair(b.base, leftOf(b));
+  });
+  std::set<uint32_t> mixed;
+  for (size_t i = 1; i < rooms.size(); i++) {
+    Room const &one = rooms[i - 1], &other = rooms[i];
+    if (one.base != other.base || one.piece == other.piece || leftOf(other) >= pieces_[one.piece].right) continue;
+    mixed.insert({one.piece, other.piece});
+  }
   for (Room const& room : rooms) {
+    if (mixed.count(room.piece)) continue;
     pieces_[room.piece].base = room.base;
     float const right = pieces_[room.piece].right;
     for (uint32_t i = room.glyph; i < page_.glyphs.size() && page_.glyphs[i].kind == CharacterKind::Blank; i++) {
@@ -336,9 +349,7 @@ bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
     if (next == line.begin) continue;
     Glyph const& below = page_.glyphs[next - 1];
     repeated += IsSameLetter(below, glyph);
-    bool const areLetters = glyph.kind != CharacterKind::Blank && below.kind != CharacterKind::Blank;
-    if ((areLetters && glyph.isCutOff != below.isCutOff) || Hides(glyph, below) || HasNoRoom(glyph, line, next))
-      return true;
+    if (glyph.isCutOff != below.isCutOff || Hides(glyph, below) || HasNoRoom(glyph, line, next)) return true;
   }
   return repeated > 1 && !options_.preserveRedundantChars;  // as recognised text may have "2," over "2,550"
 }

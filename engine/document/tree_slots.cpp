@@ -1,7 +1,6 @@
 // Name trees and number trees.
 #include <unordered_set>
 #include <utility>
-#include <vector>
 
 #include "engine/api/raruziv_trees.h"
 #include "engine/base/names.h"
@@ -78,9 +77,7 @@ class RemovedAttachments : public DocumentPart {
   }
 
   void Settle(Purpose purpose, SaveFlags) override {
-    if (purpose == Purpose::Reading) return;
-    if (!removed_.empty()) Separate();
-    if (purpose == Purpose::Saving && !separated_.empty()) DestroyUnused();
+    if (purpose != Purpose::Reading && !removed_.empty()) Separate();
   }
 
  private:
@@ -93,29 +90,7 @@ class RemovedAttachments : public DocumentPart {
     }
     QorObj const associated = GetEntry(document_.Store().Catalog(), Names::AF);
     for (int32_t i = CountItems(associated); i-- > 0;) {
-      QorObj const specification = GetItem(associated, i);
-      if (!gone.count(DataOf(specification).value)) continue;
-      if (IsIndirect(specification)) separated_.push_back(specification);
-      RemoveItem(associated, i);
-    }
-  }
-
-  // Archives must not have files that belong to nothing, which stay where changes are appended. Notes may show them.
-  void DestroyUnused() {
-    Tolerance const tolerance(document_.Store(), Damage::Accept);
-    std::unordered_set<uint64_t> used;
-    std::vector<QorObj> waiting{document_.Store().Catalog()};
-    while (!waiting.empty()) {
-      QorObj const object = waiting.back();
-      waiting.pop_back();
-      if (!used.insert(object.value).second) continue;
-      EnumerateEntries(object, [&waiting](QorObj, QorObj value) {
-        if (IsArray(value) || IsDictionary(value) || TypeOf(value) == ObjectType::Stream) waiting.push_back(value);
-        return true;
-      });
-    }
-    for (QorObj const one : std::exchange(separated_, {})) {
-      if (!used.count(one.value)) Destroy(one);
+      if (gone.count(DataOf(GetItem(associated, i)).value)) RemoveItem(associated, i);
     }
   }
 
@@ -123,7 +98,6 @@ class RemovedAttachments : public DocumentPart {
 
   Document& document_;
   std::unordered_set<uint64_t> removed_;  // their data, which two specifications may share
-  std::vector<QorObj> separated_;         // specifications that belonged to the document until now
 };
 
 void BeforeChange(CoreNameTree tree, std::string_view key) {

@@ -183,7 +183,8 @@ struct Import::State {
       if (EntryId const own = OwnLayer(*came, from); own != kNoEntry) return Value::Reference(own);
     }
     Value const value = source.Read(from);
-    if (IsNothing(value, from)) return {};
+    if (missesLost) source.MissLost(from);
+    if (value.IsNull()) return {};
     if (source.IsPage(value) || (leavesAnnotations && IsAnnotation(source, value))) {
       refersToPages = true;
       return {};

@@ -223,27 +223,29 @@ bool IsCutOff(StoreBody& body, std::string_view text) {
   return !isWhole;
 }
 
-// Whether the file was cut off, as uploads are: then its last object may lack its end.
+// Whether the file was cut off, as uploads are: then its last object may lack its end. What is left of that can be
+// read.
 void NoteEnd(StoreBody& body, Findings const& found) {
-  uint64_t const last = found.objects.empty() ? 0 : found.objects.back().position;
-  body.facts.isCutOff = !found.objects.empty() && (found.trailers.empty() || found.trailers.back() < last);
-  if (!body.facts.isCutOff || body.FindEndWord(last) < body.file->Size()) return;
-  EntryId const id = body.entries.Find(found.objects.back().number);
-  Entry& entry = body.entries[id];
-  if (entry.state != Entry::State::InFile || entry.position != last) return;
-  StoreBody::Header header;
+  if (found.objects.empty()) return;
+  uint64_t const last = found.objects.back().position, size = body.file->Size();
+  if (!found.trailers.empty() && found.trailers.back() >= last) return;
+  constexpr uint64_t kEnd = 1024;
+  uint64_t const end = std::max(last, size - std::min(size, kEnd));
+  if (body.file->View(end, kEnd).find("%%EOF") != std::string_view::npos) return;  // others forget the trailer
+  body.facts.isCutOff = true;
+
+  constexpr size_t kLargest = 1 << 20;
+  bool isWhole = body.FindEndWord(last) < size;
+  std::string_view const text = body.file->View(last, kLargest);
+  isWhole = isWhole || text.find("endobj") != std::string_view::npos;  // also right behind a value
+  size_t position = StoreBody::ReadHeader(text).size;
   Value value;
-  bool isStream = false;
-  Attempt([&] {
-    if (body.ParseObjectAt(last, header, value) != StoreBody::Outcome::Good) return;
-    isStream = value.AsNode() && value.AsNode()->kind == Node::Kind::Stream;
+  if (!isWhole && body.parser.Parse(text, position, {}, value) == Parser::Outcome::Good) {
     body.parser.Discard(value);
-  });
-  if (isStream) {
-    body.found.cutOff = id;  // its data may still serve
-  } else {
-    entry.state = Entry::State::Unknown;
+    char const* place = syntax::SkipSpace(text.data() + position, text.data() + text.size());
+    isWhole = !syntax::SkipWord(place, text.data() + text.size(), "stream");
   }
+  if (!isWhole) body.found.cutOff = body.entries.Find(found.objects.back().number);
 }
 
 void NoteLock(StoreBody& body, Findings const& found) {

@@ -230,7 +230,7 @@ class ObjectStore::Body {
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;
     bool lacksTrailer = false;
-    EntryId cutOff = kNoEntry;                  // a stream that the file was cut off in
+    EntryId cutOff = kNoEntry;                  // an object that the file was cut off in
     uint32_t lock = 0;                          // the encryption dictionary, if no trailer leads to it
     bool isEncrypted = false;                   // as far as the data show
     std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked

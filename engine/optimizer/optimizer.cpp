@@ -55,8 +55,12 @@ bool IsInformation(QorObj object) {
 
 // Looks through all that lies in one indirect object.
 bool DropMetadataIn(QorObj object) {
-  static std::vector<Atom> const anywhere = {Names::Metadata, Names::PieceInfo, MakeAtom("LastModified"),
-                                             MakeAtom("SpiderInfo"), MakeAtom("PTEX.FileName")};
+  // With their types: fonts, layers and the like may have the same names.
+  static std::pair<Atom, ObjectType> const anywhere[] = {{Names::Metadata, ObjectType::Stream},
+                                                         {Names::PieceInfo, ObjectType::Dictionary},
+                                                         {MakeAtom("LastModified"), ObjectType::String},
+                                                         {MakeAtom("SpiderInfo"), ObjectType::Dictionary},
+                                                         {MakeAtom("PTEX.FileName"), ObjectType::String}};
   static std::vector<Atom> const information = {Names::Title,   Names::Author,   Names::Subject,      Names::Keywords,
                                                 Names::Creator, Names::Producer, Names::CreationDate, Names::ModDate};
   bool hadOne = false;
@@ -71,7 +75,9 @@ bool DropMetadataIn(QorObj object) {
   while (!open.empty()) {
     QorObj const next = open.back();
     open.pop_back();
-    if (!IsArray(next)) remove(next, anywhere);
+    for (auto const& [key, type] : anywhere) {
+      if (!IsArray(next) && TypeOf(GetEntry(next, key)) == type) remove(next, {key});
+    }
     if (IsInformation(next)) remove(next, information);
     EnumerateEntries(next, [&](QorObj, QorObj value) {
       if ((IsArray(value) || IsDictionary(value)) && !IsIndirect(value)) open.push_back(value);

@@ -37,7 +37,7 @@ class Sections {
     if (HasMore()) {
       if ((IsFinished() || HasAllChanges()) && !EndOfSignedPart(body_)) return false;
       body_.facts.lacksChanges = true;
-      body_.MeetDamage(Damage::Repair, "The last changes to the file were not saved completely, and are left out.");
+      body_.MeetDamage(Damage::Repair, StoreBody::kLacksChanges);
     }
     if (!body_.facts.isLinearized) body_.facts.isAppendedTo = count > 1;
     ReferenceLists const& lists = *lists_;

@@ -36,3 +36,12 @@ Tolerance::Tolerance(StoreBody* body, Damage damage)
 Tolerance::~Tolerance() {
   if (StoreBody* const body = StoreBody::Find(store_)) body->tolerated = before_;
 }
+
+NoLosses::NoLosses(ObjectStore& store) : store_(store.Inside().number), before_(store.Inside().missesLost) {
+  store.MissChanges();
+  store.Inside().missesLost = true;
+}
+
+NoLosses::~NoLosses() {
+  if (StoreBody* const body = StoreBody::Find(store_)) body->missesLost = before_;
+}

@@ -44,3 +44,17 @@ class Tolerance {
   uint32_t const store_;  // its number, since callers may close the document meanwhile
   Damage const before_;
 };
+
+// While it lives, whoever reads what the file has lost fails, however leniently that is read, unless callers suppress
+// errors. For those who hand on what is there.
+class NoLosses {
+ public:
+  explicit NoLosses(ObjectStore& store);
+  ~NoLosses();
+  NoLosses(NoLosses const&) = delete;
+  NoLosses& operator=(NoLosses const&) = delete;
+
+ private:
+  uint32_t const store_;
+  bool const before_;
+};

@@ -35,7 +35,7 @@ struct Import::State {
   ImportMap& map;
   std::unordered_map<EntryId, EntryId> mapped = {};  // kNoEntry: becomes null
   std::unordered_set<uint64_t> const* leftOut = nullptr;
-  bool leavesAnnotations = false, missesLost = false;
+  bool leavesAnnotations = false;
   std::unordered_map<Node const*, std::unordered_set<Atom>> taken = {};  // of dictionaries that come in part
   std::unordered_map<EntryId, EntryId> parted = {};  // objects that have such, with their copies; kNoEntry: none yet
   bool isPrepared = false;
@@ -113,11 +113,6 @@ struct Import::State {
 
   // ---- Copying ------------------------------------------------------------------------------------------------------
 
-  bool IsNothing(Value value, EntryId from) const {
-    if (value.IsNull() && missesLost) source.MissLost(from);
-    return value.IsNull();
-  }
-
   static bool IsAnnotation(StoreBody& body, Value value) {
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return false;
@@ -130,6 +125,7 @@ struct Import::State {
   }
 
   EntryId AddCopy(EntryId from) {
+    source.MissLost(from);
     EntryId const to = target.AddObject({});
     if (auto const part = parted.find(from); part != parted.end()) {
       part->second = to;
@@ -183,7 +179,6 @@ struct Import::State {
       if (EntryId const own = OwnLayer(*came, from); own != kNoEntry) return Value::Reference(own);
     }
     Value const value = source.Read(from);
-    if (missesLost) source.MissLost(from);
     if (value.IsNull()) return {};
     if (source.IsPage(value) || (leavesAnnotations && IsAnnotation(source, value))) {
       refersToPages = true;
@@ -296,13 +291,13 @@ void Import::Map(QorObj source, QorObj target) {
   objects::Place const from = objects::Locate(source), to = objects::Locate(target);
   bool const isGood = from.body == &state_->source && from.entry != kNoEntry && (!target || to.body == &state_->target);
   if (!isGood) Fail(EngineError::BadArgument);
+  state_->source.MissLost(from.entry);
   state_->mapped[from.entry] = to.entry;
 }
 
 void Import::LeaveOut(std::unordered_set<uint64_t> const& objects) { state_->leftOut = &objects; }
 
 void Import::LeaveOutAnnotations() { state_->leavesAnnotations = true; }
-void Import::MissWhatIsLost() { state_->missesLost = true; }
 
 bool Import::TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys) {
   objects::Found const found = objects::Resolve(dictionary);
@@ -322,7 +317,7 @@ void Import::TakeAnew(QorObj container) {
 
 QorObj Import::Copy(QorObj object, Indirect indirect) {
   objects::Found const found = objects::Resolve(object);
-  if (state_->IsNothing(found.value, found.entry)) return {};
+  if (found.value.IsNull()) return {};
   if (found.body != &state_->source) Fail(EngineError::BadArgument);
   State& state = *state_;
   return state.Do([&] {
@@ -340,7 +335,7 @@ QorObj Import::Copy(QorObj object, Indirect indirect) {
 
 QorObj Import::Bring(QorObj object) {
   objects::Found const found = objects::Resolve(object);
-  if (state_->IsNothing(found.value, found.entry)) return {};
+  if (found.value.IsNull()) return {};
   if (found.body != &state_->source) Fail(EngineError::BadArgument);
   State& state = *state_;
   return state.Do([&] {

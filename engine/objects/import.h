@@ -31,9 +31,6 @@ class Import {
   // The same for all annotations: others belong to other pages.
   void LeaveOutAnnotations();
 
-  // Fails where something that comes along refers to what a damaged source has lost, unless its errors are suppressed.
-  void MissWhatIsLost();
-
   // Brings only these entries of this dictionary along, as if the others were not there. That holds for this import,
   // but for objects that it copies for good: they go on referring to what has come. Answers whether others stay behind.
   bool TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys);

@@ -238,6 +238,8 @@ void ObjectStore::ReadAllReferences() {
   body_->MendReferences();
 }
 
+void ObjectStore::MissChanges() { body_->MissChanges(); }
+
 uint32_t ObjectStore::NewNumber() { return body_->entries.NewNumber(); }
 
 Value ObjectStore::ValueOf(EntryId entry) {

@@ -161,6 +161,9 @@ class ObjectStore {
   // Called before a whole save, so that damaged cross-reference data show themselves, and are mended, before anything
   // is written.
   void ReadAllReferences();
+  // The same for a file whose last changes were cut off: a whole save would make others take the state before for the
+  // newest. Fails unless errors are suppressed.
+  void MissChanges();
   std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
   bool WasSaved(EntryId entry) const;           // the file has an object of that number, maybe an older one
   uint32_t NewNumber();                         // that nobody uses, for the writer's own objects

@@ -169,6 +169,7 @@ bool StoreBody::IsThere(EntryId id) {
     isLost = objects::IsLost(*this, id);
     if (isLost && objects::RepairAll(*this)) return IsThere(id);
   }
+  if (isLost) MissLost(id);
   if (isLost) MeetDamage(Damage::Accept, NameOf(id) + kIsLost);
   entries[id].isChecked = true;
   return false;
@@ -307,8 +308,13 @@ void StoreBody::MeetDamage(Damage needed, std::string text) {
 }
 
 void StoreBody::MissLost(EntryId id) {
-  if (id == kNoEntry || damage == Damage::Accept || !(IsLost(id) || id == found.cutOff)) return;
+  if (!missesLost || id == kNoEntry || damage == Damage::Accept || !(IsLost(id) || id == found.cutOff)) return;
   Fail(EngineError::Damaged, NameOf(id) + (IsLost(id) ? kIsLost : kIsCutOff) + kSuppressErrors);
+}
+
+void StoreBody::MissChanges() {
+  if (!facts.lacksChanges || damage == Damage::Accept) return;
+  Fail(EngineError::Damaged, std::string(kLacksChanges) + kSuppressErrors);
 }
 
 // ---- The end of a stream's data -------------------------------------------------------------------------------------

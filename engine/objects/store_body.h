@@ -125,6 +125,7 @@ class ObjectStore::Body {
   // with every object.
   bool MaySearch(uint64_t bytes);
 
+  static constexpr char kLacksChanges[] = "The last changes to the file were not saved completely, and are left out.";
   std::string NameOf(EntryId id) const;  // "Object 12"
   Damage Leniency() const;               // with which it is read now
   void Record(EngineError error, std::string text);
@@ -135,8 +136,8 @@ class ObjectStore::Body {
     objects::Entry const& entry = entries[id];
     return entry.IsMissing() && (entry.wasSaved || (facts.isCutOff && !entry.wasFreed));
   }
-  // For those who hand on what is there, however leniently they read it.
-  void MissLost(EntryId id);
+  void MissLost(EntryId id);  // fails for it while a NoLosses wants that
+  void MissChanges();
   void MendReferences();  // if what was read of the cross-reference data proved to be damaged
   // Whether a reference to the entry leads to an object. Makes sure that the file has none before it says no; then what
   // was viewed of the file is gone.
@@ -198,6 +199,7 @@ class ObjectStore::Body {
   FileFacts facts;
   // The tolerance that callers want, and that those need who are at work (damage.h).
   Damage damage = Damage::Repair, openedWith = Damage::Repair, tolerated = Damage::Refuse;
+  bool missesLost = false;                // whatever is tolerated
   std::shared_ptr<objects::Source> file;  // null: made in memory
   uint64_t end = 0;                       // of what counts there; behind it may lie what a save has not finished
   std::shared_ptr<Encryption const> encryption;

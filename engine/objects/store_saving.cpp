@@ -162,6 +162,7 @@ void StoreBody::PlaceInFile(SavedObject const& saved) {
 
 void StoreBody::Continue(SavedFile const& saved) {
   facts = saved.facts;
+  if (!facts.isCutOff) found.cutOff = kNoEntry;
   hasNoLists = false;
   end = facts.size;
   for (SavedObject const& object : saved.objects) PlaceInFile(object);

@@ -58,7 +58,7 @@ class Copying {
     if (!copies_) return;
     import_.emplace(source.Store(), target.Store());
     import_->LeaveOutAnnotations();
-    import_->MissWhatIsLost();
+    noLosses_.emplace(source.Store());
     isInSet_ = true;
   }
 
@@ -508,7 +508,8 @@ class Copying {
   Tolerance const theirDamage_, ourDamage_;
 
   std::optional<Import> import_;  // none within one document
-  bool isInSet_ = false;          // the pages go on with the present set of copies
+  std::optional<NoLosses> noLosses_;
+  bool isInSet_ = false;  // the pages go on with the present set of copies
 
   std::unordered_map<uint64_t, QorObj> mapped_;
   struct Action {

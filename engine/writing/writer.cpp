@@ -414,6 +414,7 @@ SavedFile ChangesWriter::Write() {
   objects::WriteFileEnd(facts.startXref, output_);
   facts.size = output_.Position();
   facts.isAppendedTo = true;
+  facts.lacksChanges = false;  // they go on from the state before
   if (settings_.progress) settings_.progress(1);
   return result;
 }
@@ -445,6 +446,7 @@ SavedFile WriteFrom(uint64_t start, ObjectStore& store, File& target, Write cons
 }  // namespace
 
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
+  store.MissChanges();
   store.ReadAllReferences();
   return WriteFrom(0, store, target, [&] {
     return settings.isLinearized ? objects::WriteLinearized(store, target, settings)

@@ -183,8 +183,8 @@ class CDocument {
   /// Whether the file is deleted when the document is closed. For a new document, that is the first file that it is
   /// saved to. Saving under another name deletes the old file at once and keeps the new one.
   CALLERS_STATE(DeleteOnClose)
-  /// Whether what a damaged file has lost, such as the end of an upload, is left out instead of throwing: when reading,
-  /// saving and merging.
+  /// Whether what a damaged file has lost, such as the end of an upload or its last changes, is left out instead of
+  /// throwing: when reading, saving and merging.
   CALLERS_STATE(SuppressErrors)
   /// A mark for your own use.
   CALLERS_STATE(IsEmbedded)
@@ -197,7 +197,7 @@ class CDocument {
   /// Always false.
   STATE(IsPxDF)
   /// Whether the file was damaged and has been repaired in memory, or its last changes were not saved completely and
-  /// are left out. Saving writes a sound file.
+  /// are left out. Saving writes a sound file, or throws where something is lost: see `SuppressErrors`.
   STATE(WasRepaired)
   /// Whether the version of the file is PDF 2.0 or higher.
   STATE(MajorVersionIsNewerThanCurrentLibrary)

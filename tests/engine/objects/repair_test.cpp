@@ -224,6 +224,37 @@ TEST(Repair, SavingMissesWhatWasCutOffAnObjectStream) {
   WriteWhole(*store, *FileOf(""), {});
 }
 
+TEST(Repair, WhatWasSavedWithoutItsLostPartsIsWhole) {
+  std::string const file = MakePdf({"<</Type/Catalog/Pages<<>>/Data 2 0 R/Lost 3 0 R>>", kStream});
+  auto const store = OpenPdf(file.substr(0, file.find("ta\nendstream")));
+  EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+  store->SuppressErrors(true);
+  auto copy = FileOf("");
+  SavedFile saved = WriteWhole(*store, *copy, {});
+  store->MoveTo(std::move(copy), std::move(saved));
+  store->SuppressErrors(false);
+  WriteWhole(*store, *FileOf(""), {});
+}
+
+// A form that was filled in by appending, and then lost its end, would be handed on empty.
+TEST(Repair, SavingMissesChangesThatWereCutOff) {
+  auto const file = FileOf(Good());
+  auto const whole = ObjectStore::Open(*file, Damage::Repair);
+  PutEntry(whole->Catalog(), MakeAtom("City"), NewString({}, "Paris"));
+  whole->ContinueAfterAppend(WriteChanges(*whole, *file, {}));
+  file->SetSize(file->Size() - 200);
+
+  auto const store = ObjectStore::Open(*file, Damage::Repair);
+  ExpectWhole(*store);
+  EXPECT_FALSE(HasEntry(store->Catalog(), MakeAtom("City")));
+  EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+  store->SuppressErrors(true);
+  WriteWhole(*store, *FileOf(""), {});
+  store->SuppressErrors(false);
+  store->ContinueAfterAppend(WriteChanges(*store, *file, {}));  // goes on from the state before
+  WriteWhole(*store, *FileOf(""), {});
+}
+
 TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
   std::string const file =
       "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages<<>>/All[2 0 R 3 0 R 4 0 R]>>endobj\n2 0 obj(two)endobj\n"

@@ -1183,6 +1183,30 @@ TEST_F(PageCopies, DamagedFontsOfFormsDoNotStopThem) {
   EXPECT_EQ("(name_2)", TextAt(Page(target, 3), "Annots/0/T"));
 }
 
+// As uploads lose their end.
+TEST_F(PageCopies, MissWhatTheirFileHasLost) {
+  for (auto const& [tree, page] : std::vector<std::pair<std::string, std::string>>{
+           {"2", "/Contents 9 0 R"},
+           {"2", "/Contents 4 0 R"},
+           {"2", "/Annots 9 0 R"},
+           {"2", "/Annots[9 0 R]"},
+           {"2", "/Annots[<</Subtype/Link/A 9 0 R>>]"},
+           {"2", "/Annots[<</Subtype/Link/Dest[9 0 R/Fit]>>]"},
+           {"2", "/Annots[<</Subtype/Widget/T(a)/Parent 9 0 R>>]"},
+           {"9", "/Parent 9 0 R"},
+       }) {
+    SCOPED_TRACE(page);
+    std::string const file = MakePdf({"<</Type/Catalog/Pages " + tree + " 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                                      "<</Type/Page/MediaBox[0 0 9 9]" + page + ">>", Stream("0 0 m")});
+    TestDocument const source(file.substr(0, file.find(" m"))), target(empty);
+    EXPECT_FAILS(Damaged, Insert(target, -1, source, 0, 1));
+    EXPECT_EQ(0, RARuziv::CountPages(target));
+    RARuziv::SetDocumentFlags(source, DocumentFlags::SuppressErrors);
+    Insert(target, -1, source, 0, 1);
+    EXPECT_EQ(1, RARuziv::CountPages(target));
+  }
+}
+
 TEST_F(PageCopies, TellHowFarTheyAre) {
   CoreProgressRecord monitor;
   monitor.begin = [](void* log) { *static_cast<std::string*>(log) += "begin"; };

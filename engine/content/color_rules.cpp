@@ -291,10 +291,20 @@ Ref<ColorSpace> ColorRules::WithAlternate(Ref<ColorSpace> const& space, Use cons
   Ref<ColorSpace> const& inks = space->IsIndexed() ? space->Base() : space;
   Ref<ColorSpace> const& alternate = inks->Base();
   Change const change = Find(alternate, use, false);
-  if (change.Keeps(alternate)) return space;
   Remade& remade = remade_[{space.Get(), Atom::None, change.conversion.get()}];
   if (remade.changed) return remade.changed;
   remade = {space, change.conversion, space};
+  auto const changeAlone = [&](Atom ink, QorObj object) {
+    Ref<ColorSpace> alone;
+    bool const isInk = Attempt([&] { alone = ColorSpace::From(object); }) && alone->Family() == Names::Separation;
+    return std::pair(ink, isInk ? WithAlternate(alone, use)->Object() : object);
+  };
+  QorObj const colorants = GetEntry(GetItem(inks->Object(), 4), Names::Colorants);
+  bool const keepsAll =
+      change.Keeps(alternate) &&
+      EnumerateEntries(IsDictionary(colorants) ? colorants : QorObj(),
+                       [&](QorObj ink, QorObj object) { return changeAlone(GetName(ink), object).second == object; });
+  if (keepsAll) return space;
   QorDoc const store = document_.Store().Handle();
   QorObj tint;
   bool const isGood = Attempt([&] {  // else nobody sees the alternate anyway
@@ -312,11 +322,7 @@ Ref<ColorSpace> ColorRules::WithAlternate(Ref<ColorSpace> const& space, Use cons
   QorObj const changed = Copy(inks->Object(), store, Indirect::Yes);
   PutItem(changed, 2, change.space->Object());
   if (tint) PutItem(changed, 3, tint);
-  ChangeColorants(store, changed, [&](Atom ink, QorObj object) {
-    Ref<ColorSpace> alone;
-    bool const isInk = Attempt([&] { alone = ColorSpace::From(object); }) && alone->Family() == Names::Separation;
-    return std::pair(ink, isInk ? WithAlternate(alone, use)->Object() : object);
-  });
+  ChangeColorants(store, changed, changeAlone);
   return remade.changed = WithInks(space, changed);
 }
 

@@ -276,15 +276,13 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   RemoveEntry(catalog, Names::OutputIntents);
   if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk());
   DeviceColors const used(document);
-  if (standard.kind == Standard::X1a && used.hasRgb)
-    throw CannotComply{"It has colors that cannot be turned into inks"};
   if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk() : rgb;
 
   PutOutputIntent(catalog, output, NewProfileStream(document.Store().Handle(), output), standard);
   ColorFormat const format = FormatOf(output->ColorSpace());
   if (standard.kind == Standard::A1 && format != ColorFormat::Rgb) DropAnnotationColors(document.Part<Pages>().All());
   // What the output does not define.
-  bool const isRgbOpen = used.hasRgb && format != ColorFormat::Rgb,
+  bool const isRgbOpen = used.hasRgb && format != ColorFormat::Rgb && standard.kind != Standard::X1a,
              isCmykOpen = used.hasCmyk && format != ColorFormat::Cmyk;
   if (standard.IsForArchives() && (used.hasCmykProfile || isCmykOpen)) DropOverprintModes(document);
   if (isRgbOpen) Define(document, Names::DeviceRGB, Names::DefaultRGB, rgb);

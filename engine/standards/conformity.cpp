@@ -69,11 +69,6 @@ class Inspection : private Sink {
       Atom const family = GetName(GetItem(container, 0));
       int32_t const mostInks = standard_.IsOld() ? 8 : 32;
       if (family == Names::DeviceN && CountItems(GetItem(container, 1)) > mostInks) Add("It mixes too many inks");
-      // Where all is printed in inks.
-      if (standard_.kind == Standard::X1a &&
-          IsOneOf(GetName(GetItem(container, 0)), {"ICCBased", "CalGray", "CalRGB", "Lab"})) {
-        Add("It has colors that cannot be turned into inks");
-      }
       return;
     }
     if (standard_.kind == Standard::A1) {
@@ -187,9 +182,37 @@ class Inspection : private Sink {
     Add("It has colors in " + std::string(space) + ", which its output does not define");
   }
 
-  unsigned Wishes() const override { return kHidden | kOperators | kImages; }
+  // Whether a press has all that the space consists of, and what it shows in the place of inks that are missing.
+  static bool IsOfInks(QorObj space, int depth = 0) {
+    Atom const family = GetName(IsArray(space) ? GetItem(space, 0) : space);
+    if (IsOneOf(family, {"DeviceRGB", "RGB", "CalRGB", "CalGray", "Lab", "ICCBased"})) return false;
+    constexpr int kDeepest = 8;
+    if (!IsArray(space) || depth > kDeepest) return true;
+    QorObj const colorants = GetEntry(GetItem(space, 4), Names::Colorants);
+    return IsOfInks(GetItem(space, IsOneOf(family, {"Separation", "DeviceN"}) ? 2 : 1), depth + 1) &&
+           EnumerateEntries(IsDictionary(colorants) ? colorants : QorObj(),
+                            [&](QorObj, QorObj ink) { return IsOfInks(ink, depth + 1); });
+  }
+
+  // Of what content paints with: programs may keep others for themselves.
+  void LookAtSpace(QorObj space) {
+    if (standard_.kind == Standard::X1a && !IsOfInks(space)) Add("It has colors that cannot be turned into inks");
+  }
+
+  void LookAtPaint(Color const& color) {
+    LookAtSpace(color.Space()->Object());
+    if (color.Pattern() && color.Pattern()->IsShading())
+      LookAtSpace(GetEntry(GetEntry(color.Pattern()->Object(), Names::Shading), Names::ColorSpace));
+  }
+
+  unsigned Wishes() const override { return kHidden | kOperators | kImages | kShadings; }
   bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeShading(PaintedShading const& shading) override {
+    LookAtSpace(GetEntry(shading.shading, Names::ColorSpace));
+  }
   void TakeOperator(Operator const& op) override {
+    if (op.info.Does(OperatorInfo::kSetsFill)) LookAtPaint(op.state.fill);
+    if (op.info.Does(OperatorInfo::kSetsStroke)) LookAtPaint(op.state.stroke);
     if (op.name == "rg" || op.name == "RG") LookAtColor("RGB", op.state);
     if (op.name == "k" || op.name == "K") LookAtColor("CMYK", op.state);
     if (op.name == "g" || op.name == "G") LookAtColor("G", op.state);
@@ -211,6 +234,8 @@ class Inspection : private Sink {
       QorObj const space = GetEntry(dictionary, KeyIn(dictionary, key));
       LookAtColor(AtomText(GetName(space)), image.state);
       LookAtColor(AtomText(GetName(GetItem(space, 1))), image.state);  // of an indexed one
+      QorObj const named = GetEntry(GetEntry(image.resources, Names::ColorSpace), GetName(space));
+      LookAtSpace(IsNull(named) ? space : named);
     }
     if (!image.inlineImage) return;
     std::string const fault = FaultOf(*image.inlineImage);

@@ -219,6 +219,7 @@ TEST(Standards, MendWhatMeansTheSame) {
        "/Colorants",
        "/CalGray"},
       {"", "/DefaultRGB[/CalRGB<<>>]", {Standard::X1a}, "/GTS_PDFX", "/CalRGB"},
+      {"", "/PieceInfo<</Own[[/ICCBased 7 0 R]/DeviceRGB]>>", {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
       {"1 0 0 rg", "/PieceInfo[/Separation/Spot/DeviceCMYK" + tint, kArchive, "/ICCBased", "/Spot/DeviceCMYK"},
       {"1 0 0 0 k 0 0 9 9 re f", "/PieceInfo<</S/Luminosity/G<</Group<</CS/DeviceCMYK>>>>>>", kArchive, "/BC[0 0 0 1]",
        "/CS/DeviceCMYK"},
@@ -266,6 +267,16 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string private_ = PdfWith("", "", "", "<</Filter/Oink/Length 3>>stream\nodd\nendstream");
   private_.replace(private_.find("/Root"), 0, "/Mine 7 0 R");
   EXPECT_EQ(Converted(private_, kArchive).find("Oink"), std::string::npos);
+  std::string mixed = PdfWith("", "", "/Mix cs .5 .5 scn 0 0 9 9 re f",
+                              "<</FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]/Length 15>>stream\n"
+                              "{0 exch 0 exch}\nendstream");
+  mixed.insert(
+      mixed.find("/Gold["),
+      "/Mix[/DeviceN[/Black/Leaf]/DeviceCMYK 7 0 R<</Colorants<</Leaf[/Separation/Leaf[/Lab<</WhitePoint[.96 1 "
+      ".82]>>]<</FunctionType 2/Domain[0 1]/N 1/C0[100 0 0]/C1[50 -50 50]>>]>>>>]");
+  EXPECT_NE(Converted(mixed, {Standard::X4}).find("/Lab"), std::string::npos);
+  EXPECT_NE(Converted(mixed, {Standard::X1a}).find("/Leaf"), std::string::npos);
+  EXPECT_EQ(Converted(mixed, {Standard::X1a}).find("/Lab"), std::string::npos);
   std::string bare = PdfWith("/Subtype/Square/AP<</N 6 0 R>>");
   bare.replace(bare.find("/Subtype/Form"), 13, 13, ' ');
   for (Standard const standard : {kArchive, Standard{Standard::X4}}) {

@@ -1,5 +1,6 @@
 #include "engine/editing/edited_pages.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "engine/structure/carried_marks.h"
 #include "engine/structure/page_tags.h"
 #include "engine/structure/tag_children.h"
+#include "engine/structure/tag_reader.h"
 
 namespace {
 
@@ -70,12 +72,47 @@ LostContent LostOn(Document& document, QorObj page) {
 
 }  // namespace
 
+void EditedPages::RemoveLost(QorObj page) {
+  LostContent const lost = LostOn(document_, page);
+  if (lost.marks.empty() && lost.objects.empty()) return;
+  auto& [marks, objects] = lost_[page.value];  // some may have gone before
+  marks.insert(marks.end(), lost.marks.begin(), lost.marks.end());
+  objects.insert(objects.end(), lost.objects.begin(), lost.objects.end());
+  RemoveTags(document_, {page}, lost, &taken_);
+}
+
+bool EditedPages::IsAnyBack(QorObj page) {
+  auto const found = lost_.find(page.value);
+  if (found == lost_.end() || !IsDictionary(page)) return false;
+  MarkedThings there(document_.Part<PageTags>());
+  Interpreter(document_, there).RunPage(page);
+  auto const& [marks, objects] = found->second;
+  return std::any_of(marks.begin(), marks.end(), [&](auto const& mark) { return there.marks.count(mark.second); }) ||
+         std::any_of(objects.begin(), objects.end(), [&](QorObj one) { return there.objects.count(one.value); });
+}
+
+void EditedPages::PutTagsBack() {
+  std::unordered_set<uint64_t> const written = std::exchange(written_, {});
+  bool isAnyBack = false;
+  for (uint64_t const page : written) Attempt([&] { isAnyBack = isAnyBack || IsAnyBack({{page}}); });
+  if (!isAnyBack) return;
+  std::exchange(taken_, {}).PutBack(document_);
+  for (auto const& [page, lost] : std::exchange(lost_, {})) RemoveLost({{page}});  // what is still missing
+}
+
+void EditedPages::TakeNewContent(QorObj owner) {
+  bool const isOthers = lost_.count(owner.value) && IsNull(FindOnWayBack(document_, owner, Names::StructParents));
+  if (isOthers) lost_.erase(owner.value);
+}
+
 void EditedPages::Settle(Purpose purpose, SaveFlags flags) {
+  if (purpose == Purpose::Reading && written_.empty()) return;
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
+  if (!written_.empty()) Attempt([this] { PutTagsBack(); });
   if (purpose == Purpose::Reading) return;
   if (!retold_.empty()) RemoveOldTexts(document_, std::exchange(retold_, {}));
   bool const isSaved = purpose == Purpose::Saving;
   if (!(isSaved && Has(flags, SaveFlags::Full)) && document_.Part<CarriedMarks>().IsEmpty()) return;
-  Tolerance const tolerance(document_.Store(), Damage::Accept);
   PagesWithLosses& edited = document_.Part<PagesWithLosses>();
   std::unordered_set<uint64_t> pages = std::exchange(edited.fresh, {});
   if (isSaved) pages = std::exchange(edited.all, {});
@@ -83,8 +120,7 @@ void EditedPages::Settle(Purpose purpose, SaveFlags flags) {
     QorObj const page{{handle}};
     Attempt([&] {  // where something cannot be read, all tags stay
       if (!IsDictionary(page)) return;
-      LostContent const lost = LostOn(document_, page);
-      isSaved ? RemoveTags(document_, {page}, lost) : MoveTags(document_, lost);
+      isSaved ? RemoveLost(page) : MoveTags(document_, LostOn(document_, page));
     });
   }
 }

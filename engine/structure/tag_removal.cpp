@@ -22,8 +22,9 @@ constexpr int kMostLevels = 1000;
 
 class TagRemoval {
  public:
-  explicit TagRemoval(Document& document)
+  explicit TagRemoval(Document& document, TakenTags* taken = nullptr)
       : document_(document),
+        taken_(taken),
         root_(TagRoot(document)),
         ids_(GetEntry(root_, Names::IDTree)),
         tags_(document.Part<PageTags>()) {}
@@ -145,7 +146,12 @@ class TagRemoval {
     int32_t const count = children.Count();
     for (int32_t i = count; i-- > 0;) {
       QorObj const child = children.At(i);
-      Goes(child, element) ? children.Remove(i) : NoteStaying(child, element);
+      if (!Goes(child, element)) {
+        NoteStaying(child, element);
+        continue;
+      }
+      if (taken_) taken_->NoteChild(element, i);
+      children.Remove(i);
     }
     return !count || children.Count() < count;
   }
@@ -155,6 +161,7 @@ class TagRemoval {
     for (int level = 0; level < kMostLevels && IsDictionary(element) && shortened_.insert(element.value).second;
          level++) {
       for (Atom const key : {Names::ActualText, MakeAtom("E")}) {
+        if (taken_) taken_->NoteText(element, key);
         if (HasEntry(element, key)) RemoveEntry(element, key);
       }
       element = tags_.ParentOf(element);
@@ -170,6 +177,7 @@ class TagRemoval {
       int32_t& place = places_[parent.value];
       place = siblings.Find(element, place - 1);
       if (place < 0) return;  // damaged files take anything for a tag, even a page: only what the parent knows goes
+      if (taken_) taken_->NoteChild(parent, place);
       siblings.Remove(place);
       if (!place) rests_.push_back(parent);
       if (QorObj const id = GetEntry(element, Names::ID); !IsNull(id) && IsDictionary(ids_)) {
@@ -184,6 +192,7 @@ class TagRemoval {
   }
 
   Document& document_;
+  TakenTags* const taken_;
   QorObj const root_, ids_;
   PageTags& tags_;
   std::unordered_set<uint64_t> pages_, objects_, kept_, known_, shortened_;
@@ -225,11 +234,11 @@ void MoveTags(Document& document, LostContent const& lost) {
   for (QorObj const object : lost.objects) document.Part<CarriedMarks>().Follow(object);
 }
 
-void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost) {
+void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost, TakenTags* taken) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   if ((lost.marks.empty() && lost.objects.empty()) || !TagRoot(document)) return;
   MoveTags(document, lost);
-  TagRemoval removal(document);
+  TagRemoval removal(document, taken);
   removal.AddLost(pages, lost);
   removal.Apply();
 }

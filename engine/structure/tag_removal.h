@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/structure/taken_tags.h"
 
 // Removes the tags of pages with those of their annotations, unless these stay.
 enum class AnnotationTags : bool { Stay, Go };
@@ -19,7 +20,8 @@ struct LostContent {
   std::vector<std::pair<QorObj, int32_t>> marks;
   std::vector<QorObj> objects;
 };
-void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost);
+void RemoveTags(Document& document, std::vector<QorObj> const& pages, LostContent const& lost,
+                TakenTags* taken = nullptr);  // null: they never come back
 // Only those of what callers have put elsewhere, which go there.
 void MoveTags(Document& document, LostContent const& lost);
 

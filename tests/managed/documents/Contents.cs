@@ -615,6 +615,18 @@ static class Contents {
               content.AddElement(element, -1);
               document.Pages[1].UpdateContent();
             }), Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // the same, saved
+              wrap(document);
+              var content = document.Pages[1].Content;
+              var element = content.GetElement(0);
+              content.RemoveElement(0);
+              document.Pages[1].UpdateContent();
+              document.Save(SaveFlags.None);
+              document.Save(SaveFlags.Full | SaveFlags.Copy, new MemoryStream());
+              Equal("1 2", WidthsUnderTags(document));
+              content.AddElement(element, -1);
+              document.Pages[1].UpdateContent();
+            }), Expected = "1 2 3" },
       new { Change = new System.Action<Document>(document => {  // two pages on one sheet
               var sheet = document.CreatePage(PagePosition.Last, new Rect(0, 0, 198, 99));
               for (int i = 0; i < 2; i++) {

@@ -20,6 +20,7 @@ Copies& Copies::Between(Document& source, Document& target) {
   if (copies) return *copies;
   copies = std::make_unique<Copies>();
   Copies& made = *copies;
+  made.isWithinOne_ = &source == &target;
   // Documents that are closed cannot be copied from again.
   for (auto i = sources.begin(); i != sources.end();) {
     i = Document::Find(CoreDoc{{i->first}}) ? std::next(i) : sources.erase(i);
@@ -36,14 +37,20 @@ bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {
   return std::any_of(pages.begin(), pages.end(), [this](QorObj page) { return bool(FindInSet(page)); });
 }
 
+void Copies::BeginSet() {
+  set_.clear();
+  pageCount_ = 0;
+  ids_.clear();
+  list_ = 0;
+  BeginTags();
+  number_++;
+}
+
 void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies) {
-  if (BeginsSet(pages)) {
-    set_.clear();
-    pageCount_ = 0;
-    ids_.clear();
-    list_ = 0;
-    BeginTags();
-    number_++;
+  if (BeginsSet(pages)) BeginSet();
+  if (!copies.empty()) {
+    first_ = copies.front();
+    last_ = copies.back();
   }
   for (size_t i = 0; i < pages.size(); i++) {
     newest_.try_emplace(pages[i].value);
@@ -80,7 +87,9 @@ Copies::Links Copies::LinksOf(QorObj owner) {
 
 void Copies::Wait(Owner owner, std::vector<QorObj> const& pages) {
   Links const links = LinksOf(owner.copy);
-  for (QorObj const page : pages) waiting_[page.value].push_back({owner, links, number_, bool(FindPage(page))});
+  for (QorObj const page : pages) {
+    waiting_[page.value].push_back({owner, links, number_, isWithinOne_ || FindPage(page)});
+  }
 }
 
 std::vector<Copies::Owner> Copies::WaitingFor(std::vector<QorObj> const& pages) const {

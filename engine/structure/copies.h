@@ -3,6 +3,9 @@
 // Callers insert the pages of a document one by one, in any order. That must give what inserting them at once gives:
 // each link leads to the copy of its page, even if that comes later, and fields and bookmarks join what they belong to.
 // So it goes on until a page comes a second time: then another set of copies begins.
+//
+// Within one document, this holds for the links among copies that lie side by side: a deck that is copied slide by
+// slide. All others lead where those of the originals do.
 #pragma once
 
 #include <array>
@@ -34,6 +37,8 @@ class Copies {
 
   // Another set begins with pages that the last one has.
   bool BeginsSet(std::vector<QorObj> const& pages) const;
+  void BeginSet();
+  bool IsBeside(QorObj before, QorObj after) const { return (before && before == last_) || (after && after == first_); }
   // Pages that are about to come. What fails before they are there leaves nothing that stands for them.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
   void PageIsThere(QorObj page) noexcept;  // one of these
@@ -92,12 +97,14 @@ class Copies {
     Owner owner;
     Links links;  // of the copy
     int set;
-    bool hasOther;  // copy of the page, in an earlier set
+    bool hasOther;  // copy of the page, in an earlier set, or the page itself
   };
 
   static QorObj Find(Map const& map, QorObj object);
   static Links LinksOf(QorObj owner);
 
+  bool isWithinOne_ = false;  // document
+  QorObj first_, last_;       // of the copies that came last
   Map set_;
   int32_t pageCount_ = 0;
   FieldReferences references_;

@@ -52,6 +52,7 @@ class Copying {
         store_(target.Store().Handle()),
         others_(others),
         copies_(&source == &target ? nullptr : &Copies::Between(source, target)),
+        linked_(copies_),
         references_(copies_ ? copies_->References() : own_),
         theirDamage_(source.Store(), Damage::Accept),
         ourDamage_(target.Store(), Damage::Accept) {
@@ -63,6 +64,13 @@ class Copying {
   }
 
   // ---- First, all that is copied gets its new object, so that references among them are kept ------------------------
+
+  // Copies within one document. Those beside them that came before are copies of the same deck.
+  void JoinCopiesBeside(QorObj before, QorObj after, std::vector<QorObj> const& pages) {
+    if (copies_) return;
+    linked_ = &Copies::Between(source_, target_);
+    if (!linked_->IsBeside(before, after) || linked_->BeginsSet(pages)) linked_->BeginSet();
+  }
 
   // Before their copies are added.
   void TakePlaceOf(std::vector<QorObj> const& replaced, std::vector<QorObj> const& pages) {
@@ -85,8 +93,8 @@ class Copying {
         }
       }
     }
-    if (!copies_) return;
-    for (Copies::Owner const& owner : copies_->WaitingFor(pages)) mended_.push_back({owner, NewDictionary(store_)});
+    if (!linked_) return;
+    for (Copies::Owner const& owner : linked_->WaitingFor(pages)) mended_.push_back({owner, NewDictionary(store_)});
   }
 
   // A corrected page comes alone. It means the pages that its old version led to, as far from here as in the source.
@@ -184,11 +192,12 @@ class Copying {
 
   // For the pages that come next.
   void Remember() {
+    if (!linked_) return;
+    linked_->AddPages(Originals(), NewPages());
+    for (auto const& [owner, missing] : std::exchange(incomplete_, {})) linked_->Wait(owner, missing);
     if (!copies_) return;
-    copies_->AddPages(Originals(), NewPages());
     for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
     if (tags_) tags_->Remember(*copies_);
-    for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
   }
 
   void NoteLosses() {
@@ -198,7 +207,7 @@ class Copying {
   }
 
   void PagesAreThere() noexcept {
-    for (size_t i = 0; copies_ && i < pages_.size(); i++) copies_->PageIsThere(pages_[i].from);
+    for (size_t i = 0; linked_ && i < pages_.size(); i++) linked_->PageIsThere(pages_[i].from);
   }
 
  private:
@@ -338,6 +347,8 @@ class Copying {
     QorObj const page = PageOf(source_.Part<Pages>(), place);
     QorObj newPage = Mapped(page);
     if (!newPage) newPage = FindOlderCopy(page);
+    // The numbers of pages change when the copies come.
+    if (!newPage && !import_ && TypeOf(GetItem(destination, 0)) == ObjectType::Integer) newPage = page;
     if (!newPage) return import_ ? QorObj() : Bring(destination);
     QorObj const copy = NewArray(store_);
     InsertItem(copy, 0, newPage);
@@ -384,7 +395,8 @@ class Copying {
       });
       PutEntry(links, Names::AA, copy);
     }
-    if (!missing_.empty()) incomplete_.push_back({{from, to}, missing_});
+    // Scripts of fields know the new names of these only now.
+    if (!missing_.empty() && (copies_ || !IsWidget(from))) incomplete_.push_back({{from, to}, missing_});
   }
 
  private:
@@ -425,7 +437,12 @@ class Copying {
 
   // What stands in the target for a page of the source that does not come along.
   QorObj FindOlderCopy(QorObj page) {
-    if (!copies_ || !page) return {};
+    if (!linked_ || !page) return {};
+    if (!copies_) {
+      QorObj const copy = linked_->FindInSet(page);
+      if (!copy) Miss(page);
+      return copy;
+    }
     QorObj const copy = copies_->FindPage(page);
     if (!copy || !isInSet_ || !copies_->FindInSet(page)) Miss(page);
     if (auto const found = neighbours_.find(page.value); !copy && found != neighbours_.end()) return found->second;
@@ -503,6 +520,7 @@ class Copying {
   QorDoc const store_;
   Others const others_;
   Copies* const copies_;  // null within one document
+  Copies* linked_;        // those that links lead to; null: none but what comes now
   FieldReferences own_;
   FieldReferences& references_;
   Tolerance const theirDamage_, ourDamage_;
@@ -557,6 +575,9 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   for (int32_t i = 0; i < source.count; i++) {
     copies.push_back(NewDictionary(target.Store().Handle(), Indirect::Yes));
   }
+  Pages& pages = target.Part<Pages>();
+  copying.JoinCopiesBeside(index ? pages.At(index - 1) : QorObj(), index < pages.Count() ? pages.At(index) : QorObj(),
+                           PagesOf(source));
   copying.AddPages(PagesOf(source), copies, withAnnotations);
   copying.CopyEntries(progress);
   copying.JoinFields();
@@ -564,7 +585,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.Finish();
   copying.Remember();
   copying.NoteLosses();
-  target.Part<Pages>().Insert(index, copies);
+  pages.Insert(index, copies);
   undo.isDone = true;
   copying.PagesAreThere();
 }
@@ -575,6 +596,7 @@ namespace {
 void ReplaceOverlapping(Document& document, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
                         Progress& progress) {
   int32_t const end = document.Part<Pages>().Count();
+  Copies::Between(document, document).BeginSet();  // they stay apart from copies that were added there
   InsertPages(document, end, source, withAnnotations, progress);
   struct Guests {
     Document& document;

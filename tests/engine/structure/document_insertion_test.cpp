@@ -1122,6 +1122,36 @@ TEST_F(PageCopies, WithinOneDocument) {
   EXPECT_TRUE(Qor::AreEqual(At(copy, "Annots/1"), At(copy, "Own/0")));
 }
 
+// A deck that is copied slide by slide is a deck of its own. A slide that is copied alone belongs to the old one.
+TEST_F(PageCopies, WithinOneDocumentLeadToCopiesBesideThem) {
+  struct {
+    char const* what;
+    std::vector<std::pair<int32_t, int32_t>> copies;  // after which page, of which one
+    int32_t contents, slide;                          // whose links are looked at
+    int32_t toSlide, toContents, toOther;             // where they lead
+  } const cases[] = {
+      {"both, one by one", {{2, 0}, {3, 1}}, 3, 4, 4, 3, 2},
+      {"the last one first", {{2, 1}, {2, 0}}, 3, 4, 4, 3, 2},
+      {"twice", {{2, 0}, {3, 1}, {4, 0}, {5, 1}}, 3, 4, 4, 3, 2},
+      {"each beside its own", {{1, 1}, {0, 0}}, 1, 3, 2, 0, 4},
+  };
+  for (auto const& test : cases) {
+    TestDocument const deck(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[1/Fit]>> <</Subtype/Link/Dest[2/Fit]>>]>>",
+        "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/A<</S/GoTo/D[3 0 R/Fit]>>>>]>>",
+        "<</Type/Page/Parent 2 0 R>>",
+    }));
+    for (auto const& [after, page] : test.copies) Insert(deck, after, deck, page, 1);
+    SCOPED_TRACE(test.what);
+    QorObj const contents = Page(deck, test.contents), slide = Page(deck, test.slide);
+    EXPECT_TRUE(Qor::AreEqual(Page(deck, test.toSlide), At(contents, "Annots/0/Dest/0")));
+    EXPECT_TRUE(Qor::AreEqual(Page(deck, test.toOther), At(contents, "Annots/1/Dest/0")));
+    EXPECT_TRUE(Qor::AreEqual(Page(deck, test.toContents), At(slide, "Annots/0/A/D/0")));
+  }
+}
+
 TEST_F(PageCopies, WithoutAnnotationsHaveNoFields) {
   TestDocument const target(empty), source(form);
   Insert(target, -1, source, 0, PagePosition::All, InsertFlags::WithoutAnnotations);

@@ -57,6 +57,7 @@ StructureOrder::Place StructureOrder::PlaceOf(QorObj owner, int32_t mark) {
       place.push_back(IndexIn(parent, element.value));
       element = parent;
     }
+    if (element != root) place.clear();  // such as a row that its table has lost
   });
   std::reverse(place.begin(), place.end());
   return place;

@@ -539,12 +539,15 @@ TEST(Words, GoOnFromCellToCellOfAField) {
 }
 
 TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
-  std::string const file =
+  std::string file =
       PageOf(Show("/P <</MCID 0>> BDC (second) Tj EMC 0 -30 Td /P <</MCID 1>> BDC (first) Tj EMC"), "/StructParents 0");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;
   options.disableTaggedPdf = 1;
   EXPECT_EQ(WordsOf(file, options), "second\nfirst");
+  std::string const parent = "/P 10 0 R/Pg 3 0 R/K 1";
+  file.replace(file.find(parent), 2, "/Q");
+  EXPECT_EQ(WordsOf(file), "second\nfirst") << "an element that its parent has lost";
 }
 
 TEST(Words, WhatIsDamagedCostsItsOwnTextOnly) {

@@ -1,10 +1,13 @@
 // Name trees and number trees.
-#include <unordered_set>
+#include <map>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "engine/api/raruziv_trees.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
+#include "engine/document/containers.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/late_objects.h"
@@ -67,7 +70,7 @@ class RemovedAttachments : public DocumentPart {
   }
 
   void Add(QorObj specification) {
-    if (QorObj const data = DataOf(specification); !IsNull(data)) removed_.insert(data.value);
+    if (File const file = FileOf(specification); file.first) removed_[specification.value] = file;
   }
   void AddAll() {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
@@ -81,23 +84,37 @@ class RemovedAttachments : public DocumentPart {
   }
 
  private:
+  // Its data and its name. Two specifications may mean one file, and two files may share their data.
+  using File = std::pair<uint64_t, std::u16string>;
+
+  static File FileOf(QorObj specification) {
+    QorObj const data = GetEntry(GetEntry(specification, Names::EF), Names::F);
+    if (IsNull(data)) return {};
+    return {data.value, GetText(specification, HasEntry(specification, Names::UF) ? Names::UF : Names::F)};
+  }
+
   static QorObj ListIn(Document& document) { return GetEntry(NameDictionary(document), Names::EmbeddedFiles); }
+
   void Separate() {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
-    std::unordered_set<uint64_t> gone = std::exchange(removed_, {});
+    std::map<uint64_t, File> const removed = std::exchange(removed_, {});
+    std::set<File> gone;
+    for (auto const& [specification, file] : removed) gone.insert(file);
     if (QorObj const list = ListIn(document_); IsDictionary(list)) {
-      for (NameTree::Entry const& entry : NameTree(list).Entries()) gone.erase(DataOf(entry.value).value);
+      for (NameTree::Entry const& entry : NameTree(list).Entries()) {
+        auto const found = removed.find(entry.value.value);
+        if (found != removed.end()) gone.erase(found->second);  // it has another name now
+        gone.erase(FileOf(entry.value));
+      }
     }
     QorObj const associated = GetEntry(document_.Store().Catalog(), Names::AF);
     for (int32_t i = CountItems(associated); i-- > 0;) {
-      if (gone.count(DataOf(GetItem(associated, i)).value)) RemoveItem(associated, i);
+      if (gone.count(FileOf(GetItem(associated, i)))) RemoveItem(associated, i);
     }
   }
 
-  static QorObj DataOf(QorObj specification) { return GetEntry(GetEntry(specification, Names::EF), Names::F); }
-
   Document& document_;
-  std::unordered_set<uint64_t> removed_;  // their data, which two specifications may share
+  std::map<uint64_t, File> removed_;  // by their specifications
 };
 
 void BeforeChange(CoreNameTree tree, std::string_view key) {

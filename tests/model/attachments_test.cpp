@@ -159,17 +159,21 @@ TEST_F(Attachments, TellArchivesWhatTheyAre) {
   }
 }
 
-// Programs that read invoices would find the old one. The second file is not in the list, the third gets another name.
+// Programs that read invoices would find the old one. The second file is not in the list, the third gets another name,
+// and the fourth has the data of the second.
 TEST_F(Attachments, BelongToTheDocumentNoMoreOnceRemoved) {
-  Object const document = Open("/AF[2 0 R 3 0 R 4 0 R]/Names<</EmbeddedFiles<</Names[(a)2 0 R(c)4 0 R]>>>>",
-                               {"<</F(a)/EF<</F 5 0 R>>>>", "<</F(b)/EF<</F 6 0 R>>>>", "<</F(c)/EF<</F 7 0 R>>>>",
-                                "<</Length 3>> stream\nold\nendstream", "<</Length 3>> stream\nabc\nendstream",
-                                "<</Length 3>> stream\nabc\nendstream"});
+  Object const document =
+      Open("/AF[2 0 R 3 0 R 4 0 R 8 0 R]/Names<</EmbeddedFiles<</Names[(a)2 0 R(c)4 0 R(e)8 0 R]>>>>",
+           {"<</F(a)/EF<</F 5 0 R>>>>", "<</F(b)/EF<</F 6 0 R>>>>", "<</F(c)/EF<</F 7 0 R>>>>",
+            "<</Length 3>> stream\nold\nendstream", "<</Length 3>> stream\nabc\nendstream",
+            "<</Length 3>> stream\nabc\nendstream", "<</F(e)/EF<</F 6 0 R>>>>"});
   Object const tree = CSharp_Document_GetNameTree(document, Text("EmbeddedFiles"));
   auto const key = [&](char const* name) { return CSharp_new_PDFString__SWIG_4(Text(name), document, 0, 0); };
-  Object const first = key("a"), third = key("c"), other = key("d"), file = CSharp_NameTree_Get(tree, third);
+  Object const first = key("a"), third = key("c"), fourth = key("e"), other = key("d"),
+               file = CSharp_NameTree_Get(tree, third);
   CSharp_NameTree_Remove(tree, first);
   CSharp_NameTree_Remove(tree, third);
+  CSharp_NameTree_Remove(tree, fourth);
   CSharp_NameTree_Put(tree, other, file);
   CSharp_Document_Save__SWIG_0(document, int32_t(SaveFlags::Full), Text(Path("new.pdf")));
   EXPECT_EQ(Read("new.pdf").find("old"), std::string::npos);

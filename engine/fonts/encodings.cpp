@@ -129,12 +129,30 @@ constexpr char kWingdings[] =
     "uni2707 uni270D u1F58E uni270C u1F58F u1F592 u1F593 uni261C uni261E uni261D uni261F u1F590 uni263A u1F610 uni2639 "
     "u1F4A3 uni2620 uni2690 u1F3F1 uni2708 uni263C u1F322 uni2744 u1F546 uni271E u1F548 uni2720 uni2721 uni262A "
     "uni262F uni0950 uni2638 uni2648 uni2649 uni264A uni264B uni264C uni264D uni264E "
-    "uni264F uni2650 uni2651 uni2652 uni2653 108 uni25CF uni274D uni25A0 uni25A1 113 uni2751 uni2752 116 uni29EB "
+    "uni264F uni2650 uni2651 uni2652 uni2653 108 uni25CF uni274D uni25A0 uni25A1 uni25A1 uni2751 uni2752 116 uni29EB "
     "uni25C6 uni2756 120 uni2327 122 uni2318 125 uni275D uni275E 128 uni24EA uni2460 uni2461 uni2462 uni2463 "
     "uni2464 uni2465 uni2466 uni2467 uni2468 uni2469 uni24FF uni2776 uni2777 uni2778 uni2779 uni277A uni277B "
-    "uni277C uni277D uni277E uni277F 158 uni00B7 uni2022 161 uni25CB 167 uni25AA uni25FB 170 uni2726 uni2605 "
+    "uni277C uni277D uni277E uni277F 158 uni00B7 uni2022 161 uni25CB 167 uni25AA uni2610 170 uni2726 uni2605 "
     "uni2736 uni2734 uni2739 uni2735 213 uni232B uni2326 216 uni27A2 220 uni27B2 223 uni2190 uni2192 uni2191 "
-    "uni2193 232 uni2794 239 uni21E6 uni21E8 uni21E7 uni21E9 251 uni2717 uni2713 uni2612 uni2611";
+    "uni2193 uni2196 uni2197 uni2199 uni2198 uni2190 uni2794 uni2191 uni2193 uni2196 uni2197 uni2199 uni2198 uni21E6 "
+    "uni21E8 uni21E7 uni21E9 251 uni2717 uni2713 uni2612 uni2611";
+
+// Of the three below, those that everybody uses.
+constexpr char kWingdings2[] =
+    "39 uni260F 79 uni2717 uni2713 uni2612 uni2611 uni2612 uni2612 uni2297 105 uni24EA uni2460 uni2461 uni2462 uni2463 "
+    "uni2464 uni2465 uni2466 uni2467 uni2468 uni2469 uni24FF uni2776 uni2777 uni2778 uni2779 uni277A uni277B uni277C "
+    "uni277D uni277E uni277F 150 uni00B7 uni2022 uni25CF uni25CB 161 uni25AA uni25A0 uni2610";
+
+constexpr char kWingdings3[] =
+    "33 uni2190 uni2192 uni2191 uni2193 uni2196 uni2197 uni2199 uni2198 49 uni2194 uni2195 102 uni2190 uni2192 uni2191 "
+    "uni2193 uni2196 uni2197 uni2199 uni2198 uni2194 uni2195 uni25B2 uni25BC uni25B3 uni25BD uni25C0 uni25B6 uni25C1 "
+    "uni25B7 uni25E3 uni25E2 uni25E4 uni25E5 uni25C2 uni25B8 uni25B4 128 uni25BE uni25B2 uni25BC uni25C0 uni25B6 "
+    "209 uni2190 uni2192 uni2191 uni2193 uni2196 uni2197 uni2199 uni2198 uni2190 uni2192 uni2191 uni2193 uni2196 "
+    "uni2197 uni2199 uni2198 uni2190 uni2192 uni2191 uni2193 uni2196 uni2197 uni2199 uni2198 uni2190 uni2192 uni2191 "
+    "uni2193";
+
+constexpr char kWebdings[] =
+    "51 uni25C0 uni25B6 uni25B2 uni25BC 97 uni2714 99 uni25A1 103 uni25A0 105 uni2139 110 uni25CF 114 uni2715";
 
 void Read(std::string_view text, GlyphNames& names) {
   for (size_t code = 0; !text.empty();) {
@@ -224,7 +242,8 @@ constexpr std::string_view kSigns =
     "arrowleftbothalf 21BD arrowlefttophalf 21BC arrownortheast 2197 arrownorthwest 2196 arrowparrleftright 21C6 "
     "arrowparrrightleft 21C4 arrowrightbothalf 21C1 arrowrighttophalf 21C0 arrowsoutheast 2198 arrowsouthwest 2199 "
     "arrowtailleft 21A2 arrowtailright 21A3 arrowtripleleft 21DA arrowtripleright 21DB asteriskcentered 2217 "
-    "bardbl 2225 barshort 2223 beth 2136 between 226C ceilingleft 2308 ceilingright 2309 check 2713 "
+    "barb2right 2192 bardbl 2225 barshort 2223 beth 2136 between 226C ceilingleft 2308 ceilingright 2309 check 2713 "
+    "checkbld 2713 "
     "circleasterisk 229B circlecopyrt 25EF circledivide 2298 circledot 2299 circleequal 229C circleminus 2296 "
     "circleR 00AE circlering 229A circleS 24C8 clockwise 27F3 complement 2201 coproduct 2210 curlyleft 21AB "
     "curlyright 21AC daleth 2138 dblarrowdwn 21CA dblarrowheadleft 219E dblarrowheadright 21A0 dblarrowup 21C8 "
@@ -267,6 +286,22 @@ constexpr std::string_view kSigns =
     "turnstileleft 22A2 turnstileright 22A3 uniondbl 22D3 unionmulti 228E unionsq 2294 uprise 22CF upslope 29F8 "
     "vector 20D7 wreathproduct 2240 ";
 
+// The list gives characters for private use to letters in other shapes, such as small capitals, and to pieces of large
+// signs, though nobody searches for those.
+char16_t UsualCharacter(char16_t listed) {
+  constexpr char16_t kFirstShape = 0xF700, kLastShape = 0xF7FF, kFirstPiece = 0xF8E5;
+  constexpr std::u16string_view kPieces = u"‾⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦⎫⎬⎭";
+  constexpr std::pair<char16_t, char16_t> kOthers[] = {{0xF6BE, u'ȷ'}, {0xF6D9, u'©'}, {0xF6DA, u'®'},
+                                                       {0xF6DB, u'™'}, {0xF6DC, u'1'}, {0xF6F9, u'ł'},
+                                                       {0xF6FA, u'œ'}, {0xF6FD, u'š'}, {0xF6FF, u'ž'}};
+  if (listed >= kFirstShape && listed <= kLastShape) return listed - kFirstShape;
+  if (listed >= kFirstPiece && listed - kFirstPiece < int(kPieces.size())) return kPieces[listed - kFirstPiece];
+  for (auto const& [one, usual] : kOthers) {
+    if (one == listed) return usual;
+  }
+  return listed;
+}
+
 std::u16string TextOfPart(std::string_view name, NamesOf names) {
   std::string_view listed;
   if (names == NamesOf::ZapfDingbats) listed = GlyphList::Get("zapfdingbats.txt").Find(name);
@@ -274,7 +309,9 @@ std::u16string TextOfPart(std::string_view name, NamesOf names) {
   if (!listed.empty()) {
     std::string digits(listed);
     digits.erase(std::remove(digits.begin(), digits.end(), ' '), digits.end());
-    return ReadCharacters(digits, 4);
+    std::u16string text = ReadCharacters(digits, 4);
+    for (char16_t& character : text) character = UsualCharacter(character);
+    return text;
   }
   std::string const sign = ' ' + std::string(name) + ' ';
   if (size_t const at = kSigns.find(sign); at != kSigns.npos) {
@@ -307,6 +344,9 @@ GlyphNames const& EncodingOf(GlyphEncoding encoding) {
     ENCODING(Symbol, kSymbol)
     ENCODING(ZapfDingbats, kZapfDingbats)
     ENCODING(Wingdings, kWingdings)
+    ENCODING(Wingdings2, kWingdings2)
+    ENCODING(Wingdings3, kWingdings3)
+    ENCODING(Webdings, kWebdings)
 #undef ENCODING
   }
   Fail(EngineError::BadArgument);

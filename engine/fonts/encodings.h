@@ -11,7 +11,19 @@
 
 #include "engine/api/types.h"
 
-enum class GlyphEncoding : uint8_t { MacRoman, MacExpert, WinAnsi, Standard, PdfDoc, Symbol, ZapfDingbats, Wingdings };
+enum class GlyphEncoding : uint8_t {
+  MacRoman,
+  MacExpert,
+  WinAnsi,
+  Standard,
+  PdfDoc,
+  Symbol,
+  ZapfDingbats,
+  Wingdings,
+  Wingdings2,
+  Wingdings3,
+  Webdings
+};
 
 // Names of glyphs by their codes; empty for none.
 using GlyphNames = std::array<std::string_view, 256>;

@@ -95,6 +95,7 @@ struct Font::Body {
   std::u16string TextOfTeXLetter(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
   std::u16string LettersCutTo(std::u16string_view said, FontCode code);
+  std::u16string FindSign(FontCode code, std::u16string_view said);
   bool HasNoGlyph(FontCode code);  // since the encoding calls it ".notdef"
   std::u16string FindSimpleText(FontCode code);
   std::u16string FindCompositeText(FontCode code);

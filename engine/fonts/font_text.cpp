@@ -33,11 +33,22 @@ bool StartsWith(std::string_view text, std::string_view start) { return text.sub
 // Of the fonts that everybody knows by their signs.
 std::optional<GlyphEncoding> SignsOf(std::string name) {
   for (char& c : name) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
-  if (StartsWith(name, "wingdings") && name.find_first_of("23") == name.npos) return GlyphEncoding::Wingdings;
   if (name.find("dingbats") != name.npos) return GlyphEncoding::ZapfDingbats;
+  name.erase(std::remove(name.begin(), name.end(), ' '), name.end());
   std::string const family = name.substr(0, name.find_first_of(",-"));
   if (family == "symbol" || family == "symbolmt" || family == "symbolstd") return GlyphEncoding::Symbol;
+  if (family == "wingdings2") return GlyphEncoding::Wingdings2;
+  if (family == "wingdings3") return GlyphEncoding::Wingdings3;
+  if (family == "webdings") return GlyphEncoding::Webdings;
+  if (StartsWith(name, "wingdings") && name.find_first_of("23") == name.npos) return GlyphEncoding::Wingdings;
   return std::nullopt;
+}
+
+// Many files give the codes of signs as their text: from U+F000 on, behind the code itself as some do.
+std::optional<uint8_t> CodeOfSign(std::u16string_view said) {
+  if (said.empty() || (said.back() & 0xFF00) != 0xF000) return std::nullopt;
+  uint8_t const code = said.back() & 0xFF;
+  return said.size() == 1 || (said.size() == 2 && said[0] == code) ? std::optional(code) : std::nullopt;
 }
 
 size_t LengthOfCharacter(std::u16string_view text) {
@@ -106,6 +117,12 @@ Font::Body::CodeNames Font::Body::ReadEncoding() {
     known = GlyphEncoding::Standard;
   }
   if (known && (names.isGiven || font.kind_ != FontKind::Type3)) names.byCode = EncodingOf(*known);
+  if (signs && *signs > GlyphEncoding::Wingdings && !font.IsEmbedded()) {
+    GlyphNames const& letters = EncodingOf(GlyphEncoding::WinAnsi);  // what it has no characters for stays as it is
+    for (size_t i = 0; i < letters.size(); i++) {
+      if (names.byCode[i].empty()) names.byCode[i] = letters[i];
+    }
+  }
   if (known == GlyphEncoding::Standard && !names.isGiven && isTrueType && !font.IsEmbedded()) {
     // What has no meaning there tells that another one was meant.
     GlyphNames const& other = EncodingOf(GlyphEncoding::WinAnsi);
@@ -333,6 +350,7 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   if (auto const known = text->ofProgram.find(code.value); known != text->ofProgram.end()) return known->second;
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
   if (std::u16string letters = LettersCutTo(said, code); !letters.empty()) return letters;
+  if (std::u16string sign = FindSign(code, said); !sign.empty()) return sign;
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;
   if (HasNoGlyph(code)) return u"";
   std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
@@ -355,6 +373,22 @@ std::u16string Font::Body::LettersCutTo(std::u16string_view said, FontCode code)
   std::u16string const named = TextOfGlyphName(name);
   std::u16string_view const letters = LettersOf(named);
   return letters.size() > 1 && letters.back() == said[0] ? std::u16string(letters) : std::u16string();
+}
+
+std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
+  std::optional<GlyphEncoding> const signs = SignsOf(font.Name());
+  if (!signs) return {};
+  std::optional<uint8_t> place = CodeOfSign(said);
+  if (said.empty() && font.kind_ == FontKind::TrueType && GlyphNamesByCode().isGiven && EmbeddedProgram()) {
+    // Some say that it has the usual letters, which are none, as its program tells.
+    constexpr int kMicrosoft = 3, kSymbol = 0;
+    bool const isLetter = GlyphNamesByCode().byCode[code.value] == EncodingOf(GlyphEncoding::WinAnsi)[code.value];
+    bool const isSign = isLetter && embedded->GlyphOfTableCode(kMicrosoft, kSymbol, 0xF000 + code.value);
+    if (isSign) place = static_cast<uint8_t>(code.value);
+  }
+  return place ? TextOfGlyphName(EncodingOf(*signs)[*place],
+                                 *signs == GlyphEncoding::ZapfDingbats ? NamesOf::ZapfDingbats : NamesOf::AllFonts)
+               : std::u16string();
 }
 
 bool Font::Body::HasNoGlyph(FontCode code) {

@@ -41,6 +41,10 @@ TEST(Fonts, GlyphNamesMeanCharacters) {
       {"notlessorslnteql", "⩽̸"},
       {"summationdisplay", "∑"},
       {"parenleftBigg", "("},
+      {"oneoldstyle", "1"},
+      {"Eacutesmall", "é"},
+      {"registerserif", "®"},
+      {"parenlefttp", "⎛"},
   };
   for (Row const& row : rows) EXPECT_EQ(Utf8(TextOfGlyphName(row.name)), row.text) << row.name;
   EXPECT_EQ(Utf8(TextOfGlyphName("a9", NamesOf::ZapfDingbats)), "✠");
@@ -126,6 +130,21 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type1/ToUnicode 3 0 R", "2 beginbfchar <41> <0000> <42> <F042> endbfchar", "ABC", "ABC"},
       {"/Subtype/Type3/ToUnicode 3 0 R/Encoding<</Differences[65/g1/A]>>",
        "3 beginbfchar <41> <0000> <42> <0000> <43> <0043> endbfchar", "ABC", "AC"},
+      // Fonts of signs, by their codes and by those that maps give as their text.
+      {"/Subtype/TrueType/BaseFont/Wingdings-Regular", "", "\xA7\xFC(", "▪✓☎"},
+      {"/Subtype/TrueType/BaseFont/Wingdings2", "", "R\xA3~A", "☑☐❿A"},
+      {"/Subtype/Type0/Encoding/Identity-H/BaseFont/ABCDEF+Wingdings/ToUnicode 3 0 R",
+       "2 beginbfchar <0083> <F0A7> <0021> <00D8F0D8> endbfchar",
+       {"\0\x83\0\x21", 4},
+       "▪➢"},
+      {"/Subtype/Type0/Encoding/Identity-H/BaseFont/SymbolMT/ToUnicode 3 0 R",
+       "1 beginbfchar <0078> <F0B7> endbfchar",
+       {"\0\x78", 2},
+       "•"},
+      {"/Subtype/Type0/Encoding/Identity-H/BaseFont/Icons/ToUnicode 3 0 R",
+       "1 beginbfchar <0078> <F0B7> endbfchar",
+       {"\0\x78", 2},
+       "\uF0B7"},
       // Pictures of letters by TeX, in its two encodings.
       {"/Subtype/Type3/Encoding<</Differences[27/a27/a28/a29/a30 72/a72]>>", "", "H\x1E\x1C", "Hffifi"},
       {"/Subtype/Type3/Encoding<</Differences[12/a12 28/a28]>>/CharProcs<</a12 4 0 R>>", "", "\x0C\x1C", "fiø"},
@@ -175,6 +194,17 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type0/Encoding/Identity-H/ToUnicode/Identity-H", "", "\x04\x16", "Ж"},
   };
   for (Row const& row : rows) EXPECT_EQ(TextIn(row.font, row.toUnicode, row.string), row.text) << row.font;
+}
+
+TEST(Fonts, OfSignsHaveNoLettersWhateverTheirEncodingSays) {
+  TestDocument const document(BytesOnDisk(TEST_DATA "/fonts/tables.pdf"));
+  QorObj const font = document.Object(6);  // with the table that such fonts have
+  PutEntry(font, Names::BaseFont, NewFromText("/ABCDEF+Wingdings"));
+  PutEntry(font, Names::Encoding, NewFromText("/WinAnsiEncoding"));
+  Ref<Font> const changed = Font::Of(font);
+  std::string_view string = "T";
+  EXPECT_EQ(Utf8(changed->TextOf(changed->Next(string))), "❄");
+  EXPECT_EQ(changed->Encode(u"❄"), "T");
 }
 
 // ---- Shapes ---------------------------------------------------------------------------------------------------------

@@ -299,7 +299,10 @@ TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
   Save(document, Target(SaveFlags::Full, after));
   EXPECT_EQ("", OutputOfTool("(qpdf --check '" + after + "' 2>&1 >/dev/null)"));
   EXPECT_EQ(std::to_string(names.size()) + '\n', OutputOfTool("pdffonts '" + after + "' | grep -c 'yes yes yes'"));
-  EXPECT_EQ(TextOf(before), TextOf(after));
+  std::string text = TextOf(before);
+  std::string const listed = "\uF8EA";  // what the other reader makes of the name of a sign
+  text.replace(text.find(listed), listed.size(), "™");
+  EXPECT_EQ(text, TextOf(after));
 }
 
 TEST(EmbeddedPrograms, TellWhichCharactersTheyLack) {

@@ -5,7 +5,10 @@
 
 #include "engine/base/letters.h"
 
-constexpr float kJointGap = 0.06F;  // between texts that were not drawn one after the other, in ems
+// All of them in ems.
+constexpr float kJointGap = 0.06F;       // between texts that were not drawn one after the other
+constexpr float kNarrowestGap = 0.07F;   // between words of a full line
+constexpr float kWidestKerning = 0.22F;  // between letters of a word
 
 // What the text adds behind every letter, as far as it spaces letters. Some programs make the blanks between words of
 // it: for a single one, or everywhere, and take it back between the letters of a word.
@@ -160,6 +163,22 @@ bool WordGaps::AreOfTwoTexts(uint32_t last, uint32_t next) const {
   return next < last;
 }
 
+// Whether it is no sign within a word or at its end. Formulas have narrow gaps before other signs, and those between
+// Chinese letters mean nothing.
+bool WordGaps::MayBeginWord(Glyph const& glyph) const {
+  constexpr std::u16string_view kOpening = u"([{\"'\u00AB\u2018\u201C\u201E";
+  std::u16string_view const text = glyph.Text();
+  return !text.empty() && !IsUpright(glyph) &&
+         (IsLetter(text[0]) || IsDigit(text[0]) || kOpening.find(text[0]) != kOpening.npos);
+}
+
+// Whether two letters look as if one word had both.
+bool WordGaps::AreAlike(Glyph const& last, Glyph const& next) const {
+  std::u16string_view const before = last.Text(), behind = next.Text();
+  return last.look == next.look && !before.empty() && !behind.empty() && IsLetter(before.back()) &&
+         IsLetter(behind[0]) && (IsSmallLetter(behind[0]) || !IsSmallLetter(before.back()));
+}
+
 // Whether one digit is small and raised beside the other, as the number of a footnote behind an amount.
 bool WordGaps::AreOfTwoNumbers(Glyph const& last, Glyph const& next) const {
   GlyphLook const &first = page_.LookOf(last), &second = page_.LookOf(next);
@@ -179,11 +198,47 @@ bool WordGaps::IsUnknown(Glyph const& glyph, Glyph const& last) const {
          *last.text < kHebrew && glyph.start >= last.end - 0.1F * page_.LookOf(last).size;
 }
 
+// The smallest gap between words of a line whose letters are not spaced, in ems. Where blanks are drawn, much narrower
+// gaps only move a letter. Elsewhere, the line may be so full that all of its words stand close to each other.
+float WordGaps::LeastGapOf(Line const& line) {
+  std::vector<float> gaps, blanks;
+  size_t letters = 0, unclear = 0, wide = 0;
+  uint32_t last = line.begin;
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    Glyph const& glyph = page_.At(lines_.glyphs[i]);
+    if (glyph.kind == CharacterKind::Blank) continue;
+    bool const isFirst = MayBeginWord(glyph);
+    letters += isFirst;
+    float const gap = GapBetween(line, last, i) / page_.LookOf(glyph).size;
+    if (i > last + 1) {
+      blanks.push_back(gap);
+    } else if (i > last && gap > kNarrowestGap / 2) {
+      gaps.push_back(gap);
+      unclear += gap < kNarrowestGap || !isFirst;
+      wide += gap > kWordGap;
+    }
+    last = i;
+  }
+  if (!blanks.empty()) {
+    auto const middle = blanks.begin() + static_cast<ptrdiff_t>(blanks.size() / 2);
+    std::nth_element(blanks.begin(), middle, blanks.end());
+    return blanks.size() > 2 * wide ? std::clamp(0.7F * *middle, kWordGap, kWidestKerning) : kWordGap;
+  }
+  constexpr size_t kFewest = 3, kLettersOfWord = 3;
+  constexpr float kSame = 0.03F;
+  if (gaps.size() < kFewest || unclear * 5 > gaps.size() || letters < gaps.size() * kLettersOfWord) return kWordGap;
+  float const least = *std::min_element(gaps.begin(), gaps.end());
+  size_t const alike = std::count_if(gaps.begin(), gaps.end(), [&](float gap) { return gap < least + kSame; });
+  return alike * 5 >= gaps.size() * 4 ? kNarrowestGap : kWordGap;
+}
+
 void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
   row.clear();
   std::vector<SpacedPart> spaced;
+  float leastOfLine = kWordGap;
   for (int pass = 0; pass < 2; pass++) {
     auto part = spaced.begin();
+    bool isUnsure = false;           // whether some gaps are between words
     int inARow = 0, mostInARow = 0;  // gaps with one glyph between them, or narrow ones
     uint32_t gapPlace = 0;
     row.clear();
@@ -199,9 +254,13 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
         row.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;
-        float const ofWords = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]) ? kJointGap : kWordGap;
+        bool const isJoint = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]);
+        float const ofAlike = leastOfLine > kWordGap && !AreAlike(*last, glyph) ? kWordGap : leastOfLine,
+                    ofWords = isJoint ? kJointGap : ofAlike;
         float const least = part != spaced.end() && part->begin < i ? part->leastGap : ofWords;
         float const most = least * std::min(page_.LookOf(glyph).size, page_.LookOf(*last).size);
+        float const step = glyph.start - last->end;
+        isUnsure = isUnsure || (step > kNarrowestGap * line.size && step < kWidestKerning * line.size);
         bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
         float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;
         if (gap > most) {
@@ -223,10 +282,13 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
       last = isBlank ? nullptr : &glyph;
       lastPlace = i;
     }
-    if (pass || mostInARow < 2) return;  // else letters may be spaced
-    constexpr float kNarrowGap = 0.09F;  // ems: kerning may take some letters closer than words are
-    spaced = SpacedParts(line, kWordGap);
-    if (spaced.empty()) spaced = SpacedParts(line, kNarrowGap);
-    if (spaced.empty()) return;
+    if (pass) return;
+    if (mostInARow >= 2) {                 // letters may be spaced
+      constexpr float kNarrowGap = 0.09F;  // ems: kerning may take some letters closer than words are
+      spaced = SpacedParts(line, kWordGap);
+      if (spaced.empty()) spaced = SpacedParts(line, kNarrowGap);
+    }
+    if (spaced.empty() && isUnsure) leastOfLine = LeastGapOf(line);
+    if (spaced.empty() && leastOfLine == kWordGap) return;
   }
 }

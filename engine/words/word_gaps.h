@@ -23,6 +23,9 @@ class WordGaps {
   };
   std::vector<SpacedPart> SpacedParts(Line const& line, float letterGap);
   float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap);
+  float LeastGapOf(Line const& line);
+  bool MayBeginWord(Glyph const& glyph) const;
+  bool AreAlike(Glyph const& last, Glyph const& next) const;
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
   float SpacingBehind(Line const& line, uint32_t place);
   bool IsTakenBack(Line const& line, uint32_t blank) const;

@@ -80,6 +80,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a lowered letter drawn behind all lines, one of which leaves room for it",
        Show("[(mean C) -360 ( by)] TJ 0 -12 Td (all) Tj /F 6 Tf 36 9 Td (T) Tj"), "mean CT by\nall"},
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
+      {"a letter moved a little away, where blanks are drawn", Show("[(all of the gr) -170 (oup)] TJ"),
+       "all of the group"},
+      {"a line so full that its words nearly touch",
+       Show("[(the) -110 (end) -100 (of) -110 (the) -105 (\\(last\\))] TJ"), "the end of the (last)"},
       {"cells of a table that cut off what has no room",
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
            " Q",

@@ -202,6 +202,13 @@ class FieldNames : public DocumentPart {
 
 }  // namespace
 
+QorObj FieldAbove(QorObj field) {
+  QorObj const above = GetEntry(field, Names::Parent);
+  if (!IsDictionary(above)) return {};
+  Atom const type = GetName(GetEntry(above, Names::Type));
+  return type == Atom::Empty || type == Names::Annot || HasEntry(above, Names::T) ? above : QorObj();
+}
+
 QorObj InheritedEntry(QorObj field, Atom key) {
   for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
     QorObj const value = GetEntry(field, key);

@@ -23,6 +23,9 @@ enum FieldFlags : uint32_t {
 
 bool AsksForLooks(Document& document);  // of viewers: those that fields have may show older values
 
+// The field that a field or widget lies in; null for none. Damaged files may name anything there, even a page.
+QorObj FieldAbove(QorObj field);
+
 // What a field or widget has, or else the nearest field above it.
 QorObj InheritedEntry(QorObj field, Atom key);
 

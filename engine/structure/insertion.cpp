@@ -72,9 +72,10 @@ class Copying {
     if (!linked_->IsBeside(before, after) || linked_->BeginsSet(pages)) linked_->BeginSet();
   }
 
-  // Before their copies are added.
-  void TakePlaceOf(std::vector<QorObj> const& replaced, std::vector<QorObj> const& pages) {
+  // Before their copies are added: fields of the target that go on with those of the pages.
+  void JoinFieldsOf(std::vector<QorObj> const& replaced, std::vector<QorObj> const& pages) {
     joined_ = FindFieldsOfReplaced(source_, pages, target_, replaced);
+    if (copies_ && joined_.empty()) joined_ = target_.Part<LostFormPages>().FindFieldsFor(source_, pages);
   }
 
   // The copies stay as they are until Finish.
@@ -183,6 +184,7 @@ class Copying {
       if (IsWidget(annotation.to)) target_.Part<CopiedFields>().Add(annotation.to, shows);
     }
     if (!import_) return TellNewResources();
+    target_.Part<LostFormPages>().Remove(source_, Originals());
     AddCopiedLayers(source_, target_);
     QorObj const catalog = target_.Store().Catalog();
     if (!target_.Part<Pages>().Count() && !HasEntry(catalog, Names::Lang)) {
@@ -293,7 +295,7 @@ class Copying {
     annotations_.push_back({from, to, page, isSignature});
     if (popup == Popup::Follow) AddAnnotation(GetEntry(from, Names::Popup), page, Popup::Leave);
     if (IsWidget(from) && !isSignature) {
-      QorObj parent = GetEntry(from, Names::Parent);
+      QorObj parent = FieldAbove(from);
       for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
         auto const joined = joined_.find(parent.value);
         QorObj const known = joined != joined_.end() ? joined->second : QorObj();
@@ -305,7 +307,7 @@ class Copying {
         parents_.push_back({parent, NewDictionary(store_, Indirect::Yes)});
         above_.insert(parents_.back().to.value);
         Map(parent, parents_.back().to);
-        parent = GetEntry(parent, Names::Parent);
+        parent = FieldAbove(parent);
       }
     }
     return to;
@@ -500,13 +502,14 @@ class Copying {
       return;
     }
     CopyWithLinks(from, to, to, {Names::P, Names::Parent, Names::Popup, Names::IRT, Names::StructParent});
-    for (Atom const key : {Names::Parent, Names::Popup, Names::IRT}) PutEntry(to, key, Mapped(GetEntry(from, key)));
+    PutEntry(to, Names::Parent, Mapped(FieldAbove(from)));
+    for (Atom const key : {Names::Popup, Names::IRT}) PutEntry(to, key, Mapped(GetEntry(from, key)));
   }
 
   void CopyParentField(CopiedField const& field) {
     auto const& [from, to] = field;
     CopyWithLinks(from, to, to, {Names::Kids, Names::Parent});
-    PutEntry(to, Names::Parent, Mapped(GetEntry(from, Names::Parent)));
+    PutEntry(to, Names::Parent, Mapped(FieldAbove(from)));
     QorObj const kids = GetEntry(from, Names::Kids), newKids = NewArray(store_);
     for (int32_t i = 0; i < CountItems(kids); i++) {
       QorObj const kid = Mapped(GetItem(kids, i));
@@ -578,6 +581,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   Pages& pages = target.Part<Pages>();
   copying.JoinCopiesBeside(index ? pages.At(index - 1) : QorObj(), index < pages.Count() ? pages.At(index) : QorObj(),
                            PagesOf(source));
+  if (withAnnotations == WithAnnotations::Yes) copying.JoinFieldsOf({}, PagesOf(source));
   copying.AddPages(PagesOf(source), copies, withAnnotations);
   copying.CopyEntries(progress);
   copying.JoinFields();
@@ -628,7 +632,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   Undo undo{target.Store()};
   Copying copying(source.document, target);
-  if (withAnnotations == WithAnnotations::Yes) copying.TakePlaceOf(pages, PagesOf(source));
+  if (withAnnotations == WithAnnotations::Yes) copying.JoinFieldsOf(pages, PagesOf(source));
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.KeepNeighbours(pages, start - source.first);
   copying.CopyEntries(progress);

@@ -15,6 +15,7 @@
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/page_resources.h"
+#include "engine/structure/replaced_fields.h"
 #include "engine/structure/tag_reader.h"
 
 namespace {
@@ -159,6 +160,9 @@ void RemoveTracesOf(std::vector<QorObj> const& pages, Document& document, Annota
   RemoveTags(document, pages, annotations);
   RemoveFromArticles(document, pages);
   document.Part<DeletedPages>().Add(pages, annotations);
-  if (annotations == AnnotationTags::Go) RemoveFields(document, pages);
+  if (annotations == AnnotationTags::Go) {
+    document.Part<LostFormPages>().Add(pages);
+    RemoveFields(document, pages);
+  }
   PageResources::leave(document, pages);
 }

@@ -1,6 +1,8 @@
 #include "engine/structure/replaced_fields.h"
 
+#include <algorithm>
 #include <map>
+#include <set>
 #include <string>
 #include <unordered_set>
 
@@ -17,7 +19,7 @@ std::u16string FullName(QorObj field) {
   std::u16string name;
   for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
     if (HasEntry(field, Names::T)) name = GetText(field, Names::T) + u"." + name;
-    field = GetEntry(field, Names::Parent);
+    field = FieldAbove(field);
   }
   return name;
 }
@@ -27,10 +29,10 @@ std::vector<QorObj> FieldsAbove(std::vector<QorObj> const& widgets) {
   std::vector<QorObj> fields;
   std::unordered_set<uint64_t> seen;
   for (QorObj const widget : widgets) {
-    QorObj field = GetEntry(widget, Names::Parent);
+    QorObj field = FieldAbove(widget);
     while (IsDictionary(field) && seen.insert(field.value).second) {
       fields.push_back(field);
-      field = GetEntry(field, Names::Parent);
+      field = FieldAbove(field);
     }
   }
   return fields;
@@ -70,19 +72,12 @@ bool IsSameField(Document& source, QorObj from, Document& target, QorObj to) {
   return GetHash(GetEntry(from, Names::V)) == GetHash(GetEntry(to, Names::V));
 }
 
-}  // namespace
-
-std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std::vector<QorObj> const& pages,
-                                                          Document& target, std::vector<QorObj> const& replaced) {
-  Tolerance const theirDamage(source.Store(), Damage::Accept), ourDamage(target.Store(), Damage::Accept);
-  std::vector<QorObj> const coming = WidgetsOn(source, pages), widgets = WidgetsOn(target, replaced);
-  Going going(widgets);
-  std::map<std::u16string, QorObj> there;
-  for (QorObj const field : FieldsAbove(widgets)) {
-    if (!going.Has(field)) there.emplace(FullName(field), field);
-  }
+// What is to be above the fields that come. `there` has fields that stay, by their names.
+std::unordered_map<uint64_t, QorObj> FindSame(Document& source, std::vector<QorObj> const& pages, Document& target,
+                                              std::map<std::u16string, QorObj> const& there, Going going) {
   std::unordered_map<uint64_t, QorObj> same;
   if (there.empty()) return same;
+  std::vector<QorObj> const coming = WidgetsOn(source, pages);
   std::vector<QorObj> others = coming;  // that get new objects
   for (QorObj const field : FieldsAbove(coming)) {
     auto const found = there.find(FullName(field));
@@ -94,7 +89,7 @@ std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std:
   }
   std::map<uint64_t, std::unordered_set<std::u16string>> taken;  // by the field above
   for (QorObj const field : others) {
-    auto const above = same.find(GetEntry(field, Names::Parent).value);
+    auto const above = same.find(FieldAbove(field).value);
     if (above == same.end() || !HasEntry(field, Names::T)) continue;
     auto const [names, isNew] = taken.try_emplace(above->second.value);
     QorObj const kids = isNew ? GetEntry(above->second, Names::Kids) : QorObj();
@@ -104,4 +99,54 @@ std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std:
     if (names->second.count(GetText(field, Names::T))) return {};
   }
   return same;
+}
+
+}  // namespace
+
+std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std::vector<QorObj> const& pages,
+                                                          Document& target, std::vector<QorObj> const& replaced) {
+  Tolerance const theirDamage(source.Store(), Damage::Accept), ourDamage(target.Store(), Damage::Accept);
+  std::vector<QorObj> const widgets = WidgetsOn(target, replaced);
+  Going going(widgets);
+  std::map<std::u16string, QorObj> there;
+  for (QorObj const field : FieldsAbove(widgets)) {
+    if (!going.Has(field)) there.emplace(FullName(field), field);
+  }
+  return FindSame(source, pages, target, there, going);
+}
+
+LostFormPages::Names LostFormPages::NamesOn(Document& document, QorObj page) {
+  Names names;
+  for (QorObj const widget : WidgetsOn(document, {page})) names.push_back(FullName(widget));
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+void LostFormPages::Add(std::vector<QorObj> const& pages) {
+  for (QorObj const page : pages) {
+    std::vector<QorObj> const above = FieldsAbove(WidgetsOn(document_, {page}));
+    if (!above.empty()) above_[NamesOn(document_, page)] = above;
+  }
+}
+
+void LostFormPages::Remove(Document& source, std::vector<QorObj> const& pages) {
+  for (size_t i = 0; !above_.empty() && i < pages.size(); i++) above_.erase(NamesOn(source, pages[i]));
+}
+
+std::unordered_map<uint64_t, QorObj> LostFormPages::FindFieldsFor(Document& source,
+                                                                  std::vector<QorObj> const& pages) const {
+  if (above_.empty()) return {};
+  Tolerance const theirDamage(source.Store(), Damage::Accept), ourDamage(document_.Store(), Damage::Accept);
+  std::map<std::u16string, QorObj> there;
+  std::set<Names> seen;
+  for (QorObj const page : pages) {
+    Names const names = NamesOn(source, page);
+    auto const found = above_.find(names);
+    if (names.empty()) continue;
+    if (found == above_.end() || !seen.insert(names).second) return {};
+    for (QorObj const field : found->second) {
+      if (IsDictionary(field)) there.emplace(FullName(field), field);
+    }
+  }
+  return FindSame(source, pages, document_, there, Going({}));
 }

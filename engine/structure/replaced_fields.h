@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -11,3 +13,22 @@
 // in the target when other pages have fields of it. None where one of these has the name of a field that comes.
 std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std::vector<QorObj> const& pages,
                                                           Document& target, std::vector<QorObj> const& replaced);
+
+// Pages that have left the document, while fields above theirs stay. When such a page comes again, these go on, too.
+class LostFormPages : public DocumentPart {
+ public:
+  explicit LostFormPages(Document& document) : document_(document) {}
+
+  void Add(std::vector<QorObj> const& pages);  // that are about to leave
+  void Remove(Document& source, std::vector<QorObj> const& pages);
+  // As above, for pages that come in addition: each of them once.
+  std::unordered_map<uint64_t, QorObj> FindFieldsFor(Document& source, std::vector<QorObj> const& pages) const;
+
+ private:
+  using Names = std::vector<std::u16string>;  // of all fields on a page
+
+  static Names NamesOn(Document& document, QorObj page);
+
+  Document& document_;
+  std::map<Names, std::vector<QorObj>> above_;  // fields
+};

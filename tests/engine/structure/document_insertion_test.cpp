@@ -1328,19 +1328,36 @@ TEST_F(PageCopies, FieldsOfReplacedPagesKeepTheirNames) {
          "<</Subtype/Widget/Parent 6 0 R>>", "<</Subtype/Widget/Parent 5 0 R/FT/Tx/T(first)/V(" + value + ")>>",
          "<</Subtype/Widget/Parent 6 0 R>>", "<</Subtype/Widget/Parent 5 0 R/FT/Tx/T(second)/V(" + value + ")>>"});
   };
+  std::string const other = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"});
+  enum class Old { Replaced, Deleted, ReplacedByOther };
   struct {
     char const* value;  // of the form that has the new pages
     std::vector<std::pair<int32_t, int32_t>> pages;
     char const *first, *second;  // the names of the forms there
+    Old old = Old::Replaced;     // pages
   } const cases[] = {
       {"", {{1, 1}}, "(form)", "(form)"},
       {"", {{0, 0}, {1, 1}}, "(form)", "(form)"},
       {"", {{1, 0}}, "(form)", "(form_2)"},  // the first page goes on with that name
       {"Ada", {{1, 1}}, "(form)", "(form_2)"},
+      {"", {{1, 1}}, "(form)", "(form)", Old::Deleted},
+      {"", {{1, 1}}, "(form)", "(form)", Old::ReplacedByOther},
+      {"", {{0, 0}, {1, 1}}, "(form)", "(form)", Old::Deleted},
+      {"", {{1, 0}}, "(form)", "(form_2)", Old::Deleted},
   };
   for (auto const& test : cases) {
     TestDocument const target(form("")), source(form(test.value));
+    TestDocument const blank(other);
     for (auto const& [to, from] : test.pages) {
+      if (test.old == Old::Deleted) {
+        RARuziv::DeletePages(target, to, to, nullptr, nullptr);
+        Insert(target, to - 1, source, from, 1);
+        continue;
+      }
+      if (test.old == Old::ReplacedByOther) {
+        RARuziv::ReplacePages(target, to, blank, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
+      }
       RARuziv::ReplacePages(target, to, source, from, 1, 1, nullptr, nullptr, nullptr, nullptr);
     }
     for (int32_t const page : {0, 1}) {
@@ -1353,6 +1370,18 @@ TEST_F(PageCopies, FieldsOfReplacedPagesKeepTheirNames) {
     EXPECT_EQ(isOne ? 3 : 2, Qor::CountItems(At(Form(target), "Fields/0/Kids")));
     EXPECT_EQ(isOne ? 2 : 1, Qor::CountItems(At(Form(target), "Fields/0/Kids/0/Kids")));
   }
+}
+
+// They would be among the pages.
+TEST_F(PageCopies, FieldsJoinNoListOfPages) {
+  std::string const form = MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",
+                                    "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                                    "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>", "<</Type/Page/Parent 2 0 R>>",
+                                    "<</Subtype/Widget/Parent 2 0 R/FT/Tx/T(name)>>"});
+  TestDocument const target(form), source(form);
+  RARuziv::ReplacePages(target, 0, source, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(2, Qor::CountItems(At(Catalog(target), "Pages/Kids")));
+  EXPECT_EQ("(name)", TextAt(Form(target), "Fields/0/T"));
 }
 
 // Three pages have the same resources, which hold what each of them shows. So have some of the forms there.

@@ -51,6 +51,19 @@ std::optional<uint8_t> CodeOfSign(std::u16string_view said) {
   return said.size() == 1 || (said.size() == 2 && said[0] == code) ? std::optional(code) : std::nullopt;
 }
 
+// The lists of collections tell which variant of an ideograph a font has, though nobody searches for that.
+std::u16string WithoutVariant(std::u16string text) {
+  bool const isPair = text.size() > 2 && text[text.size() - 2] == 0xDB40 && text.back() >= 0xDD00;
+  if (isPair) text.pop_back();
+  if (isPair || (text.size() > 1 && text.back() >= 0xFE00 && text.back() <= 0xFE0F)) text.pop_back();
+  return text;
+}
+
+// Windows has characters of its own for three signs of the Japanese code, and so have those who type them there.
+std::u16string SignOfWindows(uint32_t code, std::u16string usual) {
+  return code == 0x8160 ? u"～" : code == 0x8161 ? u"∥" : code == 0x817C ? u"－" : std::move(usual);
+}
+
 size_t LengthOfCharacter(std::u16string_view text) {
   return text.size() > 1 && IsHighSurrogate(text[0]) && IsLowSurrogate(text[1]) ? 2 : 1;
 }
@@ -411,7 +424,8 @@ std::u16string Font::Body::FindCompositeText(FontCode code) {
     if (code.size == 4) found += static_cast<char16_t>(code.value >> 16);
     return found += static_cast<char16_t>(code.value);
   }
-  if (text->ofCollection) found = text->ofCollection->TextOf(code.cid);
+  if (text->ofCollection) found = WithoutVariant(text->ofCollection->TextOf(code.cid));
+  if (StartsWith(map->Name(), "90ms")) found = SignOfWindows(code.value, std::move(found));
   if (found == u"\u2002") found = u" ";  // a blank of half the width is what others call a blank
   return IsTelling(found) ? found : FindTextOfGlyph(code, NamesOf::AllFonts);
 }

@@ -181,6 +181,8 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type1/ToUnicode 3 0 R/Encoding<</Differences[65/fi/T_h/i]>>",
        "1 beginbfrange <41> <43> [<0069> <0068> <0069>] endbfrange", "ABC", "fiThi"},
       {"/Subtype/Type0/Encoding/90ms-RKSJ-H/DescendantFonts[<<>>]", "", "A\x93\xFA", "A日"},
+      {"/Subtype/Type0/Encoding/90msp-RKSJ-H/DescendantFonts[<<>>]", "", "\x81\x60\x81\x8E", "～℃"},
+      {"/Subtype/Type0/Encoding/EUC-H/DescendantFonts[<<>>]", "", "\xA1\xC1\xB3\xEB\xBE\xFE", "〜葛飾"},
       // Simple fonts whose names are in the encoding of their text, unless they say more.
       {"/Subtype/TrueType/BaseFont/#CB#CE#CC#E5/Encoding/WinAnsiEncoding", "", "A\xC4\xE3", "A你"},
       {"/Subtype/TrueType/BaseFont/#82l#82r#20#96#BE#92#A9", "", "\x93\xFA\xB1", "日ｱ"},

@@ -49,6 +49,7 @@ int main(int count, char** arguments) {
     return 2;
   }
   StartWithResources();
+  StandardCheck::beforeSaving = [](Document&) { return false; };  // the library looks into standards
   std::string detail;
   EngineError const status = StatusOf([&] {
     CoreFileBody file{File::OpenOnDisk(arguments[count - 2], FileOpenMode::Read)};

@@ -36,6 +36,14 @@ bool IsSign(std::u16string_view text) {
   return category == UTF8PROC_CATEGORY_MN || category == UTF8PROC_CATEGORY_MC;
 }
 
+// The same without its slant. Marks of words stand upright, around the places of letters on their base line.
+Matrix WithoutSlant(Matrix const& glyph) {
+  double const square = glyph.a * glyph.a + glyph.b * glyph.b;
+  if (!(square > 0)) return glyph;
+  double const slant = (glyph.a * glyph.c + glyph.b * glyph.d) / square;
+  return {glyph.a, glyph.b, glyph.c - slant * glyph.a, glyph.d - slant * glyph.b, glyph.e, glyph.f};
+}
+
 }  // namespace
 
 Box const& MarkedLetters::InkOf(Font const& font, FontCode code) {
@@ -56,7 +64,7 @@ Box const& MarkedLetters::InkOf(Font const& font, FontCode code) {
 bool MarkedLetters::AreIn(RedactedArea const& area, RedactedArea const& lines, Font const& font, FontCode code,
                           Matrix const& placed) {
   Font::Measures const& measures = font.GetMeasures();
-  Matrix const upright = font.UprightBefore(placed), glyph = upright * placed;
+  Matrix const upright = font.UprightBefore(placed), glyph = upright * placed, straight = WithoutSlant(glyph);
   Box const& own = InkOf(font, code);
   Box const ink = own.IsEmpty() ? own : own.Transformed(upright);  // which undoes itself
   double const width = font.WidthOf(code);
@@ -78,20 +86,22 @@ bool MarkedLetters::AreIn(RedactedArea const& area, RedactedArea const& lines, F
   }
 
   Polygon const drawn = ink.IsEmpty() ? Polygon() : PolygonAround(ink, glyph);
-  Box around = BoundsOf(PolygonAround(Box{0, 0, width, high}.Grown(kEdge), glyph));
+  Box around = BoundsOf(PolygonAround(Box{0, 0, width, high}.Grown(kEdge), straight));
   for (Point const corner : drawn) around.Add(corner);
 
   std::vector<ConvexPart const*> const parts = area.PartsIn(around);
   double hidden = 0;
-  for (ConvexPart const* const part : parts) hidden += drawn.empty() ? 1 : part->ShareOf(drawn);
+  for (ConvexPart const* const part : parts) {
+    hidden += drawn.empty() ? 1 : std::max(part->ShareOf(drawn), part->ShareOf(PolygonAround(ink, straight)));
+  }
   return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* found) {
     ConvexPart const& part = *found;
     ConvexPart const& line = lines.Parts()[found - area.Parts().data()];
     if (isLetter && !drawn.empty() && IsOfStamp(drawn, hidden, part)) return false;
     auto const touchesBody = [&](double bottom, double top) {
       constexpr double kOfLetter = 0.25, kOfPart = 0.35;
-      double const beyond = std::min((top - bottom) * kOfLetter, line.Along(glyph.Direction({0, 1})) * kOfPart);
-      return line.Touches(PolygonAround({body.low, bottom + beyond, body.high, top - beyond}, glyph));
+      double const beyond = std::min((top - bottom) * kOfLetter, line.Along(straight.Direction({0, 1})) * kOfPart);
+      return line.Touches(PolygonAround({body.low, bottom + beyond, body.high, top - beyond}, straight));
     };
     if (touchesBody(0, ink.IsEmpty() ? high : low)) return true;
     if (ink.IsEmpty()) return false;

@@ -255,7 +255,9 @@ TEST(Redaction, LeavesTheNeighboursOfMarkedLetters) {
     char const* text;
     uint32_t letter;
     std::string rest;
-  } const kCases[] = {{"-.6 Tc (Certificate) Tj", 1, "C rtificate "}, {"[(T) 110 (aylor)] TJ", 1, "T ylor "}};
+  } const kCases[] = {{"-.6 Tc (Certificate) Tj", 1, "C rtificate "},
+                      {"[(T) 110 (aylor)] TJ", 1, "T ylor "},
+                      {"1 0 .3 1 10 60 Tm (Adler) Tj", 2, "Ad er "}};
   for (auto const& [text, letter, rest] : kCases) {
     TestDocument const document(Marked("BT /H 10 Tf 10 60 Td " + std::string(text) + " ET",
                                        {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",

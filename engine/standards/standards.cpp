@@ -18,6 +18,9 @@
 #include "engine/document/save.h"
 #include "engine/objects/watch.h"
 #include "engine/standards/conforming.h"
+#include "engine/structure/insertion.h"
+#include "engine/structure/layer_parts.h"
+#include "engine/structure/tag_reader.h"
 
 namespace {
 
@@ -83,32 +86,6 @@ bool ChangesDescriptionAlone(Document& document) {
   return true;
 }
 
-// Whether all that is new is known to need no tags, such as bookmarks and what people write into forms. New objects are
-// there for old ones that have changed. Resources show nothing outside of the marks that are there.
-bool KeepsAccess(Document& document) {
-  if (ChangesDescriptionAlone(document)) return true;
-  bool const isAllNew = IsNew(document.Store().Catalog());  // by a caller who has made the tags, too
-  Pages& pages = document.Part<Pages>();
-  for (QorObj const changed : document.Store().ChangedObjects()) {
-    // Pages that go or move take their tags along.
-    bool const isPage = GetName(GetEntry(changed, Names::Type)) == Names::Page && pages.IndexOf(changed) >= 0;
-    if (isPage && IsNew(changed) && !isAllNew) return false;
-    if (IsNull(changed) || IsNew(changed) || IsDescription(document, changed)) continue;
-    if (!IsDictionary(changed)) return false;
-    for (Atom const key : ChangedKeys(changed)) {
-      bool const isGone = IsOneOf(key, {"Lang", "K"}) && !HasEntry(changed, key);
-      if (isGone ||
-          !IsOneOf(key, {"Metadata", "Outlines",   "Names",  "Dests",  "PageLabels", "PageMode", "PageLayout",
-                         "AF",       "OpenAction", "V",      "AS",     "AP",         "M",        "I",
-                         "First",    "Last",       "Next",   "Prev",   "Count",      "Title",    "OutputIntents",
-                         "URI",      "Collection", "Lang",   "Rotate", "CropBox",    "Kids",     "Parent",
-                         "K",        "Nums",       "Limits", "Fields", "AcroForm",   "Resources"}))
-        return false;
-    }
-  }
-  return true;
-}
-
 // Parts of the catalog of which nothing is known that breaks a standard, or that are looked at.
 std::string FaultOfCatalog(Document& document) {
   QorObj const catalog = document.Store().Catalog();
@@ -127,7 +104,7 @@ std::string FaultOfCatalog(Document& document) {
 
 // Nothing that pages show: the order of pages and bookmarks, for example.
 bool IsOffPages(Document& document, QorObj changed) {
-  if (changed == document.Store().Catalog() || IsDescription(document, changed)) return true;
+  if (changed == document.Store().Catalog() || IsDescription(document, changed) || IsTag(changed)) return true;
   if (!IsDictionary(changed)) return false;
   std::vector<Atom> const keys = ChangedKeys(changed);
   return std::all_of(keys.begin(), keys.end(), [](Atom key) {
@@ -204,6 +181,102 @@ std::vector<QorObj> ChangedPages(Document& document) {
   return found;
 }
 
+// The document as its file has it, without the changes; null when nobody can read that.
+struct FileBefore {
+  explicit FileBefore(Document& changed) {
+    if (!changed.Source().file || changed.Store().FileEncryption()) return;
+    std::unique_ptr<File> file = MakeTemporaryFile();
+    CopyBytes(*changed.Source().file, *file);
+    document = &Document::Open(std::move(file), Damage::Repair);
+  }
+  ~FileBefore() {
+    if (document) document->Release();
+  }
+  FileBefore(FileBefore const&) = delete;
+
+  Document* document = nullptr;
+};
+
+// What people need who don't see the document, and what says that it is there for them.
+bool IsForAccess(Document& document, QorObj changed, Atom key) {
+  bool const isThere = HasEntry(changed, key);
+  if (IsTag(changed))
+    return key == Names::S ? !HasKnownType(document, changed) : !isThere && LacksText(document, changed);
+  bool const isTop = changed == document.Store().Catalog() || changed == TagRoot(document);
+  if (!isTop) return IsOneOf(key, {"DisplayDocTitle", "Marked", "Suspects"});
+  return isThere ? !IsOneOf(key, {"OCProperties", "RoleMap", "ClassMap", "IDTree", "ParentTree", "ParentTreeNextKey"})
+                 : IsOneOf(key, {"Lang", "StructTreeRoot", "K", "ParentTree", "MarkInfo", "ViewerPreferences"});
+}
+
+bool AreLayersNamed(Document& document) {
+  std::vector<QorObj> const all = LayerConfigurations(document);
+  return std::all_of(all.begin(), all.end(), [](QorObj one) {
+    return !GetString(GetEntry(one, Names::Name)).empty() && !HasEntry(one, Names::AS);
+  });
+}
+
+// Where the page, or the one that it is a copy of, was before the changes. 0: nowhere.
+int32_t OldNumber(CopiedPages const& copied, QorObj page) {
+  for (int copies = 0; IsNew(page) && copies < 100; copies++) {
+    auto const original = copied.originals.find(page.value);
+    if (original == copied.originals.end()) break;
+    page = original->second;
+  }
+  return IsNull(page) || IsNew(page) ? 0 : GetNumber(page);
+}
+
+// Whether pages show nothing more than they did that people miss who don't see it.
+bool AreToldAsBefore(Document& document, std::vector<QorObj> const& pages) {
+  CopiedPages const& copied = document.Part<CopiedPages>();
+  std::vector<std::pair<int32_t, int>> untold;
+  for (QorObj const page : pages) {
+    if (int const count = CountUntold(document, page)) untold.emplace_back(OldNumber(copied, page), count);
+  }
+  bool const areLayersNamed = AreLayersNamed(document);
+  if (untold.empty() && areLayersNamed) return true;
+  FileBefore const before(document);
+  if (!before.document || (!areLayersNamed && AreLayersNamed(*before.document))) return false;
+  return std::all_of(untold.begin(), untold.end(), [&](auto const& one) {
+    QorObj const page = one.first ? before.document->Store().FindByNumber(one.first) : QorObj();
+    return IsDictionary(page) && CountUntold(*before.document, page) >= one.second;
+  });
+}
+
+// Whether all that is new is known to reach people who don't see it, such as bookmarks, what people write into forms,
+// and stamps, which are artifacts. New objects are there for old ones that have changed.
+bool KeepsAccess(Document& document) {
+  if (ChangesDescriptionAlone(document)) return true;
+  bool const isAllNew = IsNew(document.Store().Catalog());  // by a caller who has made the tags, too
+  Pages& pages = document.Part<Pages>();
+  auto const& copied = document.Part<CopiedPages>().originals;
+  bool hasNewLooks = false;
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    // Pages that go, move or are copied take their tags along. Nobody knows how good those of other documents are.
+    bool const isPage = GetName(GetEntry(changed, Names::Type)) == Names::Page && pages.IndexOf(changed) >= 0;
+    if (isPage && !isAllNew) {
+      auto const found = copied.find(changed.value);
+      bool const isCopy = found != copied.end();
+      if (isCopy ? !found->second : IsNew(changed)) return false;
+      hasNewLooks = hasNewLooks || IsNew(changed);
+    }
+    if (IsNull(changed) || IsNew(changed) || IsDescription(document, changed)) continue;
+    hasNewLooks = hasNewLooks || !IsDictionary(changed);
+    for (Atom const key : IsDictionary(changed) ? ChangedKeys(changed) : std::vector<Atom>()) {
+      bool const isGone = IsOneOf(key, {"Lang", "K"}) && !HasEntry(changed, key);
+      bool const isHarmless =
+          !isGone &&
+          IsOneOf(key, {"Metadata", "Outlines",   "Names",  "Dests",  "PageLabels", "PageMode", "PageLayout",
+                        "AF",       "OpenAction", "V",      "AS",     "AP",         "M",        "I",
+                        "First",    "Last",       "Next",   "Prev",   "Count",      "Title",    "OutputIntents",
+                        "URI",      "Collection", "Lang",   "Rotate", "CropBox",    "Kids",     "Parent",
+                        "K",        "Nums",       "Limits", "Fields", "AcroForm",   "Resources"});
+      if (!isHarmless && IsForAccess(document, changed, key)) return false;
+      hasNewLooks = hasNewLooks || !isHarmless;
+    }
+  }
+  return !hasNewLooks || AreToldAsBefore(document, ChangedPages(document));
+}
+
 std::vector<std::string> FaultsOf(Document& document, Standard standard) {
   std::vector<std::string> faults;
   std::string const reason = ReasonAgainst([&] {
@@ -217,14 +290,8 @@ std::vector<std::string> FaultsOf(Document& document, Standard standard) {
 
 // What its file had before the changes, which are not to blame for that.
 std::vector<std::string> FaultsBefore(Document& document, Standard standard) {
-  if (!document.Source().file || document.Store().FileEncryption()) return {};
-  std::unique_ptr<File> file = MakeTemporaryFile();
-  CopyBytes(*document.Source().file, *file);
-  struct Before {
-    Document& document;
-    ~Before() { document.Release(); }
-  } const before{Document::Open(std::move(file), Damage::Repair)};
-  return FaultsOf(before.document, standard);
+  FileBefore const before(document);
+  return before.document ? FaultsOf(*before.document, standard) : std::vector<std::string>();
 }
 
 // The newest archives say everything in XMP, and elsewhere only when they were changed, for programs with data of their

@@ -202,8 +202,9 @@ class Copying {
     if (tags_) tags_->Remember(*copies_);
   }
 
-  void NoteLosses() {
+  void NotePages() {
     for (NewPage const& page : pages_) {
+      target_.Part<CopiedPages>().originals[page.to.value] = import_ ? QorObj() : page.from;
       if (source_.Part<PagesWithLosses>().all.count(page.from.value)) target_.Part<PagesWithLosses>().Add(page.to);
     }
   }
@@ -588,7 +589,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.CopyTags(index, index);
   copying.Finish();
   copying.Remember();
-  copying.NoteLosses();
+  copying.NotePages();
   pages.Insert(index, copies);
   undo.isDone = true;
   copying.PagesAreThere();
@@ -650,7 +651,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.Finish();
   for (QorObj const page : pages) target.Part<Pages>().StopInheriting(page);
   copying.Remember();
-  copying.NoteLosses();
+  copying.NotePages();
   undo.isDone = true;
   copying.PagesAreThere();
   for (QorObj const page : pages) target.TellNewContent(page);

@@ -6,7 +6,9 @@
 // stream.
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <unordered_map>
 
 #include "engine/document/document.h"
 #include "engine/document/progress.h"
@@ -26,6 +28,13 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
 // annotations of the new pages, they also keep their own.
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
                   Progress& progress);
+
+// Pages that show what others did when they were copied, with these; null for those of other documents.
+struct CopiedPages : DocumentPart {
+  explicit CopiedPages(Document&) {}
+
+  std::unordered_map<uint64_t, QorObj> originals;
+};
 
 // Copies what leads to pages of a document, as bookmarks have it, so that it leads to the newest copies of these pages
 // in the target. Where none were ever copied from there, the pages of the same numbers stand for them.

@@ -267,6 +267,20 @@ trailer <</Root 1 0 R>>");
       new { Change = (Action<Document>)(document => document.DeletePages(1, 1)), Follows = true },
       new { Change = (Action<Document>)(document => document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9))),
             Follows = false },
+      new { Change = (Action<Document>)(document => document.InsertPages(PagePosition.Last, document, 0, 1, InsertFlags.None)),
+            Follows = true },
+      new { Change = (Action<Document>)(document => {  // its pages may have tags, but nobody knows how good they are
+              using (var other = new Document(In("tagged.pdf"))) {
+                document.ReplacePages(0, other, 0, 1, true);
+              }
+            }), Follows = false },
+      new { Change = (Action<Document>)(document => document.Watermark(
+                new WatermarkTextParams { Text = "DRAFT", FontSize = 9 }, new WatermarkParams { Scale = 1 })), Follows = true },
+      new { Change = (Action<Document>)(document => {
+              var place = new Quad(new Point(9, 99), new Point(99, 99), new Point(9, 9), new Point(99, 9));
+              new Redaction(document.Pages[0], new[] { place }) { OverlayText = "Not public" };
+              document.ApplyRedactions();
+            }), Follows = true },
       new { Change = (Action<Document>)(document => ((PDFDict)document.Root["StructTreeRoot"])["K"] = null),
             Follows = false },
       new { Change = (Action<Document>)(document => document.BookmarkRoot.CreateNewChild(document.Pages[0], "Start")),

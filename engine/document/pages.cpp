@@ -341,11 +341,15 @@ void Pages::ReadAll() {
 
   if (!isInOrder && pages_.empty()) {
     // Without a tree, the pages that lie about are better than none.
+    std::vector<QorObj> found;
     for (QorObj const object : store_.IndirectObjects()) {
       MeetsDamage([&] {
-        if (IsGoodDictionary(object) && GetName(GetEntry(object, Names::Type)) == Names::Page) addPage(object);
+        if (IsGoodDictionary(object) && GetName(GetEntry(object, Names::Type)) == Names::Page) found.push_back(object);
       });
     }
+    // Linearized files number their first page last.
+    if (store_.Facts().isLinearized && !found.empty()) std::rotate(found.begin(), found.end() - 1, found.end());
+    std::for_each(found.begin(), found.end(), addPage);
   }
   isRead_ = true;  // only now: a caller's stream may have failed on the way
   isInOrder_ = isInOrder;
@@ -396,6 +400,8 @@ void Pages::Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared) 
   }
 }
 
+void Pages::MissLostTree() { IsNull(GetEntry(store_.Catalog(), Names::Pages)); }
+
 // Writes a tree that is not in order anew: one node with all pages.
 void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
   std::vector<QorObj> meant;
@@ -406,8 +412,7 @@ void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
     if (meant[i]) index = IndexOf(meant[i], index);
   }
   if (isInOrder_) return;
-  // The pages were searched for where their list is lost. In a file that was cut off, others may be so, too.
-  if (store_.Facts().isCutOff) IsNull(GetEntry(store_.Catalog(), Names::Pages));
+  MissLostTree();
   QorDoc const store = store_.Handle();
   std::unordered_set<uint64_t> lost;  // they stay as they are: others may be able to read them
   for (QorObj const page : pages_) {

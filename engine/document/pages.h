@@ -57,6 +57,9 @@ class Pages : public DocumentPart {
   // Gives every page one place in the tree and an object of its own, if the tree is not so already. A damaged one may
   // have misled callers: these numbers of theirs become those that the same pages have from then on.
   void PutInOrder(std::initializer_list<int32_t*> indexes = {});
+  // Fails where the tree is lost, unless errors are suppressed: the pages were searched for, so that nobody knows their
+  // order, nor what they inherited.
+  void MissLostTree();
 
   // Dictionaries that are no pages yet become pages from `index` on. What they do not say about themselves, they do not
   // inherit either. A single one may have a name among the labels.

@@ -51,6 +51,22 @@ class Sections {
     return !entries_.TakeDamage();
   }
 
+  // What the lists at these places tell, whatever leads there.
+  void ReadFound(std::vector<uint64_t> const& places, EntryTable& known) {
+    lists_ = std::make_unique<ReferenceLists>(body_.file, body_.facts.start);
+    for (auto place = places.rbegin(); place != places.rend(); ++place) {
+      Attempt([&] {
+        lists_->BeginSection();
+        DictionaryNode* const trailer = ReadSectionAt(*place);
+        if (trailer) body_.parser.Discard(Value(trailer));
+      });
+    }
+    uint32_t const most = MostEntries();
+    known.Reserve(std::clamp<uint32_t>(lists_->End(), 2, most), most);
+    known.SetSource(std::move(lists_));
+    known.AskForAll();
+  }
+
  private:
   // Of the newest state of the file that is complete. Behind it may lie what a save has not finished, however much
   // that is.
@@ -182,16 +198,20 @@ class Sections {
     return last == std::string_view::npos || text.substr(0, last).find("/XRef") != std::string_view::npos;
   }
 
-  bool ReadSection(uint64_t& position, bool& hasMore) {
-    lists_->BeginSection();
-    uint64_t const place = body_.facts.start + position;
+  // Answers its trailer, or null.
+  DictionaryNode* ReadSectionAt(uint64_t place) {
     std::string_view const text = body_.file->View(place, 64);
     char const* const end = text.data() + text.size();
     char const* next = syntax::SkipSpace(text.data(), end);
-    bool const isTable = syntax::SkipWord(next, end, "xref"), isNewest = seen_.size() == 1;
-    DictionaryNode* const trailer = isTable ? ReadTable(place + (next - text.data())) : ReadStream(place);
+    isTable_ = syntax::SkipWord(next, end, "xref");
+    return isTable_ ? ReadTable(place + (next - text.data())) : ReadStream(place);
+  }
+
+  bool ReadSection(uint64_t& position, bool& hasMore) {
+    lists_->BeginSection();
+    DictionaryNode* const trailer = ReadSectionAt(body_.facts.start + position);
     if (!trailer) return false;
-    if (isNewest) body_.facts.hasReferenceStream = !isTable;
+    if (seen_.size() == 1) body_.facts.hasReferenceStream = !isTable_;  // the newest
 
     Value const size = Entry(*trailer, Names::Size);
     if (size.KindOf() == Value::Kind::Integer)
@@ -237,9 +257,13 @@ class Sections {
       char const* next = syntax::SkipSpace(text.data() + found + 5, end);
       syntax::ReadNumber(next, end, size, INT32_MAX);
     }
-    // A file that claims too much gets less room.
-    uint32_t const most = static_cast<uint32_t>(4096 + std::min<uint64_t>(body_.file->Size() / 4, 1 << 28));
+    uint32_t const most = MostEntries();
     entries_.Reserve(static_cast<uint32_t>(std::clamp<uint64_t>(size, 2, most)), most);
+  }
+
+  // A file that claims too much gets less room.
+  uint32_t MostEntries() const {
+    return static_cast<uint32_t>(4096 + std::min<uint64_t>(body_.file->Size() / 4, 1 << 28));
   }
 
   // Overlapping sections must not cost more than an honest file could.
@@ -445,7 +469,8 @@ class Sections {
   EntryTable& entries_;
   std::unordered_set<uint64_t> seen_;
   uint64_t records_ = 0;
-  uint32_t size_ = 0;  // the largest that a trailer tells
+  uint32_t size_ = 0;     // the largest that a trailer tells
+  bool isTable_ = false;  // the section read last
   // For the text of all streams. Nearly each record stands for an object, which takes some bytes too.
   size_t textLeft_ = (size_t{1} << 23) + 4 * body_.file->Size();
   std::unique_ptr<ReferenceLists> lists_;
@@ -504,6 +529,16 @@ void AddToTrailer(StoreBody& body, DictionaryNode* dictionary) {
     dictionary->values[i] = {};
   }
   body.parser.Discard(Value(dictionary));
+}
+
+void LearnWhatIsLost(StoreBody& body, std::vector<uint64_t> const& places) {
+  EntryTable known;
+  Sections(body).ReadFound(places, known);
+  for (EntryId id = 1; id < known.Count(); id++) {
+    if (!known[id].IsFromFile() || !known[id].number) continue;
+    Entry& entry = body.entries[body.entries.FindOrAdd(known[id].number)];
+    entry.wasSaved = entry.wasSaved || entry.IsMissing();
+  }
 }
 
 bool ReadCrossReferences(StoreBody& body) {

@@ -2,12 +2,19 @@
 // Only for this folder.
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "engine/objects/store_body.h"
 
 namespace objects {
 
 // Fills the entries, the facts and the trailer. False when the data are missing or wrong: then only Repair can help.
 bool ReadCrossReferences(ObjectStore::Body& body);
+
+// For a file that has lost the way to its lists, such as one that lacks a piece amid: learns from them which of the
+// objects that are not there have been. `places` are those of tables and streams, the newest last.
+void LearnWhatIsLost(ObjectStore::Body& body, std::vector<uint64_t> const& places);
 
 // The header's version and place; false when there is none.
 bool ReadFileHeader(ObjectStore::Body& body);

@@ -30,6 +30,7 @@ struct Findings {
   uint32_t lock = 0;               // the last encryption dictionary
   int packed = 0, unreadable = 0;  // streams that can be unpacked, and those that cannot
   std::vector<uint64_t> trailers;  // places of their dictionaries, or of cross-reference streams
+  std::vector<uint64_t> lists;     // of cross-reference tables, or of these streams
 };
 
 class Search {
@@ -43,7 +44,7 @@ class Search {
       std::string_view const text = body_.file->View(place, 4096).substr(0, size - place);
       if (text.empty()) break;
       size_t const word = text.find("obj");
-      NoteTrailers(place, text.substr(0, word));
+      NoteWords(place, text.substr(0, word));
       if (word != std::string_view::npos) {
         place = TakeObject(place + word);
       } else if (place + text.size() >= size) {
@@ -56,11 +57,14 @@ class Search {
   }
 
  private:
-  void NoteTrailers(uint64_t place, std::string_view text) {
-    for (size_t at = text.find("trailer"); at != std::string_view::npos; at = text.find("trailer", at + 1)) {
-      std::vector<uint64_t>& trailers = found_.trailers;
-      if (trailers.empty() || trailers.back() < place + at + 7) trailers.push_back(place + at + 7);
-    }
+  void NoteWords(uint64_t place, std::string_view text) {
+    auto const note = [&](std::string_view word, size_t behind, std::vector<uint64_t>& places) {
+      for (size_t at = text.find(word); at != std::string_view::npos; at = text.find(word, at + 1)) {
+        if (places.empty() || places.back() < place + at + behind) places.push_back(place + at + behind);
+      }
+    };
+    note("trailer", 7, found_.trailers);
+    note("xref", 0, found_.lists);  // that of "startxref" is none
   }
 
   // Answers where to go on.
@@ -167,7 +171,10 @@ class Search {
     bool const isLock = (says("/Standard") && says("/O") && says("/U")) || says("/Recipients");
     if (!isStream && isLock && says("/Filter") && says("/V")) found_.lock = number;
     if (isStream && says("/ObjStm")) found_.objectStreams.push_back(number);
-    if (isStream && says("/XRef")) found_.trailers.push_back(position);
+    if (isStream && says("/XRef")) {
+      found_.trailers.push_back(position);
+      found_.lists.push_back(position);
+    }
   }
 
   StoreBody& body_;
@@ -303,6 +310,7 @@ bool Repair(StoreBody& body) {
     entry.position = object.position;
     entry.generation = object.generation;
   }
+  if (body.hasNoLists) LearnWhatIsLost(body, found.lists);
   // What a damaged one says may be cut off. So it counts only where the others say nothing.
   bool hasTrailer = false;
   for (Trailers const wanted : {Trailers::Whole, Trailers::Damaged}) {

@@ -80,6 +80,7 @@ class Copying {
 
   // The copies stay as they are until Finish.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies, WithAnnotations withAnnotations) {
+    if (import_) source_.Part<Pages>().MissLostTree();
     isInSet_ = copies_ && !copies_->BeginsSet(pages);
     if (copies_ && !isInSet_) references_ = {};
     for (size_t i = 0; i < pages.size(); i++) {

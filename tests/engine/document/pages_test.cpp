@@ -149,6 +149,14 @@ TEST_F(PagesOfDocuments, AreMissedWhenAllAreLost) {
   EXPECT_EQ("", Letters(TestDocument(MakeFile({"<</Kids[]/Count 0>>"}))));
 }
 
+// Such files number their first page last. The end, with the tree, is missing.
+TEST_F(PagesOfDocuments, KeepTheirOrderInLinearizedFilesThatWereCutOff) {
+  EXPECT_EQ("abc",
+            Letters(TestDocument("%PDF-1.7\n9 0 obj<</Linearized 1>>endobj 1 0 obj<</Type/Catalog/Pages 5 0 R>>endobj "
+                                 "8 0 obj<</Type/Page/L(a)>>endobj 2 0 obj<</Type/Page/L(b)>>endobj "
+                                 "3 0 obj<</Type/Page/L(c)>>endobj")));
+}
+
 TEST_F(PagesOfDocuments, ChangesMendFaultyTrees) {
   for (Tree const& tree : kTrees) {
     if (tree.letters.empty()) continue;

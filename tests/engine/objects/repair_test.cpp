@@ -255,6 +255,23 @@ TEST(Repair, SavingMissesChangesThatWereCutOff) {
   WriteWhole(*store, *FileOf(""), {});
 }
 
+// As uploads in parts lose one: the lists still name what was there, but nothing leads to them.
+TEST(Repair, SavingMissesAPieceFromAmidTheFile) {
+  for (bool const isInStream : {false, true}) {
+    WriteSettings settings;
+    settings.referenceStream = isInStream;
+    auto const file = FileOf("");
+    WriteWhole(*OpenPdf(Good()), *file, settings);
+    std::string bytes = BytesOf(*file);
+    size_t const data = bytes.find("data\n"), start = bytes.rfind("endobj", data) + 7;
+    bytes.erase(start, bytes.find("endobj", data) + 7 - start);
+    auto const store = OpenPdf(bytes);
+    EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+    store->SuppressErrors(true);
+    WriteWhole(*store, *FileOf(""), {});
+  }
+}
+
 TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
   std::string const file =
       "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages<<>>/All[2 0 R 3 0 R 4 0 R]>>endobj\n2 0 obj(two)endobj\n"

@@ -39,6 +39,7 @@ class DeletedPages : public DocumentPart {
     if (!deleted_.empty()) DestroyAnnotations();
     if (areNamed_ && Has(flags, SaveFlags::Full)) {
       RemoveNames();
+      RemovePicturesOfWeb();
       RemoveWaysToTags();
       areNamed_ = false;
     }
@@ -93,6 +94,14 @@ class DeletedPages : public DocumentPart {
       EndLink(owner, key, lost);
       return true;
     });
+  }
+
+  // Programs that make documents of web pages list the addresses of these, and their pictures.
+  void RemovePicturesOfWeb() {
+    QorObj const names = GetEntry(document_.Store().Catalog(), Names::Names);
+    for (char const* const list : {"IDS", "URLS"}) {
+      if (IsDictionary(names)) RemoveEntry(names, MakeAtom(list));
+    }
   }
 
   // Some programs list the tag of a link more than once.

@@ -1728,18 +1728,20 @@ TEST_F(PageCopies, LinksToDeletedPagesLeadNowhere) {
     SCOPED_TRACE(link);
     TestDocument const document(MakePdf({
         "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/Dests<</old[4 0 R/Fit]>>/Names<</Dests<</Names[(gone)[4 0 R/Fit]"
-        "(here)[3 0 R/Fit]]>>>>>>",
+        "(here)[3 0 R/Fit]]>>/IDS<</Names[(web)<</O[8 0 R]>>]>>>>>>",
         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
         "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>",
         "<</Type/Page/Parent 2 0 R>>",
         "<</First 6 0 R/Last 6 0 R/Count 1>>",
         "<</Title(a)/Parent 5 0 R" + std::string(link) + ">>",
         "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]" + std::string(link) + ">>",
+        "<</Subtype/Image/Length 4>> stream\nface\nendstream",
     }));
     RARuziv::DeletePages(document, 1, 1, nullptr, nullptr);
     Folder const folder;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
     EXPECT_EQ("[(here)[3 0 R/Fit]]", TextAt(Catalog(document), "Names/Dests/Names"));
+    EXPECT_EQ(std::string::npos, ReadFile(folder / "saved.pdf").find("face")) << "a picture of the page";
     for (int32_t const owner : {6, 7}) {
       std::string const text = TextOf(document.Object(owner));
       EXPECT_NE(std::string::npos, text.find("[null/Fit]")) << text;

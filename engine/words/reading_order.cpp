@@ -69,8 +69,8 @@ class ReadingOrder {
   void Take(Place begin, Place end);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
-  bool AreSingleWords(std::vector<uint32_t> const& lines) const;
-  bool IsOneWord(Line const& line) const;
+  bool AreFewWords(std::vector<uint32_t> const& lines) const;
+  bool HasFewWords(Line const& line) const;
   bool IsNumber(Line const& line) const;
   bool IsSign(Line const& line) const;
   template <class Is>
@@ -417,9 +417,9 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
         bottom = std::min(bottom, block->bottom);
       }
     }
-    // Files and their checksums in a table look like running text, too, but for their single words. So do sentences
+    // Files and their checksums in a table look like running text, too, but for their few words. So do sentences
     // with names in other letters between wide blanks.
-    bool const areNames = AreSingleWords(left) || AreSingleWords(right);
+    bool const areNames = AreFewWords(left) || AreFewWords(right);
     if (!areNames && IsRunningText(left) && IsRunningText(right)) {
       std::fill(joined.begin() + first, joined.begin() + last - 1, true);
     }
@@ -428,14 +428,16 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
   return joined;
 }
 
-// Chinese, Japanese and Korean lines are none.
-bool ReadingOrder::IsOneWord(Line const& line) const {
+// One or two, as names and versions are. Chinese, Japanese and Korean lines have more.
+bool ReadingOrder::HasFewWords(Line const& line) const {
   constexpr float kGap = 0.13F;  // ems, between words
+  int gaps = 0;
   Glyph const* last = nullptr;
   for (uint32_t i = line.begin; i < line.end; i++) {
     Glyph const& glyph = page_.glyphs[lines_.glyphs[i]];
     if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
-    if (IsUpright(glyph) || (last && glyph.start - last->end > kGap * line.size)) return false;
+    gaps += last && glyph.start - last->end > kGap * line.size;
+    if (IsUpright(glyph) || gaps > 1) return false;
     last = &glyph;
   }
   return true;
@@ -463,8 +465,8 @@ size_t ReadingOrder::CountIn(Line const& line, Is is) const {
 }
 
 // Whether more than half of them are.
-bool ReadingOrder::AreSingleWords(std::vector<uint32_t> const& lines) const {
-  auto const words = std::count_if(lines.begin(), lines.end(), [&](uint32_t line) { return IsOneWord(At(line)); });
+bool ReadingOrder::AreFewWords(std::vector<uint32_t> const& lines) const {
+  auto const words = std::count_if(lines.begin(), lines.end(), [&](uint32_t line) { return HasFewWords(At(line)); });
   return static_cast<size_t>(words) * 2 > lines.size();
 }
 

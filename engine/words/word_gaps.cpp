@@ -201,6 +201,7 @@ bool WordGaps::IsUnknown(Glyph const& glyph, Glyph const& last) const {
 // The smallest gap between words of a line whose letters are not spaced, in ems. Where blanks are drawn, much narrower
 // gaps only move a letter. Elsewhere, the line may be so full that all of its words stand close to each other.
 float WordGaps::LeastGapOf(Line const& line) {
+  constexpr std::u16string_view kOfAddresses = u"-/_=&";  // which may be stretched behind them
   std::vector<float> gaps, blanks;
   size_t letters = 0, unclear = 0, wide = 0;
   uint32_t last = line.begin;
@@ -213,8 +214,9 @@ float WordGaps::LeastGapOf(Line const& line) {
     if (i > last + 1) {
       blanks.push_back(gap);
     } else if (i > last && gap > kNarrowestGap / 2) {
+      std::u16string_view const before = page_.At(lines_.glyphs[last]).Text();
       gaps.push_back(gap);
-      unclear += gap < kNarrowestGap || !isFirst;
+      unclear += gap < kNarrowestGap || !isFirst || (!before.empty() && kOfAddresses.find(before[0]) != before.npos);
       wide += gap > kWordGap;
     }
     last = i;

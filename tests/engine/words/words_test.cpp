@@ -84,6 +84,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "all of the group"},
       {"a line so full that its words nearly touch",
        Show("[(the) -110 (end) -100 (of) -110 (the) -105 (\\(last\\))] TJ"), "the end of the (last)"},
+      {"an address stretched at its hyphens", Show("[(the-) -110 (end-) -100 (of-) -110 (the-) -105 (last/)] TJ"),
+       "the-end-of-the-last/"},
       {"cells of a table that cut off what has no room",
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
            " Q",

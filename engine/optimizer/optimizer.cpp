@@ -152,7 +152,11 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
     document.CheckFile();
     return std::move(result);
   };
-  if (isInFile && HasSignature(document)) return copyAsItIs();  // which signs the bytes
+  if (isInFile && HasSignature(document)) {
+    // It signs the bytes. Any other copy fails where something is lost, and so shall this one.
+    if (Has(document.Flags(), DocumentFlags::WasRepaired)) DocumentCopy{document};
+    return copyAsItIs();
+  }
 
   bool const isOldStandard = StandardCheck::beforeSaving(document);
   DocumentCopy const copy(document);

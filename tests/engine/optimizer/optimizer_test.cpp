@@ -342,6 +342,13 @@ TEST(Optimizer, UnpacksObjectsWhenToldSoAlthoughTheCopyGrows) {
   EXPECT_EQ(std::string::npos, Optimized(packed, settings).find("/ObjStm"));
 }
 
+// They are copied as they are.
+TEST(Optimizer, MissesWhatSignedFilesHaveLost) {
+  std::string const file = MakePdf(PageWith("", "/Perms<</DocMDP<</Type/Sig>>>>", "0 0 1 1 re f"));
+  EXPECT_EQ(file, Optimized(file));
+  EXPECT_FAILS(Damaged, Optimized(file.substr(0, file.find("4 0 obj"))));
+}
+
 TEST(Optimizer, LeavesTheTargetAsItWasUntilTheCopyIsComplete) {
   ThrowErrors const errors;
   Folder const folder;

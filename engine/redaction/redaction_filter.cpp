@@ -1,6 +1,7 @@
 #include "engine/redaction/redaction_filter.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
@@ -114,6 +115,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   MarkedPage const& page = (*pages_)[pageNumber_++];
   lines_ = offPage_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
   texts_.clear();
+  narrowed_.clear();
   seenLetters_.reset();
   covers_.clear();
   lastClip_ = nullptr;
@@ -126,6 +128,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
     outlines_ = OutlinesOfLetters(words, page.area);
     drawnWords_ = PlacesOfDrawnWords(words, page.area);
     texts_ = TextsInParts(words, page.area);
+    narrowed_ = words.page.narrowed;
     Scans scans;
     Interpreter(document_, scans).RunPage(page.page);
     for (auto const& [begin, place] : scans.found) covers_.push_back({begin, ConvexPart(place)});
@@ -487,10 +490,27 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   return around.Intersection(seen_).IsEmpty();
 }
 
+// Leads the letters of a string that begins there to where the words of the page have them.
+Matrix RedactionFilter::NarrowingFrom(Point start) const {
+  constexpr double kSame = 0.01;
+  for (PageGlyphs::Narrowed const& one : narrowed_) {
+    if (std::hypot(one.start.x - start.x, one.start.y - start.y) > kSame) continue;
+    Point const along = one.along;
+    Matrix const toLine{along.x, -along.y, along.y, along.x, 0, 0};
+    return Matrix::Move(-start.x, -start.y) * toLine * Matrix::Scale(one.width, 1) * *toLine.Inverse() *
+           Matrix::Move(start.x, start.y);
+  }
+  return {};
+}
+
 void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
-  DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
+  bool const isRecognised = text.state.text.mode == TextRenderMode::Invisible;
+  std::optional<Matrix> narrowing;
+  DropLetters(text, [&](FontCode code, Matrix const& drawn, Point advance) {
+    if (!narrowing) narrowing = isRecognised ? NarrowingFrom({drawn.e, drawn.f}) : Matrix();
+    Matrix const glyph = drawn * *narrowing;
     bool const isLost = IsMarked(text, code, glyph);
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;

@@ -135,6 +135,7 @@ class RedactionFilter : public OperatorFilter {
   void LeavePart();
   bool IsMarked(ShownText const& text, FontCode code, Matrix const& glyph);
   bool IsUnseen(ShownText const& text, Matrix const& glyph) const;
+  Matrix NarrowingFrom(Point start) const;
   PatternCutter PatternsIn(RedactedArea const& area);
   QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
   std::string Spelled(Color const& color, bool isStroke);
@@ -149,6 +150,7 @@ class RedactionFilter : public OperatorFilter {
   // Of words that lose letters in that of the page.
   std::optional<RedactedArea> lines_, offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
   std::vector<TextInPart> texts_;  // in each of its parts
+  std::vector<PageGlyphs::Narrowed> narrowed_;
   std::optional<std::vector<SeenLetters>> seenLetters_;
   struct Cover {
     size_t begin;  // in the page's content: it hides text before that

@@ -83,8 +83,10 @@ class GlyphCollector : public Sink {
 
   void BeginPage(QorObj page) { owners_.push_back(page); }
   void NumberTagged(StructureOrder& order);
+  void FitRecognisedWords();
 
  private:
+  void NoteRecognised(size_t first);
   // False for text that cannot be seen, such as flat one.
   bool Prepare(ShownText const& shown);
   uint16_t DirectionFor(Point along, Point up);
@@ -128,6 +130,11 @@ class GlyphCollector : public Sink {
   Tag tag_{0, {}, -1};                                // that of the next glyph
   std::vector<Tag> tags_;                             // where they change
   int replacing_ = 0;                                 // marks with an "ActualText"
+  struct String {
+    size_t begin, end;  // glyphs
+    bool isOne;         // and not several that go on from each other
+  };
+  std::vector<String> recognised_;  // text that nobody sees, as it was drawn
 };
 
 uint16_t GlyphCollector::DirectionFor(Point along, Point up) {
@@ -265,6 +272,71 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   });
   if (hasOutside) DropWordsOffPage(first);
   if (font.isShapeless) SpreadOverBlanks(first);
+  bool const isRecognised = look.isInvisible && !isVertical && !replacing_ && first < page_.glyphs.size();
+  if (isRecognised) NoteRecognised(first);
+}
+
+void GlyphCollector::NoteRecognised(size_t first) {
+  // Programs that fit the spacing to the picture take it back for the last letter of a word.
+  auto const goesOnFrom = [this](Glyph const& last, Glyph const& next) {
+    float const same = 0.02F * page_.looks[look_].size;
+    bool const isWithin =
+        std::abs(last.next - last.end) > same || last.kind == CharacterKind::Blank || next.kind == CharacterKind::Blank;
+    return isWithin && std::abs(next.start - last.next) < same && std::abs(next.base - last.base) < same;
+  };
+  bool const goesOn = !recognised_.empty() && recognised_.back().end == first &&
+                      goesOnFrom(page_.glyphs[first - 1], page_.glyphs[first]);
+  if (goesOn) {
+    recognised_.back().end = page_.glyphs.size();
+    recognised_.back().isOne = false;
+  } else {
+    recognised_.push_back({first, page_.glyphs.size(), true});
+  }
+}
+
+// Some programs that recognise text draw each word at its place, but in a font that is too wide, and no blanks: words
+// would reach over those behind them.
+void GlyphCollector::FitRecognisedWords() {
+  constexpr float kBlank = 0.2F, kNoGap = 0.12F;  // ems
+  struct Fit {
+    String word;
+    float width;  // that there is room for
+  };
+  std::vector<Fit> fits;
+  size_t words = 0, joined = 0;  // those of several letters, and those of them that meet the next one
+  size_t letters = 0, blanks = 0;
+  for (size_t i = 1; i < recognised_.size(); i++) {
+    String const word = recognised_[i - 1];
+    Glyph const &first = page_.glyphs[word.begin], &last = page_.glyphs[word.end - 1],
+                &next = page_.glyphs[recognised_[i].begin];
+    GlyphLook const& look = page_.looks[first.look];
+    float const room = next.start - first.start, width = last.next - first.start;
+    blanks += last.kind == CharacterKind::Blank || next.kind == CharacterKind::Blank;
+    bool const isOnLine = look.direction == page_.looks[next.look].direction && room > 0 && width > 0 &&
+                          std::abs(next.base - first.base) < look.size / 3;
+    if (!isOnLine) continue;
+    size_t const length = word.end - word.begin;
+    (length > 1 ? words : letters)++;
+    joined += length > 1 && width > room - kNoGap * look.size;
+    float const fitting = room - std::min(kBlank * look.size, room / static_cast<float>(length + 1));
+    if (width > fitting && word.isOne) fits.push_back({word, fitting});
+  }
+  if (joined == 0 || joined * 10 < words || letters > words || blanks * 10 > recognised_.size()) return;
+  for (auto const& [word, width] : fits) {
+    float const start = page_.glyphs[word.begin].start, factor = width / (page_.glyphs[word.end - 1].next - start);
+    auto const fit = [&](auto& place) { place = start + (place - start) * factor; };
+    Direction const& direction = page_.directions[page_.looks[page_.glyphs[word.begin].look].direction];
+    page_.narrowed.push_back({direction.At(start, page_.glyphs[word.begin].base), direction.along, factor});
+    for (size_t i = word.begin; i < word.end; i++) {
+      Glyph& glyph = page_.glyphs[i];
+      fit(glyph.start);
+      fit(glyph.end);
+      fit(glyph.next);
+      if (!options_.preciseQuad) continue;
+      fit(page_.inks[i].left);
+      fit(page_.inks[i].right);
+    }
+  }
 }
 
 // Words that begin or end beside the page stay whole, as do long values of fields at its edge.
@@ -384,6 +456,7 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
   Interpreter interpreter(document, collector);
   collector.BeginPage(page);
   interpreter.RunPage(page);
+  collector.FitRecognisedWords();
   if (!options.disableTaggedPdf && document.Part<StructureOrder>().IsTagged()) {
     collector.NumberTagged(document.Part<StructureOrder>());
   }

@@ -117,6 +117,14 @@ struct PageGlyphs {
   };
   std::vector<Double> doubles;  // as FindLines finds them
 
+  // Strings of recognised text that were drawn wider than there is room before the next word: where they begin on the
+  // page, and how wide they are here, in parts of what was drawn.
+  struct Narrowed {
+    Point start, along;  // the second one is 1 long
+    double width;
+  };
+  std::vector<Narrowed> narrowed;
+
   std::vector<Box> inks;  // with preciseQuad only: around what each glyph draws, measured along the text and up from it
 };
 

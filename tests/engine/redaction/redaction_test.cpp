@@ -257,7 +257,8 @@ TEST(Redaction, LeavesTheNeighboursOfMarkedLetters) {
     std::string rest;
   } const kCases[] = {{"-.6 Tc (Certificate) Tj", 1, "C rtificate "},
                       {"[(T) 110 (aylor)] TJ", 1, "T ylor "},
-                      {"1 0 .3 1 10 60 Tm (Adler) Tj", 2, "Ad er "}};
+                      {"1 0 .3 1 10 60 Tm (Adler) Tj", 2, "Ad er "},
+                      {"3 Tr /H 20 Tf (12) Tj 15 0 Td (34) Tj", 1, "34 "}};  // a word, as recognised
   for (auto const& [text, letter, rest] : kCases) {
     TestDocument const document(Marked("BT /H 10 Tf 10 60 Td " + std::string(text) + " ET",
                                        {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",

@@ -164,6 +164,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a blank that is taken back", Show("[(bare ) 600 (foot it)] TJ"), "barefoot it"},
       {"a blank that is taken back between spaced letters", Show("[(src/) -30 ( ) 600 (a.c it)] TJ"), "src/a.c it"},
       {"the same between words that were recognised", Show("3 Tr [(bare ) 600 (foot it)] TJ"), "bare foot it"},
+      {"recognised words in a font that is too wide",
+       Show("3 Tr /F 25 Tf (1234) Tj 25 0 Td (56) Tj 15 0 Td (7) Tj 10 0 Td (8.90) Tj"), "1234 56 7 8.90"},
       {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.5 0 Td 100 Tz (led) Tj"),
        "filed"},
       {"small capitals whose letter spacing is taken back", Show("-4 Tc [(c) -400 (a) -400 (p)] TJ"), "cap"},

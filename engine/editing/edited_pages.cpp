@@ -21,21 +21,30 @@ namespace {
 struct MarkedThings : Sink {
   unsigned Wishes() const override { return kImages | kHidden | kInner | kWhole; }
 
-  explicit MarkedThings(PageTags& tags) : tags_(tags) {}
+  MarkedThings(Document& document, QorObj page)
+      : tags_(document.Part<PageTags>()), own_(document.Part<PagesWithLosses>().own[page.value]) {
+    Interpreter(document, *this).RunPage(page);
+  }
+
+  bool Has(int32_t mark) const { return marks_.count(mark) != 0; }
 
   void BeginMarkedContent(MarkedContent const& marked) override {
-    if (formsWithOwnMarks_ == 0) marks.insert(marked.Number());
+    int32_t const number = marked.Number();
+    if (formsWithOwnMarks_ == 0 && (forms_ == 0 || !own_.count(number))) marks_.insert(number);
   }
   void TakeImage(ShownImage const& image) override { objects.insert(image.stream.value); }
   bool BeginForm(PlacedForm const& form) override {
     objects.insert(form.stream.value);
     formsWithOwnMarks_ += HasOwnMarks(form);
+    forms_++;
     return true;
   }
-  void EndForm(PlacedForm const& form) override { formsWithOwnMarks_ -= HasOwnMarks(form); }
+  void EndForm(PlacedForm const& form) override {
+    formsWithOwnMarks_ -= HasOwnMarks(form);
+    forms_--;
+  }
   void SkipForm(PlacedForm const&, Nested nested) override { isWhole = isWhole && nested != Nested::TooDeep; }
 
-  std::unordered_set<int32_t> marks;  // of the page
   std::unordered_set<uint64_t> objects;
   bool isWhole = true;
 
@@ -45,7 +54,10 @@ struct MarkedThings : Sink {
   }
 
   PageTags& tags_;
-  int formsWithOwnMarks_ = 0;  // that are open: the same numbers mean others there
+  std::set<int32_t> const& own_;
+  std::unordered_set<int32_t> marks_;  // of the page
+  int forms_ = 0;                      // that are open
+  int formsWithOwnMarks_ = 0;          // that are open: the same numbers mean others there
 };
 
 LostContent LostOn(Document& document, QorObj page) {
@@ -53,11 +65,10 @@ LostContent LostOn(Document& document, QorObj page) {
   PageTags& tags = document.Part<PageTags>();
   std::vector<PageTags::Tag> const all = tags.Of(page);
   if (all.empty()) return lost;
-  MarkedThings there(tags);
-  Interpreter(document, there).RunPage(page);
+  MarkedThings const there(document, page);
   if (!there.isWhole) return lost;
   for (auto const& [element, mark] : all) {
-    if (mark >= 0 && !there.marks.count(mark)) lost.marks.emplace_back(page, mark);
+    if (mark >= 0 && !there.Has(mark)) lost.marks.emplace_back(page, mark);
     if (mark != PageTags::kElsewhere) continue;
     ForEachInTag(element, [&, element = element](QorObj child) {
       for (Atom const key : {Names::Stm, Names::Obj}) {
@@ -84,10 +95,9 @@ void EditedPages::RemoveLost(QorObj page) {
 bool EditedPages::IsAnyBack(QorObj page) {
   auto const found = lost_.find(page.value);
   if (found == lost_.end() || !IsDictionary(page)) return false;
-  MarkedThings there(document_.Part<PageTags>());
-  Interpreter(document_, there).RunPage(page);
+  MarkedThings const there(document_, page);
   auto const& [marks, objects] = found->second;
-  return std::any_of(marks.begin(), marks.end(), [&](auto const& mark) { return there.marks.count(mark.second); }) ||
+  return std::any_of(marks.begin(), marks.end(), [&](auto const& mark) { return there.Has(mark.second); }) ||
          std::any_of(objects.begin(), objects.end(), [&](QorObj one) { return there.objects.count(one.value); });
 }
 

@@ -6,18 +6,20 @@
 
 #include <cstdint>
 #include <set>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "engine/document/document.h"
+#include "engine/structure/carried_marks.h"
 #include "engine/structure/tag_removal.h"
 
 class EditedPages : public DocumentPart {
  public:
   explicit EditedPages(Document& document) : document_(document) {}
 
-  void Add(QorObj page) {
-    document_.Part<PagesWithLosses>().Add(page);
+  void Add(QorObj page, std::string_view oldText) {
+    document_.Part<PagesWithLosses>().Add(page, MarksIn(oldText));
     if (lost_.count(page.value)) written_.insert(page.value);
   }
   // Marks of a page or form that have got another text.

@@ -387,7 +387,7 @@ void LiveContent::WritePage(QorObj page) {
   }
   KeepReplaced(replaced, content.resources);
   KeepOldNames(*held.content, page);
-  document_.Part<EditedPages>().Add(page);
+  document_.Part<EditedPages>().Add(page, held.text);
   document_.Part<EditedPages>().AddRetold(page, content.retold);
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);

@@ -17,6 +17,14 @@ constexpr std::string_view kNumber = "/MCID";
 
 }  // namespace
 
+std::set<int32_t> MarksIn(std::string_view text) {
+  std::set<int32_t> marks;
+  for (size_t place = 0; (place = text.find(kNumber, place)) != text.npos; place += kNumber.size()) {
+    marks.insert(syntax::Lexer(text, place + kNumber.size()).Next().Integer());
+  }
+  return marks;
+}
+
 void CarriedMarks::ForgetGone() {
   if (texts_.size() + shown_.size() + looks_.size() < many_) return;
   auto const forget = [](auto& byObject) {
@@ -190,10 +198,7 @@ void CarriedMarks::GiveNumbers(QorObj owner, Text& text, Elements& elements) {
     wayBack = NewArray(document_.Store().Handle(), Indirect::Yes);
     PutOnWayBack(document_, owner, Names::StructParents, wayBack);
   }
-  std::set<int32_t> taken;  // by marks that no tag knows; files may have any numbers
-  for (size_t place = 0; (place = old.find(kNumber, place)) != old.npos; place += kNumber.size()) {
-    taken.insert(syntax::Lexer(old, place + kNumber.size()).Next().Integer());
-  }
+  std::set<int32_t> const taken = MarksIn(old);  // files may have any numbers
   int32_t next = CountItems(wayBack);
 
   std::string now;

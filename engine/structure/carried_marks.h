@@ -13,6 +13,8 @@
 #include "engine/document/document.h"
 #include "engine/objects/object.h"
 
+std::set<int32_t> MarksIn(std::string_view text);  // their numbers, also of those that no tag knows
+
 class CarriedMarks : public DocumentPart {
  public:
   explicit CarriedMarks(Document& document) : document_(document) {}

@@ -206,7 +206,8 @@ class Copying {
   void NotePages() {
     for (NewPage const& page : pages_) {
       target_.Part<CopiedPages>().originals[page.to.value] = import_ ? QorObj() : page.from;
-      if (source_.Part<PagesWithLosses>().all.count(page.from.value)) target_.Part<PagesWithLosses>().Add(page.to);
+      PagesWithLosses& losses = source_.Part<PagesWithLosses>();
+      if (losses.all.count(page.from.value)) target_.Part<PagesWithLosses>().Add(page.to, losses.own[page.from.value]);
     }
   }
 

@@ -28,12 +28,15 @@ void MoveTags(Document& document, LostContent const& lost);
 // Pages whose content callers have edited, and copies of these: they may have lost some.
 struct PagesWithLosses : DocumentPart {
   explicit PagesWithLosses(Document&) {}
-  void Add(QorObj page) {
+  void Add(QorObj page, std::set<int32_t> const& marks) {
     all.insert(page.value);
     fresh.insert(page.value);
+    own[page.value].insert(marks.begin(), marks.end());
   }
 
   std::unordered_set<uint64_t> all, fresh;  // the latter since tags have moved last
+  // Numbers that stood in the content of the pages themselves. In forms there, the same ones mean something else.
+  std::unordered_map<uint64_t, std::set<int32_t>> own;
 };
 
 // Marked content that stays, but has another text now: what tags say in its place would still be the old one. By page

@@ -567,14 +567,16 @@ static class Contents {
     const string tagged =
         "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/StructTreeRoot 7 0 R>> endobj\n" +
         "2 0 obj <</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 99 99]>> endobj\n" +
-        "3 0 obj <</Type/Page/Parent 2 0 R/Contents 5 0 R/StructParents 0>> endobj\n" +
+        "3 0 obj <</Type/Page/Parent 2 0 R/Contents 5 0 R/StructParents 0/Resources<</XObject<</F 11 0 R>>>>>> endobj\n" +
         "4 0 obj <</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 1>> endobj\n" +
-        "5 0 obj <</Length 77>> stream\n" +
-        "/P <</MCID 0>> BDC 0 0 1 9 re f EMC /P <</Lang(en)/MCID 1>> BDC 0 0 2 9 re f EMC\nendstream endobj\n" +
+        "5 0 obj <</Length 87>> stream\n" +
+        "/P <</MCID 0>> BDC 0 0 1 9 re f EMC /P <</Lang(en)/MCID 1>> BDC 0 0 2 9 re f EMC /F Do\nendstream endobj\n" +
         "6 0 obj <</Length 69>> stream\n/P <</MCID 0>> BDC 0 0 3 9 re f EMC /P <</MCID 1000000000>> BDC EMC\nendstream endobj\n" +
         "7 0 obj <</Type/StructTreeRoot/K[8 0 R 9 0 R 10 0 R]/ParentTree<</Nums[0[8 0 R 9 0 R]1[10 0 R]]>>>> endobj\n" +
         "8 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K 0>> endobj\n9 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K[1]>> endobj\n" +
-        "10 0 obj <</S/P/P 7 0 R/Pg 4 0 R/K 0>> endobj\ntrailer <</Root 1 0 R>>";
+        "10 0 obj <</S/P/P 7 0 R/Pg 4 0 R/K 0>> endobj\n" +  // then a picture that has kept a number of its old file
+        "11 0 obj <</Subtype/Form/BBox[0 0 9 9]/Length 24>> stream\n/P <</MCID 1>> BDC EMC \nendstream endobj\n" +
+        "trailer <</Root 1 0 R>>";
     System.Action<Page> clear = page => {
       while (page.Content.NumElements > 0) page.Content.RemoveElement(0);
     };

@@ -168,11 +168,30 @@ class TagRemoval {
     }
   }
 
+  // Without it, those behind it in its row would come under other heads.
+  bool IsCell(QorObj element) const {
+    Atom const type = MeaningOf(GetName(GetEntry(element, Names::S)), GetEntry(root_, Names::RoleMap));
+    return type == MakeAtom("TD") || type == MakeAtom("TH");
+  }
+
+  bool HasContent(QorObj element) const {
+    int most = kMostLevels;
+    return !IsNull(tags_.FindPage(element, {}, TagEnd::First, most));
+  }
+
+  void RemoveTexts(QorObj element) {
+    for (Atom const key : {Names::ActualText, Names::Alt, Names::T, MakeAtom("E")}) {
+      if (taken_) taken_->NoteText(element, key);
+      RemoveEntry(element, key);
+    }
+  }
+
   // With the elements around it that have nothing else.
   void RemoveIfEmpty(QorObj element) {
     for (int level = 0; level < kMostLevels && IsDictionary(element) && element != root_; level++) {
       if (TagChildren(element).Count()) return;
       QorObj const parent = tags_.ParentOf(element);
+      if (IsCell(element) && HasContent(parent)) return RemoveTexts(element);
       TagChildren siblings(parent);
       int32_t& place = places_[parent.value];
       place = siblings.Find(element, place - 1);

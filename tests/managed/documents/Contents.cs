@@ -44,6 +44,7 @@ static class Contents {
     ContainersAndGroupsStayWhenSomethingInThemIsRedacted();
     TagsFollowTheirContent();
     FlattenedFieldsKeepTheirTags();
+    CellsStayInTheirColumns();
   }
 
   static Path Square(Color color) {
@@ -716,6 +717,34 @@ static class Contents {
         if (value == null) Equal("4", WidthUnder((PDFDict)tags[0]));
         if (value == "new") Equal(true, ContentOf((PDFDict)tags[0]).Contains("TJ"));
       }
+    }
+  }
+
+  // For those who hear a table. The first row loses its second cell, and the other one all that it has.
+  static void CellsStayInTheirColumns() {
+    const string table =
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>> endobj\n" +
+        "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 99 99]>> endobj\n" +
+        "3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0>> endobj\n4 0 obj <</Length 164>> stream\n" +
+        "/TD <</MCID 0>> BDC 0 0 1 9 re f EMC /TD <</MCID 1>> BDC 0 0 2 9 re f EMC /TD <</MCID 2>> BDC 0 0 3 9 re f EMC " +
+        "/TD <</MCID 3>> BDC 0 0 4 9 re f EMC                \nendstream endobj\n" +
+        "5 0 obj <</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[8 0 R 9 0 R 10 0 R 12 0 R]]>>>> endobj\n" +
+        "6 0 obj <</S/Table/P 5 0 R/K[7 0 R 11 0 R]>> endobj\n7 0 obj <</S/TR/P 6 0 R/K[8 0 R 9 0 R 10 0 R]>> endobj\n" +
+        "8 0 obj <</S/TD/P 7 0 R/Pg 3 0 R/K 0>> endobj\n9 0 obj <</S/TD/P 7 0 R/Pg 3 0 R/K 1/Alt(secret)>> endobj\n" +
+        "10 0 obj <</S/TD/P 7 0 R/Pg 3 0 R/K 2>> endobj\n11 0 obj <</S/TR/P 6 0 R/K[12 0 R]>> endobj\n" +
+        "12 0 obj <</S/TD/P 11 0 R/Pg 3 0 R/K 3>> endobj\ntrailer <</Root 1 0 R>>";
+    using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(table)))) {
+      var page = document.Pages[0];
+      page.Content.RemoveElement(3);
+      page.Content.RemoveElement(1);
+      page.UpdateContent();
+      document.Save(SaveFlags.Full, new MemoryStream());
+      var rows = (PDFArray)((PDFDict)((PDFDict)document.Root["StructTreeRoot"])["K"])["K"];
+      Equal(1, rows.Count());
+      var cells = (PDFArray)((PDFDict)rows[0])["K"];
+      Equal(3, cells.Count());
+      Equal("1  3", string.Join(" ", cells.Select(cell => ((PDFDict)cell)["K"] == null ? "" : WidthUnder((PDFDict)cell))));
+      Equal(true, ((PDFDict)cells[1])["Alt"] == null);
     }
   }
 

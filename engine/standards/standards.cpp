@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "engine/api/codes_security.h"
 #include "engine/api/extensions.h"
 #include "engine/api/raruziv_documents.h"
 #include "engine/base/names.h"
@@ -12,6 +13,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
+#include "engine/crypto/encryption.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/metadata.h"
 #include "engine/document/pages.h"
@@ -346,6 +348,16 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   return fault == faults.end() ? std::string() : *fault;
 }
 
+std::string FaultOfAccess(Document& document) {
+  if (!KeepsAccess(document) || (HasLostTitle(document) && IsNamedPdfUa(document)))
+    return "What is new in it may be hidden from people who do not see it";
+  std::shared_ptr<Encryption const> const& protection = document.EncryptionToSave();
+  bool const isNew = protection && protection != document.Store().FileEncryption();
+  constexpr auto kReadsAloud = static_cast<int32_t>(Permissions::ExtractForAccessibility);
+  bool const isClosed = isNew && !(protection->Entries().permissions & kReadsAloud);
+  return isClosed && IsNamedPdfUa(document) ? "Its protection keeps out programs that read it aloud" : "";
+}
+
 // What callers have changed may have broken the rules of the standard that the document names.
 bool CheckBeforeSaving(Document& document) {
   CheckedChanges& checked = document.Part<CheckedChanges>();
@@ -354,11 +366,8 @@ bool CheckBeforeSaving(Document& document) {
   bool const isAsOpened =
       !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
   bool const hasNews = !isAsOpened && document.ChangeCount() != checked.count;
-  if (hasNews && IsNamedAccessible(document) &&
-      (!KeepsAccess(document) || (HasLostTitle(document) && IsNamedPdfUa(document)))) {
-    RemoveAccessibleLabel(document);
-    checked.newFault = "What is new in it may be hidden from people who do not see it";
-  }
+  if (hasNews && IsNamedAccessible(document)) checked.newFault = FaultOfAccess(document);
+  if (!checked.newFault.empty()) RemoveAccessibleLabel(document);
   if (!standard) return false;
   if (hasNews) {
     if (std::string const fault = FaultOfChanges(document, *standard); !fault.empty()) {

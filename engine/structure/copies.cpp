@@ -1,13 +1,17 @@
 #include "engine/structure/copies.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <unordered_set>
 
 namespace {
 
 struct Sources : DocumentPart {
+  using Place = std::pair<uint64_t, uint64_t>;  // of a file on disk
+
   std::unordered_map<uint64_t, std::unique_ptr<Copies>> byDocument;
+  std::map<Place, std::unique_ptr<Copies>> closed;
 
   explicit Sources(Document&) {}
 };
@@ -15,17 +19,51 @@ struct Sources : DocumentPart {
 }  // namespace
 
 Copies& Copies::Between(Document& source, Document& target) {
-  auto& sources = target.Part<Sources>().byDocument;
+  auto& [sources, closed] = target.Part<Sources>();
   std::unique_ptr<Copies>& copies = sources[source.Handle().value];
   if (copies) return *copies;
   copies = std::make_unique<Copies>();
   Copies& made = *copies;
   made.isWithinOne_ = &source == &target;
-  // Documents that are closed cannot be copied from again.
+  made.file_ = source.Source().stamp;
+  // Documents that are closed cannot be copied from again, but their files may be opened once more.
   for (auto i = sources.begin(); i != sources.end();) {
-    i = Document::Find(CoreDoc{{i->first}}) ? std::next(i) : sources.erase(i);
+    if (Document::Find(CoreDoc{{i->first}})) {
+      ++i;
+      continue;
+    }
+    i->second->BeginSet();
+    FileStamp const& file = i->second->file_;
+    if (file.inode) closed[{file.device, file.inode}] = std::move(i->second);
+    i = sources.erase(i);
   }
+  auto const old = closed.find({made.file_.device, made.file_.inode});
+  if (old == closed.end()) return made;
+  if (old->second->file_ == made.file_) made.GoOn(*old->second, source);
+  closed.erase(old);
   return made;
+}
+
+void Copies::GoOn(Copies const& old, Document& source) {
+  auto const pageNow = [&](uint64_t page) {
+    auto const number = old.pageNumbers_.find(page);
+    QorObj const now = number == old.pageNumbers_.end() ? QorObj() : source.Store().FindByNumber(number->second);
+    if (now) pageNumbers_[now.value] = number->second;
+    return now.value;
+  };
+  for (auto const& [page, copy] : old.newest_) {
+    isReopened_ = true;
+    if (uint64_t const now = pageNow(page)) newest_[now] = copy;
+  }
+  for (auto const& [page, owners] : old.waiting_) {
+    uint64_t const now = pageNow(page);
+    for (size_t i = 0; now && i < owners.size(); i++) {
+      Waiting waiting = owners[i];
+      waiting.owner.original = source.Store().FindByNumber(waiting.number);
+      waiting.set = -1;
+      if (waiting.owner.original) waiting_[now].push_back(waiting);
+    }
+  }
 }
 
 QorObj Copies::Find(Map const& map, QorObj object) {
@@ -54,6 +92,7 @@ void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> cons
   }
   for (size_t i = 0; i < pages.size(); i++) {
     newest_.try_emplace(pages[i].value);
+    pageNumbers_[pages[i].value] = GetNumber(pages[i]);
     set_[pages[i].value] = copies[i];
   }
 }
@@ -88,7 +127,8 @@ Copies::Links Copies::LinksOf(QorObj owner) {
 void Copies::Wait(Owner owner, std::vector<QorObj> const& pages) {
   Links const links = LinksOf(owner.copy);
   for (QorObj const page : pages) {
-    waiting_[page.value].push_back({owner, links, number_, isWithinOne_ || FindPage(page)});
+    pageNumbers_[page.value] = GetNumber(page);
+    waiting_[page.value].push_back({owner, links, number_, isWithinOne_ || FindPage(page), GetNumber(owner.original)});
   }
 }
 

@@ -4,6 +4,8 @@
 // each link leads to the copy of its page, even if that comes later, and fields and bookmarks join what they belong to.
 // So it goes on until a page comes a second time: then another set of copies begins.
 //
+// The same goes for links when callers open a file anew for each of its pages.
+//
 // Within one document, this holds for the links among copies that lie side by side: a deck that is copied slide by
 // slide. All others lead where those of the originals do.
 #pragma once
@@ -32,7 +34,7 @@ class Copies {
   // Null when nothing stands for the object, or no longer. For a page this is its newest copy, also of an earlier set.
   QorObj FindPage(QorObj page) const { return Find(newest_, page); }
   QorObj FindInSet(QorObj object) const { return Find(set_, object); }
-  bool HavePages() const { return pageCount_ != 0; }
+  bool HavePages() const { return pageCount_ || isReopened_; }
   int32_t CountPages() const { return pageCount_; }  // in this set
 
   // Another set begins with pages that the last one has.
@@ -97,11 +99,18 @@ class Copies {
     Owner owner;
     Links links;  // of the copy
     int set;
-    bool hasOther;  // copy of the page, in an earlier set, or the page itself
+    bool hasOther;       // copy of the page, in an earlier set, or the page itself
+    int32_t number = 0;  // of the original
   };
 
   static QorObj Find(Map const& map, QorObj object);
   static Links LinksOf(QorObj owner);
+
+  void GoOn(Copies const& old, Document& source);  // the same file, opened again
+
+  FileStamp file_;  // of the source
+  bool isReopened_ = false;
+  std::unordered_map<uint64_t, int32_t> pageNumbers_;  // of the objects there
 
   bool isWithinOne_ = false;  // document
   QorObj first_, last_;       // of the copies that came last

@@ -1152,6 +1152,23 @@ TEST_F(PageCopies, WithinOneDocumentLeadToCopiesBesideThem) {
   }
 }
 
+// Programs have a function that takes a slide out of a file.
+TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
+  Folder const folder;
+  WriteFile(folder / "deck.pdf", MakePdf({
+                                     "<</Type/Catalog/Pages 2 0 R>>",
+                                     "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                                     "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
+                                     "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
+                                     "<</Type/Annot/Subtype/Link/Dest[4 0 R/Fit]>>",
+                                     "<</Type/Annot/Subtype/Link/Dest[3 0 R/Fit]>>",
+                                 }));
+  TestDocument const target(form);
+  for (int32_t const page : {0, 1}) Insert(target, -2, TestDocument(OpenOnDisk(folder / "deck.pdf")), page, 1);
+  EXPECT_TRUE(Qor::AreEqual(Page(target, 4), At(Page(target, 3), "Annots/0/Dest/0")));
+  EXPECT_TRUE(Qor::AreEqual(Page(target, 3), At(Page(target, 4), "Annots/0/Dest/0")));
+}
+
 TEST_F(PageCopies, WithoutAnnotationsHaveNoFields) {
   TestDocument const target(empty), source(form);
   Insert(target, -1, source, 0, PagePosition::All, InsertFlags::WithoutAnnotations);

@@ -448,6 +448,13 @@ QorObj PageOf(Document& document, QorObj item) {
   return PageOf(document.Part<Pages>(), ResolveDestination(document, destination));
 }
 
+// Whether it led to a page that has gone since.
+bool HasLostPage(QorObj item) {
+  QorObj const action = GetEntry(item, Names::A);
+  QorObj const destination = IsDictionary(action) ? GetEntry(action, Names::D) : GetEntry(item, Names::Dest);
+  return IsArray(destination) && IsNull(GetItem(destination, 0));
+}
+
 // What leads to which page. Found once for all pages that are copied one by one, also if they leave the document then.
 class ItemsOfPages : public DocumentPart {
  public:
@@ -588,7 +595,10 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
   std::vector<QorObj> closed;
   for (size_t const place : wanted) {
     Item const& item = items.all[place];
-    if (copyOf(item.object)) continue;
+    if (QorObj const copy = copyOf(item.object)) {
+      if (ofThese.count(place) && HasLostPage(copy)) links.Give(item.object, copy);  // which has come again
+      continue;
+    }
     Item const& above = items.all[item.parent];
     QorObj const parent = item.parent ? copies.FindInSet(above.object) : outline.Root();
     if (!outline.Follow(parent, kFirst) && above.count < 0) closed.push_back(parent);

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -78,6 +79,7 @@ bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {
 void Copies::BeginSet() {
   set_.clear();
   pageCount_ = 0;
+  counted_.clear();
   ids_.clear();
   list_ = 0;
   BeginTags();
@@ -92,13 +94,14 @@ void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> cons
   }
   for (size_t i = 0; i < pages.size(); i++) {
     newest_.try_emplace(pages[i].value);
+    counted_.try_emplace(pages[i].value);
     pageNumbers_[pages[i].value] = GetNumber(pages[i]);
     set_[pages[i].value] = copies[i];
   }
 }
 
 void Copies::PageIsThere(QorObj page) noexcept {
-  pageCount_++;
+  if (!std::exchange(counted_.find(page.value)->second, true)) pageCount_++;
   newest_.find(page.value)->second = set_.find(page.value)->second;
   waiting_.erase(page.value);
 }

@@ -116,6 +116,7 @@ class Copies {
   QorObj first_, last_;       // of the copies that came last
   Map set_;
   int32_t pageCount_ = 0;
+  std::unordered_map<uint64_t, bool> counted_;  // pages, which may go and come again
   FieldReferences references_;
   uint32_t list_ = 0;
   std::set<size_t> places_;

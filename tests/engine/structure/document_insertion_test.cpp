@@ -1485,6 +1485,12 @@ TEST_F(PageCopies, BookmarksOfSomePagesStandInTheirOrder) {
     Insert(target, PagePosition::Last, source, 1, 1, InsertFlags::WithBookmarks);
     Insert(target, after, source, 0, 1, InsertFlags::WithBookmarks);
     EXPECT_EQ(titles, TitlesIn(target));
+
+    // One that goes and comes again has the same bookmarks.
+    RARuziv::DeletePages(target, 0, 0, nullptr, nullptr);
+    Insert(target, PagePosition::BeforeFirst, source, after == PagePosition::Last, 1, InsertFlags::WithBookmarks);
+    EXPECT_EQ(titles, TitlesIn(target));
+    EXPECT_TRUE(Qor::AreEqual(Page(target, 0), At(Catalog(target), "Outlines/First/Dest/0")));
   }
 }
 

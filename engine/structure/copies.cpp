@@ -13,6 +13,7 @@ struct Sources : DocumentPart {
 
   std::unordered_map<uint64_t, std::unique_ptr<Copies>> byDocument;
   std::map<Place, std::unique_ptr<Copies>> closed;
+  bool hadOthers = false;  // that are closed, and had pages copied
 
   explicit Sources(Document&) {}
 };
@@ -20,11 +21,9 @@ struct Sources : DocumentPart {
 }  // namespace
 
 Copies& Copies::Between(Document& source, Document& target) {
-  auto& [sources, closed] = target.Part<Sources>();
-  std::unique_ptr<Copies>& copies = sources[source.Handle().value];
-  if (copies) return *copies;
-  copies = std::make_unique<Copies>();
-  Copies& made = *copies;
+  auto& [sources, closed, hadOthers] = target.Part<Sources>();
+  if (auto const known = sources.find(source.Handle().value); known != sources.end()) return *known->second;
+  Copies& made = *(sources[source.Handle().value] = std::make_unique<Copies>());
   made.isWithinOne_ = &source == &target;
   made.file_ = source.Source().stamp;
   // Documents that are closed cannot be copied from again, but their files may be opened once more.
@@ -33,6 +32,7 @@ Copies& Copies::Between(Document& source, Document& target) {
       ++i;
       continue;
     }
+    hadOthers = hadOthers || i->second->HavePages();
     i->second->BeginSet();
     FileStamp const& file = i->second->file_;
     if (file.inode) closed[{file.device, file.inode}] = std::move(i->second);
@@ -43,6 +43,13 @@ Copies& Copies::Between(Document& source, Document& target) {
   if (old->second->file_ == made.file_) made.GoOn(*old->second, source);
   closed.erase(old);
   return made;
+}
+
+bool Copies::HaveComeTo(Document& target) {
+  Sources const& sources = target.Part<Sources>();
+  return sources.hadOthers || std::any_of(sources.byDocument.begin(), sources.byDocument.end(), [](auto const& source) {
+           return !source.second->isWithinOne_ && source.second->HavePages();
+         });
 }
 
 void Copies::GoOn(Copies const& old, Document& source) {

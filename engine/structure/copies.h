@@ -30,6 +30,7 @@ class Copies {
 
   // Lives as long as both documents are open.
   static Copies& Between(Document& source, Document& target);
+  static bool HaveComeTo(Document& target);  // pages, from any other document
 
   // Null when nothing stands for the object, or no longer. For a page this is its newest copy, also of an earlier set.
   QorObj FindPage(QorObj page) const { return Find(newest_, page); }

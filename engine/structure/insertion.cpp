@@ -451,7 +451,7 @@ class Copying {
     QorObj const copy = copies_->FindPage(page);
     if (!copy || !isInSet_ || !copies_->FindInSet(page)) Miss(page);
     if (auto const found = neighbours_.find(page.value); !copy && found != neighbours_.end()) return found->second;
-    if (copy || others_ == Others::HaveNoCopy || copies_->HavePages()) return copy;
+    if (copy || others_ == Others::HaveNoCopy || Copies::HaveComeTo(target_)) return copy;
     Pages& pages = target_.Part<Pages>();
     int32_t const index = source_.Part<Pages>().IndexOf(page);
     return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();

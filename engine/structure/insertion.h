@@ -37,7 +37,7 @@ struct CopiedPages : DocumentPart {
 };
 
 // Copies what leads to pages of a document, as bookmarks have it, so that it leads to the newest copies of these pages
-// in the target. Where none were ever copied from there, the pages of the same numbers stand for them.
+// in the target. Where no document has given it any, the pages of the same numbers stand for them.
 class LinkCopies {
  public:
   LinkCopies(Document& source, Document& target);

@@ -9,6 +9,7 @@
 #include "engine/writing/writer.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/save_support.h"
+#include "tests/engine/structure_support.h"
 
 namespace {
 
@@ -1167,6 +1168,22 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
   for (int32_t const page : {0, 1}) Insert(target, -2, TestDocument(OpenOnDisk(folder / "deck.pdf")), page, 1);
   EXPECT_TRUE(Qor::AreEqual(Page(target, 4), At(Page(target, 3), "Annots/0/Dest/0")));
   EXPECT_TRUE(Qor::AreEqual(Page(target, 3), At(Page(target, 4), "Annots/0/Dest/0")));
+}
+
+// They would lead to pages of the other document.
+TEST_F(PageCopies, OfOtherDocumentsHaveNoBookmarksOfThis) {
+  TestDocument const target(empty), other(form),
+      source(MakePdf({
+          "<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>",
+          "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+          "<</Type/Page/Parent 2 0 R>>",
+          "<</First 5 0 R/Last 5 0 R/Count 1>>",
+          "<</Title(a)/Parent 4 0 R/Dest[3 0 R/Fit]>>",
+      }));
+  Insert(target, -2, other, 0, 2);
+  RARuziv::AddBookmarkSubtree(RARuziv::GetBookmarkRoot(target), RARuziv::GetBookmarkRoot(source), CallersText("copy"));
+  EXPECT_EQ("(a)", TextAt(Catalog(target), "Outlines/First/First/Title"));
+  EXPECT_EQ("null", TextAt(Catalog(target), "Outlines/First/First/Dest"));
 }
 
 TEST_F(PageCopies, WithoutAnnotationsHaveNoFields) {

@@ -337,7 +337,11 @@ std::string TagCopies::NewId(std::string const& id) {
 void TagCopies::ListIds() {
   TakenIds& taken = target_.Part<TakenIds>();
   if (taken.areKnown && IsDictionary(GetEntry(root_, Names::IDTree))) return;
-  NameTree list(NeedDictionary(store_, root_, Names::IDTree));
+  if (!IsDictionary(GetEntry(root_, Names::IDTree))) {
+    // Indirect, so that other changes of the root give no reason to look through all of it again.
+    PutEntry(root_, Names::IDTree, NewDictionary(store_, Indirect::Yes));
+  }
+  NameTree list(GetEntry(root_, Names::IDTree));
   for (TagNode const& node : ReadTags(target_)) {
     QorObj const id = GetEntry(node.object, Names::ID);
     if (!node.IsElement() || IsNull(id)) continue;

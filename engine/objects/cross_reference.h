@@ -13,8 +13,8 @@ namespace objects {
 bool ReadCrossReferences(ObjectStore::Body& body);
 
 // For a file that has lost the way to its lists, such as one that lacks a piece amid: learns from them which of the
-// objects that are not there have been. `places` are those of tables and streams, the newest last.
-void LearnWhatIsLost(ObjectStore::Body& body, std::vector<uint64_t> const& places);
+// objects that are not there have been. `lists` are the places of tables and streams, the newest last.
+void LearnWhatIsLost(ObjectStore::Body& body, std::vector<uint64_t> const& lists);
 
 // The header's version and place; false when there is none.
 bool ReadFileHeader(ObjectStore::Body& body);

@@ -38,7 +38,7 @@ Tolerance::~Tolerance() {
 }
 
 NoLosses::NoLosses(ObjectStore& store) : store_(store.Inside().number), before_(store.Inside().missesLost) {
-  store.MissChanges();
+  store.MissPieces();
   store.Inside().missesLost = true;
 }
 

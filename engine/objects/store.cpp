@@ -238,7 +238,7 @@ void ObjectStore::ReadAllReferences() {
   body_->MendReferences();
 }
 
-void ObjectStore::MissChanges() { body_->MissChanges(); }
+void ObjectStore::MissPieces() { body_->MissPieces(); }
 
 uint32_t ObjectStore::NewNumber() { return body_->entries.NewNumber(); }
 

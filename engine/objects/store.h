@@ -41,6 +41,7 @@ struct FileFacts {
   bool isLinearized = false;
   bool isAppendedTo = false;  // the file was changed by appending
   bool isCutOff = false;      // its end is missing, and with it what nobody can name
+  bool hasGap = false;        // a piece amid it is missing
   bool wasRepaired = false;   // its cross-reference data were missing or wrong
   bool lacksChanges = false;  // its last save was cut off, and the state before it is read
   uint64_t size = 0;
@@ -161,9 +162,9 @@ class ObjectStore {
   // Called before a whole save, so that damaged cross-reference data show themselves, and are mended, before anything
   // is written.
   void ReadAllReferences();
-  // The same for a file whose last changes were cut off: a whole save would make others take the state before for the
-  // newest. Fails unless errors are suppressed.
-  void MissChanges();
+  // The same for a file whose last changes were cut off, or that lacks a piece: a whole save would make others take the
+  // rest for all. Fails unless errors are suppressed.
+  void MissPieces();
   std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
   bool WasSaved(EntryId entry) const;           // the file has an object of that number, maybe an older one
   uint32_t NewNumber();                         // that nobody uses, for the writer's own objects

@@ -312,9 +312,10 @@ void StoreBody::MissLost(EntryId id) {
   Fail(EngineError::Damaged, NameOf(id) + (IsLost(id) ? kIsLost : kIsCutOff) + kSuppressErrors);
 }
 
-void StoreBody::MissChanges() {
-  if (!facts.lacksChanges || damage == Damage::Accept) return;
-  Fail(EngineError::Damaged, std::string(kLacksChanges) + kSuppressErrors);
+void StoreBody::MissPieces() {
+  if (damage == Damage::Accept || !(facts.lacksChanges || facts.hasGap)) return;
+  constexpr char kHasGap[] = "A piece of the file is missing.";
+  Fail(EngineError::Damaged, std::string(facts.hasGap ? kHasGap : kLacksChanges) + kSuppressErrors);
 }
 
 // ---- The end of a stream's data -------------------------------------------------------------------------------------

@@ -137,7 +137,7 @@ class ObjectStore::Body {
     return entry.IsMissing() && (entry.wasSaved || (facts.isCutOff && !entry.wasFreed));
   }
   void MissLost(EntryId id);  // fails for it while a NoLosses wants that
-  void MissChanges();
+  void MissPieces();
   void MendReferences();  // if what was read of the cross-reference data proved to be damaged
   // Whether a reference to the entry leads to an object. Makes sure that the file has none before it says no; then what
   // was viewed of the file is gone.

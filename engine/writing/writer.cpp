@@ -446,7 +446,7 @@ SavedFile WriteFrom(uint64_t start, ObjectStore& store, File& target, Write cons
 }  // namespace
 
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
-  store.MissChanges();
+  store.MissPieces();
   store.ReadAllReferences();
   return WriteFrom(0, store, target, [&] {
     return settings.isLinearized ? objects::WriteLinearized(store, target, settings)

@@ -272,6 +272,23 @@ TEST(Repair, SavingMissesAPieceFromAmidTheFile) {
   }
 }
 
+// Here all objects are there, and one of them lacks data.
+TEST(Repair, SavingMissesAPieceOfData) {
+  std::string const padding(1000, ' ');
+  std::string const whole = MakePdf({"<</Type/Catalog/Pages<<>>/Data 2 0 R>>", Stream(padding + "data"), "(last)"});
+  for (size_t const size : {0, 10, 1000}) {
+    SCOPED_TRACE(size);
+    std::string bytes = whole;
+    bytes.erase(bytes.find(padding), size);
+    auto const store = OpenPdf(bytes);
+    if (size < 1000) {  // as somebody who edits files by hand leaves them
+      WriteWhole(*store, *FileOf(""), {});
+    } else {
+      EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+    }
+  }
+}
+
 TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
   std::string const file =
       "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages<<>>/All[2 0 R 3 0 R 4 0 R]>>endobj\n2 0 obj(two)endobj\n"

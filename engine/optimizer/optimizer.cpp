@@ -158,6 +158,7 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
     return copyAsItIs();
   }
 
+  document.Settle(Purpose::Saving, SaveFlags::Full | SaveFlags::Copy);  // new fonts are embedded then, for example
   bool const isOldStandard = StandardCheck::beforeSaving(document);
   DocumentCopy const copy(document);
   OptimizerSettings const settings = isOldStandard ? ForOldStandards(wanted) : wanted;

@@ -310,11 +310,17 @@ trailer <</Root 1 0 R>>");
       document.SetXMPMetadataProperty("http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "1");
       document.Save(SaveFlags.Full, In("tagged.pdf"));
     }
+    var ways = new Action<Document>[] {
+      document => document.Save(SaveFlags.Full, In("changed.pdf")),
+      document => new PDFOptimizer().Optimize(document, In("changed.pdf")),
+    };
     foreach (var one in cases) {
-      using (var document = new Document(In("tagged.pdf"))) {
-        one.Change(document);
-        document.Save(SaveFlags.Full, In("changed.pdf"));
-        Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfuaid:part"));
+      foreach (var save in ways) {
+        using (var document = new Document(In("tagged.pdf"))) {
+          one.Change(document);
+          save(document);
+          Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfuaid:part"));
+        }
       }
     }
   }

@@ -10,6 +10,7 @@
 #include "engine/color/values.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
+#include "engine/document/metadata.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
 #include "engine/editing/appearances.h"
@@ -199,7 +200,12 @@ void FillAnnotationSlots() {
   Fill(RARuziv::GetNormalAppearance, [](CoreAnnotation annotation) {
     QorObj const dictionary = DictionaryOf(annotation);
     Document& document = Document::Of(GetStore(dictionary));
-    QorObj const look = ShownLook(document, dictionary);
+    QorObj look = ShownLook(document, dictionary);
+    bool const isMade = look != GetEntry(GetEntry(dictionary, Names::AP), Names::N);
+    if (isMade && NeedsEmbeddedFonts(document)) {
+      Additions(document).Keep();  // the looks that a save would make, which share their fonts
+      look = ShownLook(document, dictionary);
+    }
     document.Part<CarriedMarks>().NoteLook(dictionary, look);
     return look;
   });

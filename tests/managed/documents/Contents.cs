@@ -697,8 +697,9 @@ static class Contents {
   // Whether their look is in the file, or is made of their value. Fields that only go take their tags along.
   static void FlattenedFieldsKeepTheirTags() {
     const string form =
-        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R/AcroForm<</DA(/Helv 9 Tf)/Fields[4 0 R]>>>> " +
-        "endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 99 99]>> endobj\n" +
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R/AcroForm<</DA(/Helv 9 Tf)/Fields[4 0 R]>>" +
+        "/Metadata 8 0 R>> endobj\n8 0 obj <</Length 7>> stream\npdfuaid\nendstream endobj\n" +
+        "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 99 99]>> endobj\n" +
         "3 0 obj <</Type/Page/Parent 2 0 R/Resources<<>>/Annots[4 0 R]>> endobj\n4 0 obj <</Subtype/Widget/FT/Tx/T(a)/F 4" +
         "/Rect[0 0 99 20]/StructParent 0/AP<</N 5 0 R>>>> endobj\n5 0 obj <</BBox[0 0 99 20]/Length 14>> stream\n" +
         "0 0 4 9 re f  \nendstream endobj\n6 0 obj <</Type/StructTreeRoot/K[7 0 R]/ParentTree<</Nums[0 7 0 R]>>>> " +
@@ -715,7 +716,11 @@ static class Contents {
         var tags = (PDFArray)((PDFDict)document.Root["StructTreeRoot"])["K"];
         Equal(value == "gone" ? 0 : 1, tags.Count());
         if (value == null) Equal("4", WidthUnder((PDFDict)tags[0]));
-        if (value == "new") Equal(true, ContentOf((PDFDict)tags[0]).Contains("TJ"));
+        if (value != "new") continue;
+        Equal(true, ContentOf((PDFDict)tags[0]).Contains("TJ"));
+        var saved = new MemoryStream();
+        document.Save(SaveFlags.Full | SaveFlags.Copy | SaveFlags.Uncompressed, saved);
+        Equal(true, System.Text.Encoding.ASCII.GetString(saved.ToArray()).Contains("/FontFile"));  // as PDF/UA wants it
       }
     }
   }

@@ -464,15 +464,26 @@ bool IsCutOff(Clip const& clip, Matrix const& glyph, double width, double ascent
 
 }  // namespace
 
+// As the words of the page have it: both have to agree on which letters an edge cuts off.
+double RedactionFilter::AscentOf(ShownText const& text) {
+  Ref<Font> const& font = text.state.text.font;
+  if (!wordFont_ || wordFontOf_ != font) {
+    wordFont_ = &document_.Part<WordFonts>().Of(font, {});
+    wordFontOf_ = font;
+  }
+  return wordFont_->AscentIn(text.state.text.mode == TextRenderMode::Invisible);
+}
+
 bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix const& glyph) {
   Font const& font = *text.state.text.font;
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   Clip const& clip = text.state.clip;
-  bool const isCutOff = IsCutOff(clip, glyph, font.WidthOf(code), font.GetMeasures().ascent);
+  double const ascent = AscentOf(text);
+  bool const isCutOff = IsCutOff(clip, glyph, font.WidthOf(code), ascent);
   auto const isIn = [&](RedactedArea const& area) { return letters_.AreIn(area, font, code, glyph); };
-  Box const letter = BoundsOf(PolygonAround({0, 0, font.WidthOf(code), font.GetMeasures().ascent / 2}, glyph)),
+  Box const letter = BoundsOf(PolygonAround({0, 0, font.WidthOf(code), ascent / 2}, glyph)),
             seen = clip && !isCutOff ? letter.Intersection(clip->box) : letter;
   bool const isCutInPart = seen != letter;
   if (isCutInPart && ofPage.ShareOf(PolygonAround(seen)) > 0.5) return true;

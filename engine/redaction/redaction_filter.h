@@ -136,6 +136,7 @@ class RedactionFilter : public OperatorFilter {
   bool IsMarked(ShownText const& text, FontCode code, Matrix const& glyph);
   bool IsUnseen(ShownText const& text, Matrix const& glyph) const;
   Matrix NarrowingFrom(Point start) const;
+  double AscentOf(ShownText const& text);
   PatternCutter PatternsIn(RedactedArea const& area);
   QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
   std::string Spelled(Color const& color, bool isStroke);
@@ -151,6 +152,8 @@ class RedactionFilter : public OperatorFilter {
   std::optional<RedactedArea> lines_, offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
   std::vector<TextInPart> texts_;  // in each of its parts
   std::vector<PageGlyphs::Narrowed> narrowed_;
+  WordFont const* wordFont_ = nullptr;  // of the latest font
+  Ref<Font> wordFontOf_;
   std::optional<std::vector<SeenLetters>> seenLetters_;
   struct Cover {
     size_t begin;  // in the page's content: it hides text before that

@@ -190,11 +190,10 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   look.font = text.font;
   look.fill = state.fill;
   look.size = static_cast<float>(size * font.em);
-  look.ascent = static_cast<float>(size * font.ascent);
+  look.ascent = static_cast<float>(size * font.AscentIn(isInvisible));
   look.descent = static_cast<float>(size * font.descent);
-  if (isInvisible && !isVertical) {  // recognised text: the letters that are seen are in a picture, and in any font
-    constexpr float kHighest = 0.9F, kLowest = -0.3F;
-    look.ascent = std::max(look.ascent, kHighest * look.size);
+  if (isInvisible && !isVertical) {
+    constexpr float kLowest = -0.3F;
     look.descent = std::min(look.descent, kLowest * look.size);
   }
   look.direction = DirectionFor(unit, side);

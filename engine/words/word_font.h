@@ -4,6 +4,7 @@
 //   WordFont::Character const& character = font.CharacterOf(code);
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <deque>
 #include <map>
@@ -54,6 +55,11 @@ class WordFont {
 
   // Measures at size 1: what text of this font takes for an em, and how far letters reach, such as "d" and "p".
   double em = 1, ascent = 0.7, descent = -0.2;
+  // Recognised text, which nobody sees, has its letters in a picture, and they may be in any font.
+  double AscentIn(bool isInvisible) const {
+    constexpr double kHighest = 0.9;
+    return isInvisible && !isVertical ? std::max(ascent, kHighest * em) : ascent;
+  }
   bool isVertical = false;   // letters of some vertical fonts have no advance: others place them side by side
   bool isShapeless = false;  // all letters are alike, as in recognised text, which is seen in a picture
 

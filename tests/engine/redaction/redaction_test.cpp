@@ -1957,6 +1957,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       {kFirstWord,
        "q 10 40 9 9 re W n BT /F 10 Tf 22 42 Td (SECRET) Tj ET Q BT /F 10 Tf 22 42 Td (KEPT) Tj ET 20 40 30 9 re f",
        "BT /F 10 Tf 22 42 Td (KEPT) Tj ET 20 40 30 9 re f"},
+      // A word of which an edge shows no more than the highest letters.
+      {kFirstWord, "q 0 30 99 70 re W n BT /F 10 Tf 20 26.7 Td (SECRET) Tj ET Q BT /F 10 Tf 20 6 Td (KEPT) Tj ET",
+       "BT /F 10 Tf 20 6 Td (KEPT) Tj ET"},
       // A label whose color changes where a bar ends.
       {kFirstWord,
        "q 10 20 18 20 re W n BT /F 10 Tf 12 26 Td (SECRET) Tj ET Q q 28 20 60 20 re W n BT /F 10 Tf 12 26 Td (SECRET) "

@@ -119,6 +119,13 @@ Polygon MiddleOf(Polygon const& quad) {
   return {inside(0, 3), inside(1, 2), inside(2, 1), inside(3, 0)};
 }
 
+// Without its ends, too: words that were recognised in a scan often reach a little over each other.
+Polygon HeartOf(Polygon const& quad) {
+  Polygon const middle = MiddleOf(quad);
+  auto const inside = [&](int from, int to) { return middle[from] + (middle[to] - middle[from]) * 0.25; };
+  return {inside(0, 1), inside(1, 0), inside(2, 3), inside(3, 2)};
+}
+
 Polygon CornersOf(Quad const& quad) { return {quad.topLeft, quad.topRight, quad.bottomRight, quad.bottomLeft}; }
 
 }  // namespace
@@ -262,7 +269,7 @@ RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {
     for (uint32_t i = 0; i < text.size(); i++) letters.push_back(MiddleOf(CornersOf(page.QuadOf(word, i))));
     size_t end = 0;  // of those that are found
     for (size_t i = 0; i < text.size(); i++) {
-      if (!area.Touches(letters[i])) continue;
+      if (!area.Touches(HeartOf(CornersOf(page.QuadOf(word, i))))) continue;
       size_t const reach = IsSyllable(text[i]) ? kSyllables : text.size();
       size_t const begin = std::max(end, i - std::min(i, reach));
       end = std::max(end, std::min(i + reach + 1, text.size()));

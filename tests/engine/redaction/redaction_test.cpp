@@ -1975,6 +1975,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       // The same in lines that lie closer than its font is high.
       {kFirstWord, "BT /F 10 Tf 3 Tr 10 34 Td (SECRET) Tj 0 -8 Td (KEPT) Tj ET",
        "BT /F 10 Tf 3 Tr 10 26 Td (KEPT) Tj ET"},
+      // Recognised words that reach a little over each other.
+      {"[10 20 40 40]", "BT /F 10 Tf 3 Tr 10 26 Td (SECRET) Tj 29 0 Td (KEPT) Tj ET",
+       "BT /F 10 Tf 3 Tr 39 26 Td (KEPT) Tj ET"},
       // Text beside a picture of which a clip shows only a part.
       {"[20 20 40 40]", "BT /F 10 Tf 10 26 Td [(SECRET) -500 (K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /Scan Do",
        "BT /F 10 Tf 10 26 Td [(SE)-2500(K)] TJ ET 60 60 20 20 re W n 100 0 0 100 0 0 cm /NX1 Do"},

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/base/letters.h"
 
 // All of them in ems.
 constexpr float kJointGap = 0.06F;       // between texts that were not drawn one after the other
 constexpr float kNarrowestGap = 0.07F;   // between words of a full line
-constexpr float kWidestKerning = 0.22F;  // between letters of a word
+constexpr float kWidestKerning = 0.21F;  // between letters of a word
 
 // What the text adds behind every letter, as far as it spaces letters. Some programs make the blanks between words of
 // it: for a single one, or everywhere, and take it back between the letters of a word.
@@ -152,24 +153,53 @@ bool WordGaps::AreInTwoCells(uint32_t before, uint32_t next) const {
 bool WordGaps::AreOfTwoTexts(uint32_t last, uint32_t next) const {
   if (last + 1 == next || page_.At(last).look != page_.At(next).look || page_.LookOf(page_.At(last)).isInvisible)
     return false;
-  auto const isOfWord = [&](uint32_t glyph) {
-    std::u16string_view const text = page_.At(glyph).Text();
-    return !text.empty() && (IsLetter(text[0]) || IsDigit(text[0]));
-  };
-  if (!isOfWord(last) || !isOfWord(next) || std::abs(page_.At(last).base - page_.At(next).base) > 0.01F) return false;
+  if (!IsOfWord(page_.At(last)) || !IsOfWord(page_.At(next)) ||
+      std::abs(page_.At(last).base - page_.At(next).base) > 0.01F)
+    return false;
   for (uint32_t i = last + 1; i < next; i++) {
     if (page_.At(i).length) return true;
   }
   return next < last;
 }
 
+bool WordGaps::IsOfWord(Glyph const& glyph) const {
+  std::u16string_view const text = glyph.Text();
+  return !text.empty() && (IsLetter(text[0]) || IsDigit(text[0]));
+}
+
 // Whether it is no sign within a word or at its end. Formulas have narrow gaps before other signs, and those between
 // Chinese letters mean nothing.
 bool WordGaps::MayBeginWord(Glyph const& glyph) const {
   constexpr std::u16string_view kOpening = u"([{\"'\u00AB\u2018\u201C\u201E";
-  std::u16string_view const text = glyph.Text();
-  return !text.empty() && !IsUpright(glyph) &&
-         (IsLetter(text[0]) || IsDigit(text[0]) || kOpening.find(text[0]) != kOpening.npos);
+  bool const isOpening = glyph.length && kOpening.find(*glyph.text) != kOpening.npos;
+  return !IsUpright(glyph) && (isOpening || IsOfWord(glyph));
+}
+
+// Whether the page also has both texts around a gap as words of their own, as it has "new" and "cases" but no "gr" or
+// "oup".
+bool WordGaps::AreWords(Line const& line, uint32_t next) {
+  auto const isOfWord = [&](uint32_t i) { return IsOfWord(page_.At(lines_.glyphs[i])); };
+  auto const textOf = [&](uint32_t begin, uint32_t end) {
+    std::u16string text;
+    for (uint32_t i = begin; i < end; i++) text += page_.At(lines_.glyphs[i]).Text();
+    return text;
+  };
+  if (words_.empty()) {
+    std::u16string word;
+    for (Glyph const& glyph : page_.glyphs) {
+      if (IsOfWord(glyph)) {
+        word += glyph.Text();
+      } else {
+        words_.insert(std::exchange(word, {}));
+      }
+    }
+    words_.insert(word);
+  }
+  constexpr uint32_t kLongest = 50;
+  uint32_t begin = next, end = next;
+  while (begin > line.begin && next - begin < kLongest && isOfWord(begin - 1)) begin--;
+  while (end < line.end && end - next < kLongest && isOfWord(end)) end++;
+  return words_.count(textOf(begin, next)) && words_.count(textOf(next, end));
 }
 
 // Whether two letters look as if one word had both.
@@ -256,14 +286,14 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
         row.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;
+        float const size = std::min(page_.LookOf(glyph).size, page_.LookOf(*last).size), step = glyph.start - last->end;
+        bool const mayBeKerned = leastOfLine > kWordGap && step > kNarrowestGap * size,
+                   isApart = mayBeKerned && (!AreAlike(*last, glyph) || AreWords(line, i));
         bool const isJoint = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]);
-        float const ofAlike = leastOfLine > kWordGap && !AreAlike(*last, glyph) ? kWordGap : leastOfLine,
-                    ofWords = isJoint ? kJointGap : ofAlike;
-        float const least = part != spaced.end() && part->begin < i ? part->leastGap : ofWords;
-        float const most = least * std::min(page_.LookOf(glyph).size, page_.LookOf(*last).size);
-        float const step = glyph.start - last->end;
-        isUnsure = isUnsure || (step > kNarrowestGap * line.size && step < kWidestKerning * line.size);
-        bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
+        float const ofWords = isJoint ? kJointGap : isApart ? kWordGap : leastOfLine;
+        float const least = part != spaced.end() && part->begin < i ? part->leastGap : ofWords, most = least * size;
+        isUnsure = isUnsure || (step > kNarrowestGap * size && step < kWidestKerning * size);
+        bool const mayBeGap = step > most || last->next < last->end;  // as few are
         float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;
         if (gap > most) {
           bool const isNarrow = gap < 1.5F * most;

@@ -1,6 +1,8 @@
 // Finds where the words of a line end: at blanks, and at gaps that are wider than those between letters.
 #pragma once
 
+#include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/words/lines.h"
@@ -24,6 +26,8 @@ class WordGaps {
   std::vector<SpacedPart> SpacedParts(Line const& line, float letterGap);
   float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap);
   float LeastGapOf(Line const& line);
+  bool AreWords(Line const& line, uint32_t next);
+  bool IsOfWord(Glyph const& glyph) const;
   bool MayBeginWord(Glyph const& glyph) const;
   bool AreAlike(Glyph const& last, Glyph const& next) const;
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
@@ -41,5 +45,6 @@ class WordGaps {
     uint32_t begin, end;  // in Lines::glyphs
     float added;          // behind each of their letters
   };
-  Spacing spacing_{};  // around the last gap
+  Spacing spacing_{};                         // around the last gap
+  std::unordered_set<std::u16string> words_;  // of the page, where blanks and signs part them; empty until needed
 };

@@ -82,6 +82,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
       {"a letter moved a little away, where blanks are drawn", Show("[(all of the gr) -170 (oup)] TJ"),
        "all of the group"},
+      {"the same between words that stand elsewhere", Show("[(all of the new) -170 (cases) 0 ( or new cases)] TJ"),
+       "all of the new cases or new cases"},
       {"a line so full that its words nearly touch",
        Show("[(the) -110 (end) -100 (of) -110 (the) -105 (\\(last\\))] TJ"), "the end of the (last)"},
       {"an address stretched at its hyphens", Show("[(the-) -110 (end-) -100 (of-) -110 (the-) -105 (last/)] TJ"),

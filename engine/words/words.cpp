@@ -42,6 +42,7 @@ class WordFinder {
   bool AreApart(uint32_t last, uint32_t next) const;
   bool IsInitial(uint32_t last, uint32_t next) const;
   void EndWord();
+  void PartFromBullet();
   void PartAtLeaders();
   bool GoesOn(std::vector<ReadLine> const& order, size_t place);
 
@@ -83,7 +84,20 @@ void WordFinder::EndWord() {
   if (!isInWord_) return;
   found_.words.back().end = static_cast<uint32_t>(found_.text.size());
   isInWord_ = false;
+  PartFromBullet();
   PartAtLeaders();
+}
+
+// That of a list may stand right before its entry.
+void WordFinder::PartFromBullet() {
+  constexpr std::u16string_view kBullets = u"•‣▪■◆●⚫➢➤►❖✓✔";
+  Word word = found_.words.back();
+  if (word.end - word.begin < 2 || kBullets.find(found_.text[word.begin]) == kBullets.npos) return;
+  char16_t const next = found_.text[word.begin + 1];
+  if (!IsLetter(next) && !IsDigit(next)) return;
+  found_.words.back() = {word.begin, word.begin + 1};
+  word.begin++;
+  found_.words.push_back(word);
 }
 
 // Dots that lead from a name to its page, and lines to write on, are words of their own.

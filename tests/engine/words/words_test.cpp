@@ -96,6 +96,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Johnso) Tj") + " q 20 190 40 20 re W n " + Show("36 0 Td (n) Tj") + " Q", "Johnson"},
       {"dots that lead to a page, and a line to write on", Show("(Dr.Lee.....12...) Tj 120 0 Td (Name:____) Tj"),
        "Dr.Lee|.....|12... Name:|____"},
+      {"a bullet without a blank", Show("(\\225Smith \\225 Lee) Tj"), "•|Smith • Lee"},
       {"a cell that cuts off the beginning",
        Show("(Ann) Tj") + " q 50 190 30 20 re W n " + Show("18 0 Td (Johnson) Tj") + " Q", "Ann Johnson"},
       {"a short text where a cell hides words of the one before",

@@ -10,6 +10,9 @@
 
 #include "engine/base/stream.h"
 
+// Where Flate data stop: as they should, early, or at what makes no sense to us, while others may read on.
+enum class FlateEnd : uint8_t { Good, Cut, Broken };
+
 // "DecodeParms" of one filter. Values out of range are refused when a filter is made.
 struct FilterParameters {
   int predictor = 1;
@@ -22,8 +25,7 @@ struct FilterParameters {
   // a seventh of the time. 0: nobody knows, or wants a part.
   size_t expectedSize = 0;
 
-  // Becomes true at the end of Flate data that break off, when somebody wants to know.
-  bool* isCut = nullptr;
+  FlateEnd* end = nullptr;  // is set where Flate data stop, when somebody wants to know
 };
 
 // Both know full names and the abbreviations of inline images.

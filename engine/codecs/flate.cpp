@@ -103,8 +103,8 @@ libdeflate_result InflateAtOnce(std::string_view data, char* buffer, size_t room
 
 class FlateReader : public Decoder {
  public:
-  explicit FlateReader(std::unique_ptr<Reader> source, size_t expectedSize = 0, bool* isCut = nullptr)
-      : Decoder(std::move(source)), expectedSize_(expectedSize <= kMostExpected ? expectedSize : 0), isCut_(isCut) {}
+  explicit FlateReader(std::unique_ptr<Reader> source, size_t expectedSize = 0, FlateEnd* end = nullptr)
+      : Decoder(std::move(source)), expectedSize_(expectedSize <= kMostExpected ? expectedSize : 0), end_(end) {}
 
  private:
   size_t Produce(char* buffer, size_t room) override {
@@ -118,7 +118,7 @@ class FlateReader : public Decoder {
       if (size_t const made = inflater_->Run(input_, buffer, room)) return made;
       if (!inflater_->Ended() && !More()) break;
     }
-    if (isCut_ && Passed() && !inflater_->IsWhole()) *isCut_ = true;
+    if (end_ && Passed() && !inflater_->IsWhole()) *end_ = inflater_->Damaged() ? FlateEnd::Broken : FlateEnd::Cut;
     return 0;
   }
 
@@ -160,7 +160,7 @@ class FlateReader : public Decoder {
   }
 
   size_t const expectedSize_;
-  bool* const isCut_;
+  FlateEnd* const end_;
   std::unique_ptr<char[]> packed_;
   std::optional<Inflater> inflater_;
   std::unique_ptr<char[]> memory_;
@@ -245,7 +245,7 @@ class FlateWriter : public Encoder {
 
 std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source) {
   return UndoPredictor(parameters,
-                       std::make_unique<FlateReader>(std::move(source), parameters.expectedSize, parameters.isCut));
+                       std::make_unique<FlateReader>(std::move(source), parameters.expectedSize, parameters.end));
 }
 
 std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::unique_ptr<Writer> target) {

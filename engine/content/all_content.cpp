@@ -19,7 +19,7 @@ bool ForEachContent(Document& document, std::function<void(ContentSource const& 
   Pages& pages = document.Part<Pages>();
   bool isComplete = true;
   auto const takeWhole = [&](ContentSource const& source) {
-    isComplete = isComplete && source.isWhole;
+    isComplete = isComplete && source.isWhole && source.isSound;
     take(source);
   };
   for (int32_t i = 0; i < pages.Count(); i++) {

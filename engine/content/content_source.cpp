@@ -6,6 +6,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/codecs/filters.h"
 #include "engine/document/pages.h"
 #include "engine/document/stream_target.h"
 #include "engine/objects/object.h"
@@ -14,16 +15,18 @@ namespace {
 
 // What can be read of a stream; other readers show that much, too. Answers whether its filters are known, and those of
 // pictures deliver all that they hold.
-bool AppendStream(QorObj stream, std::string& text) {
+bool AppendStream(QorObj stream, std::string& text, bool& isSound) {
   constexpr size_t kPiece = 1 << 15;
   std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
   auto const read = [&](auto&& take) {
     return Attempt([&] {
-      std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::FullyDecoded);
+      FlateEnd flateEnd = FlateEnd::Good;
+      std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::FullyDecoded, &flateEnd);
       while (size_t const count = reader->Read(piece.get(), kPiece)) {
         EndIfCancelled();
         take(count);
       }
+      isSound = isSound && flateEnd != FlateEnd::Broken;
     });
   };
   // Room that is not used costs nothing, while growing costs more than the decoding.
@@ -59,7 +62,8 @@ ContentSource ContentSource::OfPage(Document& document, QorObj page) {
   source.resources = document.Part<Pages>().Attribute(page, Names::Resources);
   QorObj const contents = GetEntry(page, Names::Contents);
   auto const append = [&source](QorObj stream) {
-    if (TypeOf(stream) == ObjectType::Stream) source.isWhole = AppendStream(stream, source.text) && source.isWhole;
+    if (TypeOf(stream) == ObjectType::Stream)
+      source.isWhole = AppendStream(stream, source.text, source.isSound) && source.isWhole;
   };
   append(contents);
   for (int32_t i = 0; i < CountItems(contents); i++) {
@@ -73,6 +77,6 @@ ContentSource ContentSource::OfStream(QorObj stream) {
   ContentSource source;
   source.owner = stream;
   source.resources = GetEntry(stream, Names::Resources);
-  source.isWhole = AppendStream(stream, source.text);
+  source.isWhole = AppendStream(stream, source.text, source.isSound);
   return source;
 }

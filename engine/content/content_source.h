@@ -11,6 +11,7 @@ struct ContentSource {
   bool isColored = true;  // else its colors are those of the state that it starts with
   QorObj owner;           // the page or stream; null: none
   bool isWhole = true;    // else some of it is packed in a way that nobody here can undo
+  bool isSound = true;    // else damage hides some of it, which other readers may show
 
   void NeedWhole() const;  // for whoever writes it anew, since other readers may show the rest
 

@@ -87,7 +87,8 @@ void UsedResources::Read(Content const& content) {
   Attempt([&, owner = owner, resources = resources] {
     bool const isPage = TypeOf(owner) != ObjectType::Stream;
     ContentSource const source = isPage ? ContentSource::OfPage(document_, owner) : ContentSource::OfStream(owner);
-    isSound = source.isWhole && ForEachResourceName(source.text, [&](ResourceKind kind, std::string_view spelled) {
+    isSound = source.isWhole && source.isSound &&
+              ForEachResourceName(source.text, [&](ResourceKind kind, std::string_view spelled) {
                 std::string name = syntax::Lexer(spelled).Next().Bytes();
                 isGuest ? void(byGuests_.emplace(kind, std::move(name))) : Use(resources, kind, name);
               });

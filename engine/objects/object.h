@@ -21,6 +21,8 @@
 #include "engine/api/types.h"
 #include "engine/base/stream.h"
 
+enum class FlateEnd : uint8_t;  // engine/codecs/filters.h
+
 // ---- Reading --------------------------------------------------------------------------------------------------------
 
 ObjectType TypeOf(QorObj object);
@@ -127,8 +129,8 @@ void ReplaceWithFlate(QorObj stream, std::string_view data);
 QorObj GetStreamDictionary(QorObj stream);
 
 // Goes on working after the document has closed. Raises BadObject for anything but a stream. Data that are damaged end
-// where they cannot be read any more; `isCut` becomes true then where Flate data break off.
-std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode, bool* isCut = nullptr);
+// where they cannot be read any more; `end` tells it then of Flate data.
+std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode, FlateEnd* end = nullptr);
 // What StreamMode::Decoded delivers, all at once. Nothing for data that are damaged, as far as they tell, or that are
 // more than `limit`.
 std::optional<std::string> ReadWhole(QorObj stream, size_t limit);

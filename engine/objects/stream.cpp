@@ -284,11 +284,11 @@ ImageDecoder imageDecoder = nullptr;
 
 // Undoes the filters up to the first one of images, and takes them all from the list.
 ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::unique_ptr<Reader> reader,
-                 size_t expectedSize = 0, bool* isCut = nullptr) {
+                 size_t expectedSize = 0, FlateEnd* end = nullptr) {
   auto filter = filters.begin();
   for (; filter != filters.end() && ImageFilterOf(filter->name) == ImageFilter::None; filter++) {
     filter->parameters.expectedSize = expectedSize;
-    filter->parameters.isCut = isCut;
+    filter->parameters.end = end;
     reader = Decode(filter->name, filter->parameters, std::move(reader));
   }
   ImageData data{std::move(reader)};
@@ -326,7 +326,7 @@ ImageData OpenImageData(StoreBody& body, DictionaryNode const& dictionary, std::
 
 }  // namespace
 
-std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode, bool* isCut) {
+std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode, FlateEnd* end) {
   objects::Found const found = objects::ResolveToRead(stream);
   StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
@@ -337,7 +337,7 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode, bool* isCut) 
   std::unique_ptr<Reader> reader = objects::OpenStored(*body, *node);
   std::vector<objects::Filter> filters = objects::FiltersOf(*body, *node->dictionary);
   while (!filters.empty()) {
-    ImageData data = Decode(*body, filters, std::move(reader), 0, isCut);
+    ImageData data = Decode(*body, filters, std::move(reader), 0, end);
     if (data.filter == ImageFilter::None || mode == StreamMode::Decoded) return std::move(data.reader);
     if (!imageDecoder) Refuse("Decoding " + std::string(NameOf(data.filter)));
     reader = imageDecoder(std::move(data), stream);

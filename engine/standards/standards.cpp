@@ -13,6 +13,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
+#include "engine/content/all_content.h"
 #include "engine/crypto/encryption.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/metadata.h"
@@ -387,6 +388,9 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
   std::optional<CoreDoc> clone;
   std::string const reason = ReasonAgainst([&] {
     DocumentCopy copy(document);
+    if (!ForEachContent(*copy, [](ContentSource const&) {})) {  // which other readers may show
+      throw CannotComply{"Some of its content is damaged, or packed in an unknown way"};
+    }
     ConformResources(*copy);
     ConformStructure(*copy, standard, options);
     if (standard.IsForArchives()) ConformStateNames(*copy);

@@ -11,6 +11,7 @@
 #include "engine/base/file.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
+#include "engine/codecs/filters.h"
 #include "engine/crypto/crypto.h"
 #include "engine/document/containers.h"
 #include "engine/document/date.h"
@@ -205,8 +206,8 @@ void UpdateAttachment(QorObj specification, CoreFile file) {
 
 void WriteAttachment(QorObj specification, File& file) {
   QorObj const data = DataOf(specification), size = GetEntry(GetEntry(data, Names::Params), Names::Size);
-  bool isCut = false;
-  std::unique_ptr<Reader> const reader = OpenStream(data, StreamMode::Decoded, &isCut);
+  FlateEnd end = FlateEnd::Good;
+  std::unique_ptr<Reader> const reader = OpenStream(data, StreamMode::Decoded, &end);
   std::vector<char> buffer(1 << 16);
   uint64_t position = 0;
   while (size_t const count = reader->Read(buffer.data(), buffer.size())) {
@@ -216,7 +217,7 @@ void WriteAttachment(QorObj specification, File& file) {
   if (file.Size() > position) file.SetSize(position);
   // Some programs leave out the mark at the end of packed data.
   bool const isAll = TypeOf(size) == ObjectType::Integer && static_cast<uint64_t>(GetInteger(size)) == position;
-  if (isCut && !isAll) MeetDamage(data, Damage::Accept, "has lost the end of its data");
+  if (end != FlateEnd::Good && !isAll) MeetDamage(data, Damage::Accept, "has lost the end of its data");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "engine/api/kx_extras.h"
 #include "engine/base/names.h"
+#include "engine/codecs/filters.h"
 #include "engine/document/pages.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/system_font.h"
@@ -166,6 +167,18 @@ TEST(Optimizer, KeepsTheDataOfDamagedPictures) {
     std::string const data = ReadAll(*OpenStream(PictureIn(Document::Of(after.doc)), StreamMode::Decoded));
     EXPECT_EQ(rows == 200, data == std::string(50 * rows, '\x5A'));
   }
+}
+
+// The same for content that is damaged in its middle.
+TEST(Optimizer, KeepsResourcesThatDamagedContentMayUse) {
+  std::vector<std::string> objects = PageWith("/Resources<</XObject<</A 5 0 R>>>>", "", "");
+  std::string broken = Deflate("1 0 0 1 0 0 cm", 0);
+  broken[2] = 0;  // more follows
+  objects[3] = Stream(broken.replace(broken.size() - 4, 4, "\7\7\7\7"), "/Filter/FlateDecode");
+  objects.push_back(Stream("0 0 1 1 re f", "/Subtype/Form/BBox[0 0 9 9]"));
+  TestDocument const after(Optimized(MakePdf(objects)));
+  QorObj const page = Document::Of(after.doc).Part<Pages>().At(0);
+  EXPECT_TRUE(HasEntry(GetEntry(GetEntry(page, Names::Resources), Names::XObject), MakeAtom("A")));
 }
 
 TEST(Optimizer, CutsFontsToWhatIsShownUnlessMoreMayBeTyped) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/api/kx_extras.h"
+#include "engine/codecs/filters.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/fonts/font.h"
@@ -382,6 +383,12 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   // Content that unpacks to nothing.
   std::string const damaged = "<</Filter/FlateDecode/Length 4>>stream\nwhat\nendstream";
   EXPECT_EQ("nothing", Converted(PdfWith("", "/PieceInfo 7 0 R", "", damaged), {Standard::A2}));
+  // Content that is damaged in its middle, behind which other readers find more.
+  std::string broken = Deflate("0 0 9 9 re f", 0);
+  broken[2] = 0;  // more follows
+  std::string page = PdfWith("", "", broken.replace(broken.size() - 4, 4, "\7\7\7\7"));
+  page.insert(page.find("<</Length") + 2, "/Filter/FlateDecode");
+  EXPECT_EQ("nothing", Converted(page, {Standard::A2}));
 
   // Two inks of one name, and a number that could only be rounded.
   std::string const ink = "[/Separation/Spot/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/N 1/C1";

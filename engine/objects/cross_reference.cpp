@@ -91,10 +91,14 @@ class Sections {
       }
       // The first part of a linearized file ends with 0.
       if (isCut || (hasNumber && !position)) continue;
-      // It can be the end of another file that lies within what was not finished, not behind this one. Else this is the
-      // newest state, and it is damaged: an older one would lack something.
+      // It can be the end of another file that lies within what was not finished. Else this is the newest state, and it
+      // is damaged: an older one would lack something.
       bool const isOfAnother = FindLast("%PDF-", place, place) && IsSection(place + position);
-      if (!isOfAnother || !place || IsBefore("%%EOF", place)) return false;
+      if (!isOfAnother || !place) return false;
+      if (IsBefore("%%EOF", place)) {  // a whole one behind this one: the last one counts, and nothing of the others
+        body_.facts.start = place;
+        return true;
+      }
     }
     return false;
   }

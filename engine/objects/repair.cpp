@@ -39,7 +39,7 @@ class Search {
 
   Findings Run() {
     uint64_t const size = body_.end;
-    uint64_t place = 0;
+    uint64_t place = body_.facts.start;  // what lies before it is no part of the file
     while (place < size) {
       std::string_view const text = body_.file->View(place, 4096).substr(0, size - place);
       if (text.empty()) break;

@@ -214,6 +214,13 @@ TEST(Repair, ReadsObjectStreamsWithoutTheirList) {
   EXPECT_EQ("<</Kids[]/Count 0>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
 }
 
+// As uploads are glued together. Objects of the first one would show up in the last one, in place of its own.
+TEST(Repair, AWholeFileBehindAnotherHasNothingOfIt) {
+  auto const store = OpenPdf(Good() + MakePdf({"<</Type/Catalog/Pages 2 0 R/More 4 0 R>>", "<</Kids[]>>"}));
+  EXPECT_EQ("<</Kids[]>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
+  EXPECT_TRUE(IsNull(GetEntry(store->Catalog(), MakeAtom("More"))));
+}
+
 // As uploads lack their last bytes. Both fonts are gone, one of them in part.
 TEST(Repair, SavingMissesWhatWasCutOffAnObjectStream) {
   auto const store = OpenPdf(

@@ -15,6 +15,7 @@
 #include "engine/document/security.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/element_handles.h"
+#include "engine/editing/field_looks.h"
 #include "engine/editing/filled_fields.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/users.h"
@@ -25,6 +26,13 @@
 #include "engine/structure/layers.h"
 
 namespace {
+
+// Callers may put the looks of filled-in fields on pages, one by one. A save embeds each of their fonts once.
+struct FontsOfLentLooks : DocumentPart {
+  explicit FontsOfLentLooks(Document&) {}
+
+  FieldFonts fonts{true};
+};
 
 Bool16 GetColor(QorObj annotation, CoreColorValueRecord* color) {
   if (!color) Fail(EngineError::BadArgument);
@@ -203,8 +211,7 @@ void FillAnnotationSlots() {
     QorObj look = ShownLook(document, dictionary);
     bool const isMade = look != GetEntry(GetEntry(dictionary, Names::AP), Names::N);
     if (isMade && NeedsEmbeddedFonts(document)) {
-      Additions(document).Keep();  // the looks that a save would make, which share their fonts
-      look = ShownLook(document, dictionary);
+      look = MakeFieldLook(document, dictionary, {}, &document.Part<FontsOfLentLooks>().fonts);
     }
     document.Part<CarriedMarks>().NoteLook(dictionary, look);
     return look;

@@ -708,6 +708,10 @@ static class Contents {
       using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(form)))) {
         var page = document.Pages[0];
         var field = page.GetAnnotation(0);
+        if (value == "new") {
+          field.PDFDict["V"] = new PDFString("old", document, false, false, false);
+          page.Content.AddElement(field.NormalAppearance);
+        }
         if (value != null) field.PDFDict["V"] = new PDFString(value, document, false, false, false);
         if (value != "gone") page.Content.AddElement(field.NormalAppearance);
         page.RemoveAnnotation(0);
@@ -720,7 +724,8 @@ static class Contents {
         Equal(true, ContentOf((PDFDict)tags[0]).Contains("TJ"));
         var saved = new MemoryStream();
         document.Save(SaveFlags.Full | SaveFlags.Copy | SaveFlags.Uncompressed, saved);
-        Equal(true, System.Text.Encoding.ASCII.GetString(saved.ToArray()).Contains("/FontFile"));  // as PDF/UA wants it
+        var fonts = System.Text.Encoding.ASCII.GetString(saved.ToArray()).Split(new[] { "/FontFile" }, 0).Length - 1;
+        Equal(1, fonts);  // as PDF/UA wants it, and once for both looks
       }
     }
   }

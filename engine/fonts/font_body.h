@@ -118,6 +118,7 @@ struct Font::Body {
   bool IsSaid(FontCode code);
   int ClaimOf(FontCode code, std::u16string_view meaning);
   bool CanShow(FontCode code, std::u16string_view meaning);
+  std::optional<FontCode> FindSignBy(char16_t letter);
   bool DrawsAnything();
 
   // ---- Shapes (font_shapes.cpp) -------------------------------------------------------------------------------------

@@ -581,6 +581,37 @@ std::vector<FontCode> Font::CodesOfNewText() const {
   return all;
 }
 
+// Many programs write a sign as the letter of its code, such as "ü" for a check mark in Wingdings, or as the code from
+// U+F000 on.
+std::optional<FontCode> Font::Body::FindSignBy(char16_t letter) {
+  std::optional<GlyphEncoding> const signs = SignsOf(font.Name());
+  std::optional<uint8_t> place = signs ? CodeOfSign({&letter, 1}) : std::nullopt;
+  if (signs && *signs >= GlyphEncoding::Wingdings && !place) {
+    GlyphNames const& letters = EncodingOf(GlyphEncoding::WinAnsi);
+    auto const isLetter = [&](std::string_view name) {
+      return TextOfGlyphName(name) == std::u16string_view(&letter, 1);
+    };
+    auto const found = std::find_if(letters.begin(), letters.end(), isLetter);
+    if (found != letters.end()) place = static_cast<uint8_t>(found - letters.begin());
+  }
+  if (!place) return {};
+  std::vector<FontCode> found;
+  char16_t const listed = 0xF000 + *place;
+  if (text->toUnicode) {
+    for (uint32_t const code : text->toUnicode->CodesOfText(listed)) found.push_back(CodeOf(code));
+  }
+  std::u16string const sign = TextOfGlyphName(EncodingOf(*signs)[*place]);
+  if (auto const same = codes->byText.find(sign); same != codes->byText.end()) {
+    FontCode const usual{*place, *place, 1};  // others may mean the same, but look different
+    bool const isUsual = font.kind_ != FontKind::Composite && font.TextOf(usual) == sign;
+    found.push_back(isUsual ? usual : same->second);
+  }
+  for (FontCode const code : found) {
+    if (CanShow(code, sign)) return code;
+  }
+  return {};
+}
+
 std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstMissing) const {
   if (!body_->text) body_->ReadText();
   if (!body_->codes && text.size() == 1 && body_->SaysAllCodes()) {
@@ -602,6 +633,8 @@ std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstM
     };
     FontCode const* code = find(rest.substr(0, size));
     if (char16_t const twin = code ? 0 : static_cast<char16_t>(TwinOf(rest[0]))) code = find({&twin, 1});
+    std::optional<FontCode> const sign = code ? std::nullopt : body_->FindSignBy(rest[0]);
+    if (sign) code = &*sign;
     // Ligatures only where the font has nothing else.
     while (!code && size < std::min(codes.longest, rest.size())) code = find(rest.substr(0, ++size));
     if (!code) {

@@ -206,7 +206,7 @@ TEST(Fonts, OfSignsHaveNoLettersWhateverTheirEncodingSays) {
   Ref<Font> const changed = Font::Of(font);
   std::string_view string = "T";
   EXPECT_EQ(Utf8(changed->TextOf(changed->Next(string))), "❄");
-  EXPECT_EQ(changed->Encode(u"❄"), "T");
+  for (auto const* const sign : {u"❄", u"T", u"\uF054"}) EXPECT_EQ(changed->Encode(sign), "T");
 }
 
 // ---- Shapes ---------------------------------------------------------------------------------------------------------

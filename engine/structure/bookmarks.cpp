@@ -613,7 +613,7 @@ void CopyBookmarks(SourcePages const& source, Document& target) {
     outline.Insert(
         parent, next ? outline.Follow(copyOf(items.all[next].object), kPrevious) : outline.Follow(parent, kLast), copy);
     copied.insert(place);
-    copies.Add(item.object, copy);
+    copies.AddBookmark(item.object, copy);
   }
   for (QorObj const parent : closed) outline.SetOpen(parent, false);
 }

@@ -33,7 +33,7 @@ Copies& Copies::Between(Document& source, Document& target) {
       continue;
     }
     hadOthers = hadOthers || i->second->HavePages();
-    i->second->BeginSet();
+    i->second->KeepForReopening();
     FileStamp const& file = i->second->file_;
     if (file.inode) closed[{file.device, file.inode}] = std::move(i->second);
     i = sources.erase(i);
@@ -52,23 +52,46 @@ bool Copies::HaveComeTo(Document& target) {
          });
 }
 
+void Copies::KeepForReopening() {
+  Map pages;  // no fields: each opening may have filled them in otherwise
+  for (auto const& [page, isThere] : counted_) {
+    if (isThere) pages[page] = set_[page];
+  }
+  set_ = std::move(pages);
+  references_ = {};
+  ids_.clear();
+  BeginTags();
+}
+
 void Copies::GoOn(Copies const& old, Document& source) {
   auto const pageNow = [&](uint64_t page) {
     auto const number = old.pageNumbers_.find(page);
     QorObj const now = number == old.pageNumbers_.end() ? QorObj() : source.Store().FindByNumber(number->second);
-    if (now) pageNumbers_[now.value] = number->second;
+    if (!now || IsNew(now)) return uint64_t{};
+    pageNumbers_[now.value] = number->second;
     return now.value;
   };
   for (auto const& [page, copy] : old.newest_) {
     isReopened_ = true;
     if (uint64_t const now = pageNow(page)) newest_[now] = copy;
   }
+  for (auto const& [page, copy] : old.set_) {
+    uint64_t const now = pageNow(page);
+    if (!now) continue;
+    set_[now] = copy;
+    counted_[now] = true;
+    pageCount_++;
+  }
+  for (auto const& [number, copy] : old.bookmarks_) {
+    QorObj const now = source.Store().FindByNumber(number);
+    if (now && !IsNew(now) && !HasChanged(now, Names::Title)) AddBookmark(now, copy);
+  }
   for (auto const& [page, owners] : old.waiting_) {
     uint64_t const now = pageNow(page);
     for (size_t i = 0; now && i < owners.size(); i++) {
       Waiting waiting = owners[i];
       waiting.owner.original = source.Store().FindByNumber(waiting.number);
-      waiting.set = -1;
+      waiting.set = waiting.set == old.number_ ? number_ : -1;
       if (waiting.owner.original) waiting_[now].push_back(waiting);
     }
   }
@@ -85,6 +108,7 @@ bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {
 
 void Copies::BeginSet() {
   set_.clear();
+  bookmarks_.clear();
   pageCount_ = 0;
   counted_.clear();
   ids_.clear();

@@ -4,7 +4,7 @@
 // each link leads to the copy of its page, even if that comes later, and fields and bookmarks join what they belong to.
 // So it goes on until a page comes a second time: then another set of copies begins.
 //
-// The same goes for links when callers open a file anew for each of its pages.
+// The same goes for links and bookmarks when callers open a file anew for each of its pages.
 //
 // Within one document, this holds for the links among copies that lie side by side: a deck that is copied slide by
 // slide. All others lead where those of the originals do.
@@ -46,6 +46,10 @@ class Copies {
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
   void PageIsThere(QorObj page) noexcept;  // one of these
   void Add(QorObj object, QorObj copy) { set_[object.value] = copy; }
+  void AddBookmark(QorObj item, QorObj copy) {
+    Add(item, copy);
+    if (int32_t const number = GetNumber(item)) bookmarks_[number] = copy;
+  }
 
   FieldReferences& References() { return references_; }  // in this set
 
@@ -107,6 +111,7 @@ class Copies {
   static QorObj Find(Map const& map, QorObj object);
   static Links LinksOf(QorObj owner);
 
+  void KeepForReopening();                         // what the numbers of the file's objects tell
   void GoOn(Copies const& old, Document& source);  // the same file, opened again
 
   FileStamp file_;  // of the source
@@ -116,6 +121,7 @@ class Copies {
   bool isWithinOne_ = false;  // document
   QorObj first_, last_;       // of the copies that came last
   Map set_;
+  std::unordered_map<int32_t, QorObj> bookmarks_;  // the same, by their numbers in the file
   int32_t pageCount_ = 0;
   std::unordered_map<uint64_t, bool> counted_;  // pages, which may go and come again
   FieldReferences references_;

@@ -1157,17 +1157,28 @@ TEST_F(PageCopies, WithinOneDocumentLeadToCopiesBesideThem) {
 TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
   Folder const folder;
   WriteFile(folder / "deck.pdf", MakePdf({
-                                     "<</Type/Catalog/Pages 2 0 R>>",
+                                     "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>",
                                      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
                                      "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
                                      "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
                                      "<</Type/Annot/Subtype/Link/Dest[4 0 R/Fit]>>",
                                      "<</Type/Annot/Subtype/Link/Dest[3 0 R/Fit]>>",
+                                     "<</First 8 0 R/Last 8 0 R/Count 3>>",
+                                     "<</Title(all)/Parent 7 0 R/First 9 0 R/Last 10 0 R/Count 2>>",
+                                     "<</Title(a)/Parent 8 0 R/Next 10 0 R/Dest[3 0 R/Fit]>>",
+                                     "<</Title(b)/Parent 8 0 R/Prev 9 0 R/Dest[4 0 R/Fit]>>",
                                  }));
   TestDocument const target(form);
-  for (int32_t const page : {0, 1}) Insert(target, -2, TestDocument(OpenOnDisk(folder / "deck.pdf")), page, 1);
+  for (int32_t const page : {0, 1}) {
+    TestDocument const deck(OpenOnDisk(folder / "deck.pdf"));
+    QorObj const own = RARuziv::CreateChildBookmark(RARuziv::GetBookmarkRoot(deck), CallersText("own"));
+    Qor::PutByKey(own, "Dest", At(Page(deck, 1 - page), "Annots/0/Dest"));
+    Insert(target, PagePosition::Last, deck, page, 1, InsertFlags::WithBookmarks);
+  }
   EXPECT_TRUE(Qor::AreEqual(Page(target, 4), At(Page(target, 3), "Annots/0/Dest/0")));
   EXPECT_TRUE(Qor::AreEqual(Page(target, 3), At(Page(target, 4), "Annots/0/Dest/0")));
+  EXPECT_EQ("(all)(own)(own)", TitlesIn(target));
+  EXPECT_EQ("(b)", TextAt(Catalog(target), "Outlines/First/First/Next/Title"));
 }
 
 // They would lead to pages of the other document.

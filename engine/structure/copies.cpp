@@ -53,17 +53,16 @@ bool Copies::HaveComeTo(Document& target) {
 }
 
 void Copies::KeepForReopening() {
-  Map pages;  // no fields: each opening may have filled them in otherwise
+  Map pages;
   for (auto const& [page, isThere] : counted_) {
     if (isThere) pages[page] = set_[page];
   }
   set_ = std::move(pages);
-  references_ = {};
   ids_.clear();
   BeginTags();
 }
 
-void Copies::GoOn(Copies const& old, Document& source) {
+void Copies::GoOn(Copies& old, Document& source) {
   auto const pageNow = [&](uint64_t page) {
     auto const number = old.pageNumbers_.find(page);
     QorObj const now = number == old.pageNumbers_.end() ? QorObj() : source.Store().FindByNumber(number->second);
@@ -81,6 +80,17 @@ void Copies::GoOn(Copies const& old, Document& source) {
     set_[now] = copy;
     counted_[now] = true;
     pageCount_++;
+  }
+  bool const areFilledInOtherwise = std::any_of(old.fields_.begin(), old.fields_.end(), [&](auto const& field) {
+    QorObj const now = source.Store().FindByNumber(field.first);
+    return IsDictionary(field.second) && !AreEqual(GetEntry(now, Names::V), GetEntry(field.second, Names::V));
+  });
+  if (!areFilledInOtherwise) {
+    references_ = std::move(old.references_);
+    for (auto const& [number, copy] : old.fields_) {
+      QorObj const now = source.Store().FindByNumber(number);
+      if (now && !IsNew(now)) AddField(now, copy);
+    }
   }
   for (auto const& [number, copy] : old.bookmarks_) {
     QorObj const now = source.Store().FindByNumber(number);
@@ -108,6 +118,7 @@ bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {
 
 void Copies::BeginSet() {
   set_.clear();
+  fields_.clear();
   bookmarks_.clear();
   pageCount_ = 0;
   counted_.clear();

@@ -4,7 +4,8 @@
 // each link leads to the copy of its page, even if that comes later, and fields and bookmarks join what they belong to.
 // So it goes on until a page comes a second time: then another set of copies begins.
 //
-// The same goes for links and bookmarks when callers open a file anew for each of its pages.
+// The same goes when callers open a file anew for each of its pages. Only fields begin anew if they are filled in
+// otherwise then.
 //
 // Within one document, this holds for the links among copies that lie side by side: a deck that is copied slide by
 // slide. All others lead where those of the originals do.
@@ -45,11 +46,8 @@ class Copies {
   // Pages that are about to come. What fails before they are there leaves nothing that stands for them.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
   void PageIsThere(QorObj page) noexcept;  // one of these
-  void Add(QorObj object, QorObj copy) { set_[object.value] = copy; }
-  void AddBookmark(QorObj item, QorObj copy) {
-    Add(item, copy);
-    if (int32_t const number = GetNumber(item)) bookmarks_[number] = copy;
-  }
+  void AddField(QorObj field, QorObj copy) { Add(field, copy, fields_); }
+  void AddBookmark(QorObj item, QorObj copy) { Add(item, copy, bookmarks_); }
 
   FieldReferences& References() { return references_; }  // in this set
 
@@ -111,8 +109,15 @@ class Copies {
   static QorObj Find(Map const& map, QorObj object);
   static Links LinksOf(QorObj owner);
 
-  void KeepForReopening();                         // what the numbers of the file's objects tell
-  void GoOn(Copies const& old, Document& source);  // the same file, opened again
+  using Numbered = std::unordered_map<int32_t, QorObj>;  // copies, by the numbers of the originals in the file
+
+  void Add(QorObj object, QorObj copy, Numbered& numbered) {
+    set_[object.value] = copy;
+    if (int32_t const number = GetNumber(object)) numbered[number] = copy;
+  }
+
+  void KeepForReopening();                   // what the numbers of the file's objects tell
+  void GoOn(Copies& old, Document& source);  // the same file, opened again
 
   FileStamp file_;  // of the source
   bool isReopened_ = false;
@@ -121,7 +126,7 @@ class Copies {
   bool isWithinOne_ = false;  // document
   QorObj first_, last_;       // of the copies that came last
   Map set_;
-  std::unordered_map<int32_t, QorObj> bookmarks_;  // the same, by their numbers in the file
+  Numbered fields_, bookmarks_;  // in this set
   int32_t pageCount_ = 0;
   std::unordered_map<uint64_t, bool> counted_;  // pages, which may go and come again
   FieldReferences references_;

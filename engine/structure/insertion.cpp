@@ -199,7 +199,7 @@ class Copying {
     linked_->AddPages(Originals(), NewPages());
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) linked_->Wait(owner, missing);
     if (!copies_) return;
-    for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
+    for (CopiedField const& field : parents_) copies_->AddField(field.from, field.to);
     if (tags_) tags_->Remember(*copies_);
   }
 

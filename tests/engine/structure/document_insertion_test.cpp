@@ -1181,6 +1181,22 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
   EXPECT_EQ("(b)", TextAt(Catalog(target), "Outlines/First/First/Next/Title"));
 }
 
+// One field in two places, unless each opening was filled in for somebody else.
+TEST_F(PageCopies, ShareFieldsWhenTheirFileIsOpenedForEach) {
+  Folder const folder;
+  WriteFile(folder / "form.pdf", form);
+  for (auto const& [second, name] : {std::pair{"Ada", "(address)"}, {"Bob", "(address_2)"}}) {
+    TestDocument const target(empty);
+    for (int32_t const page : {0, 1}) {
+      TestDocument const source(OpenOnDisk(folder / "form.pdf"));
+      Qor::PutByKey(At(Form(source), "Fields/1"), "V", Qor::NewString({}, 0, page ? second : "Ada", 3));
+      Insert(target, PagePosition::Last, source, page, 1);
+    }
+    EXPECT_EQ("(address)", TextAt(Page(target, 0), "Annots/1/Parent/T"));
+    EXPECT_EQ(name, TextAt(Page(target, 1), "Annots/0/Parent/T")) << second;
+  }
+}
+
 // They would lead to pages of the other document.
 TEST_F(PageCopies, OfOtherDocumentsHaveNoBookmarksOfThis) {
   TestDocument const target(empty), other(form),

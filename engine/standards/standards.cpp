@@ -200,8 +200,17 @@ struct FileBefore {
   Document* document = nullptr;
 };
 
+// What is read aloud of links and fields, and the order in which the tabulator leads through them.
+bool IsHelpGone(QorObj changed, Atom key) {
+  QorObj const value = GetEntry(changed, key);
+  if (key == MakeAtom("Tabs")) return GetName(value) != Names::S;
+  bool const isHelp = key == MakeAtom("TU") || (key == Names::Contents && HasEntry(changed, Names::Rect));
+  return isHelp && GetString(value).empty();
+}
+
 // What people need who don't see the document, and what says that it is there for them.
 bool IsForAccess(Document& document, QorObj changed, Atom key) {
+  if (IsHelpGone(changed, key)) return true;
   bool const isThere = HasEntry(changed, key);
   if (IsTag(changed))
     return key == Names::S ? !HasKnownType(document, changed) : !isThere && LacksText(document, changed);

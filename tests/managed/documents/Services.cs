@@ -264,6 +264,7 @@ trailer <</Root 1 0 R>>");
       new { Change = (Action<Document>)(document => document.Title = "Report"), Follows = true },
       new { Change = (Action<Document>)(document => document.Title = ""), Follows = false },
       new { Change = (Action<Document>)(document => document.Pages[0].Rotation = 90), Follows = true },
+      new { Change = (Action<Document>)(document => document.Pages[0].PDFDict["Tabs"] = null), Follows = false },
       new { Change = (Action<Document>)(document => document.Secure(Permissions.Print, "owner", "")), Follows = false },
       new { Change = (Action<Document>)(document => document.Secure(Permissions.ExtractForAccessibility, "owner", "")),
             Follows = true },
@@ -303,7 +304,10 @@ trailer <</Root 1 0 R>>");
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
       var resources = new PDFDict(document, true) {  // with a font that no page uses
         ["Font"] = new PDFDict(document, true) { ["F1"] = new PDFDict(document, true) } };
-      foreach (var page in document.Pages) page.PDFDict["Resources"] = resources;
+      foreach (var page in document.Pages) {
+        page.PDFDict["Resources"] = resources;
+        page.PDFDict["Tabs"] = new PDFName("S", document, false);
+      }
       document.Root["StructTreeRoot"] = new PDFDict(document, true) {
         ["K"] = new PDFDict(document, true) { ["S"] = new PDFName("Document", document, false) } };
       document.Title = "Summary";

@@ -260,8 +260,17 @@ RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area) {
       [&](uint32_t unit) { return &page.page.WindowOf(page.places[unit].glyph); });
 }
 
-RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {
+RedactedArea WordsAround(PageWords const& page, RedactedArea const& area, RedactedArea const& lines) {
   constexpr uint32_t kSyllables = 2;  // on either side, where no blanks tell how far a word goes
+  auto const hasLetter = [&](Polygon const& letter) {
+    std::vector<ConvexPart const*> const parts = area.PartsIn(BoundsOf(letter));
+    return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* part) {
+      bool const isOfWord = lines.Parts()[part - area.Parts().data()].Bounds() != part->Bounds();
+      // Lines of scans often lie closer than the places of their words are high. Of a flat letter, it is 0.
+      double const share = isOfWord ? part->ShareOf(letter) : 0;
+      return share > 0 ? share > 0.3 : part->Touches(letter);
+    });
+  };
   std::vector<Polygon> found;
   for (Word const& word : page.words) {
     std::u16string_view const text = page.TextOf(word);
@@ -269,7 +278,7 @@ RedactedArea WordsAround(PageWords const& page, RedactedArea const& area) {
     for (uint32_t i = 0; i < text.size(); i++) letters.push_back(MiddleOf(CornersOf(page.QuadOf(word, i))));
     size_t end = 0;  // of those that are found
     for (size_t i = 0; i < text.size(); i++) {
-      if (!area.Touches(HeartOf(CornersOf(page.QuadOf(word, i))))) continue;
+      if (!hasLetter(HeartOf(CornersOf(page.QuadOf(word, i))))) continue;
       size_t const reach = IsSyllable(text[i]) ? kSyllables : text.size();
       size_t const begin = std::max(end, i - std::min(i, reach));
       end = std::max(end, std::min(i + reach + 1, text.size()));

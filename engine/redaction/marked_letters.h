@@ -65,8 +65,8 @@ RedactedArea TextsOffPage(PageWords const& page, Box const& seen, RedactedArea c
 RedactedArea CutOffTexts(PageWords const& page, RedactedArea const& area);
 
 // Where the letters lie of words of which the area has some. Text that was recognised in a scan may lie beside its
-// picture, and goes so far.
-RedactedArea WordsAround(PageWords const& page, RedactedArea const& area);
+// picture, and goes so far. `lines` are those in the area.
+RedactedArea WordsAround(PageWords const& page, RedactedArea const& area, RedactedArea const& lines);
 
 // Where outlines may lie of the letters that a page has in an area.
 RedactedArea OutlinesOfLetters(PageWords const& page, RedactedArea const& area);

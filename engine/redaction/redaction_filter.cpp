@@ -124,7 +124,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
     lines_ = LinesIn(words, page.area);
     offPage_ = TextsOffPage(words, VisibleBox(document_, page.page), page.area);
     cutOff_ = CutOffTexts(words, page.area);
-    wordsAround_ = WordsAround(words, page.area);
+    wordsAround_ = WordsAround(words, page.area, *lines_);
     outlines_ = OutlinesOfLetters(words, page.area);
     drawnWords_ = PlacesOfDrawnWords(words, page.area);
     texts_ = TextsInParts(words, page.area);

@@ -1975,6 +1975,8 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       // The same in lines that lie closer than its font is high.
       {kFirstWord, "BT /F 10 Tf 3 Tr 10 34 Td (SECRET) Tj 0 -8 Td (KEPT) Tj ET",
        "BT /F 10 Tf 3 Tr 10 26 Td (KEPT) Tj ET"},
+      {kFirstWord, "BT /F 10 Tf 3 Tr 10 34 Td (SECRET) Tj /F 15 Tf 0 -9 Td (KEPT) Tj ET",
+       "BT 3 Tr /F 15 Tf 10 25 Td (KEPT) Tj ET"},
       // Recognised words that reach a little over each other.
       {"[10 20 40 40]", "BT /F 10 Tf 3 Tr 10 26 Td (SECRET) Tj 29 0 Td (KEPT) Tj ET",
        "BT /F 10 Tf 3 Tr 39 26 Td (KEPT) Tj ET"},

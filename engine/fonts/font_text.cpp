@@ -541,9 +541,13 @@ bool Font::Body::IsSaid(FontCode code) {
   return !TextOfGlyphName(GlyphNamesByCode().byCode[code.value & 0xFF]).empty();
 }
 
-// Among the codes that mean the same, new text gets the one that the document is most likely to use itself.
+// Among the codes that mean the same, new text gets the one that the document is most likely to use itself, and "one"
+// rather than "oneoldstyle".
 int Font::Body::ClaimOf(FontCode code, std::u16string_view meaning) {
-  return 4 * CanShow(code, meaning) + 2 * IsSaid(code) + (font.WidthOf(code) != 0);
+  constexpr size_t kLongest = 100;  // names
+  size_t const name = std::min(font.GlyphNameOf(static_cast<uint8_t>(code.value)).size(), kLongest - 1);
+  int const claim = 4 * CanShow(code, meaning) + 2 * IsSaid(code) + (font.WidthOf(code) != 0);
+  return claim * static_cast<int>(kLongest) - static_cast<int>(name);
 }
 
 // Whether the code draws a text. Some subsets keep all glyphs, but only the shapes of those they need, and Type 3 fonts

@@ -556,6 +556,8 @@ TEST(Fonts, NewTextIsSeen) {
       "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2/CIDSystemInfo<</Registry(Adobe)"
       "/Ordering(Identity)/Supplement 0>>/DW 0/W[3[250]]/FontDescriptor<</FontFile2 12 0 R>>>>]>>",
       Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf")),
+      "<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 0/Widths[1 1 1]/Encoding<</Differences[0/oneoldstyle/one]>>"
+      "/CharProcs<</oneoldstyle 9 0 R/one 9 0 R>>>>",
   }));
   struct Row {
     int32_t object;
@@ -571,6 +573,7 @@ TEST(Fonts, NewTextIsSeen) {
       {5, u"j", std::nullopt},
       {11, u" ", std::string("\0\3", 2)},
       {11, u"T", std::string("\0\67", 2)},
+      {13, u"1", "\1"},
   };
   for (Row const& row : rows) {
     EXPECT_EQ(Font::Of(document.Object(row.object))->Encode(row.text), row.codes) << row.object << Utf8(row.text);

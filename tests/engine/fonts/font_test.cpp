@@ -43,6 +43,8 @@ TEST(Fonts, GlyphNamesMeanCharacters) {
       {"parenleftBigg", "("},
       {"oneoldstyle", "1"},
       {"Eacutesmall", "é"},
+      {"centinferior", "¢"},
+      {"tsuperior", "t"},
       {"registerserif", "®"},
       {"parenlefttp", "⎛"},
   };

@@ -276,12 +276,13 @@ void GlyphCollector::TakeText(ShownText const& shown) {
 }
 
 void GlyphCollector::NoteRecognised(size_t first) {
-  // Programs that fit the spacing to the picture take it back for the last letter of a word.
+  // A word may be drawn in parts, such as letters of another font. Programs that fit the spacing to the picture take it
+  // back for the last letter of a word.
   auto const goesOnFrom = [this](Glyph const& last, Glyph const& next) {
-    float const same = 0.02F * page_.looks[look_].size;
+    float const size = page_.looks[look_].size, same = 0.02F * size, step = std::abs(next.start - last.next);
     bool const isWithin =
         std::abs(last.next - last.end) > same || last.kind == CharacterKind::Blank || next.kind == CharacterKind::Blank;
-    return isWithin && std::abs(next.start - last.next) < same && std::abs(next.base - last.base) < same;
+    return step < (isWithin ? same : 0.002F * size) && std::abs(next.base - last.base) < same;
   };
   bool const goesOn = !recognised_.empty() && recognised_.back().end == first &&
                       goesOnFrom(page_.glyphs[first - 1], page_.glyphs[first]);
@@ -320,7 +321,8 @@ void GlyphCollector::FitRecognisedWords() {
     float const fitting = room - std::min(kBlank * look.size, room / static_cast<float>(length + 1));
     if (width > fitting && word.isOne) fits.push_back({word, fitting});
   }
-  if (joined == 0 || joined * 10 < words || letters > words || blanks * 10 > recognised_.size()) return;
+  // Handwriting is recognised in single letters, which are parts of words.
+  if (joined == 0 || joined * 10 < words || letters * 2 > words || blanks * 10 > recognised_.size()) return;
   for (auto const& [word, width] : fits) {
     float const start = page_.glyphs[word.begin].start, factor = width / (page_.glyphs[word.end - 1].next - start);
     auto const fit = [&](auto& place) { place = start + (place - start) * factor; };

@@ -389,9 +389,10 @@ std::u16string Font::Body::LettersCutTo(std::u16string_view said, FontCode code)
 }
 
 std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
+  std::optional<uint8_t> place = CodeOfSign(said);
+  if (!said.empty() && !place) return {};
   std::optional<GlyphEncoding> const signs = SignsOf(font.Name());
   if (!signs) return {};
-  std::optional<uint8_t> place = CodeOfSign(said);
   if (said.empty() && font.kind_ == FontKind::TrueType && GlyphNamesByCode().isGiven && EmbeddedProgram()) {
     // Some say that it has the usual letters, which are none, as its program tells.
     constexpr int kMicrosoft = 3, kSymbol = 0;

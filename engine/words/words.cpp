@@ -88,9 +88,9 @@ void WordFinder::EndWord() {
   PartAtLeaders();
 }
 
-// That of a list may stand right before its entry.
+// That of a list, or the box of a choice, may stand right before its entry.
 void WordFinder::PartFromBullet() {
-  constexpr std::u16string_view kBullets = u"•‣▪■◆●⚫➢➤►❖✓✔";
+  constexpr std::u16string_view kBullets = u"•‣▪■◆●⚫➢➤►▶▸❖✓✔□☐☑☒❑❒";
   Word word = found_.words.back();
   if (word.end - word.begin < 2 || kBullets.find(found_.text[word.begin]) == kBullets.npos) return;
   char16_t const next = found_.text[word.begin + 1];

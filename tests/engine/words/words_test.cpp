@@ -97,6 +97,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"dots that lead to a page, and a line to write on", Show("(Dr.Lee.....12...) Tj 120 0 Td (Name:____) Tj"),
        "Dr.Lee|.....|12... Name:|____"},
       {"a bullet without a blank", Show("(\\225Smith \\225 Lee) Tj"), "•|Smith • Lee"},
+      {"a box to tick", Show("/Span <</ActualText <FEFF2610>>> BDC (o) Tj EMC (Widow) Tj"), "☐|Widow"},
       {"a cell that cuts off the beginning",
        Show("(Ann) Tj") + " q 50 190 30 20 re W n " + Show("18 0 Td (Johnson) Tj") + " Q", "Ann Johnson"},
       {"a short text where a cell hides words of the one before",

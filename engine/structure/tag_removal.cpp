@@ -191,7 +191,8 @@ class TagRemoval {
     for (int level = 0; level < kMostLevels && IsDictionary(element) && element != root_; level++) {
       if (TagChildren(element).Count()) return;
       QorObj const parent = tags_.ParentOf(element);
-      if (IsCell(element) && HasContent(parent)) return RemoveTexts(element);
+      bool const isCell = IsCell(element);
+      if (isCell && HasContent(parent)) return RemoveTexts(element);
       TagChildren siblings(parent);
       int32_t& place = places_[parent.value];
       place = siblings.Find(element, place - 1);
@@ -206,7 +207,9 @@ class TagRemoval {
            {GetEntry(element, Names::K), element}) {  // an empty list, which may be an object, too
         if (IsIndirect(object)) Destroy(object);
       }
-      element = parent;
+      // Cells that were left for the sake of this one go, too.
+      QorObj const rest = isCell ? siblings.At(siblings.Count() - 1) : QorObj();
+      element = IsCell(rest) ? rest : parent;
     }
   }
 

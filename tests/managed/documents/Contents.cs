@@ -755,6 +755,11 @@ static class Contents {
       Equal(3, cells.Count());
       Equal("1  3", string.Join(" ", cells.Select(cell => ((PDFDict)cell)["K"] == null ? "" : WidthUnder((PDFDict)cell))));
       Equal(true, ((PDFDict)cells[1])["Alt"] == null);
+      page.Content.RemoveElement(1);
+      page.Content.RemoveElement(0);
+      page.UpdateContent();
+      document.Save(SaveFlags.Full, new MemoryStream());
+      Equal(true, ((PDFDict)document.Root["StructTreeRoot"])["K"] == null);
     }
   }
 

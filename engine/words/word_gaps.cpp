@@ -209,15 +209,18 @@ bool WordGaps::AreAlike(Glyph const& last, Glyph const& next) const {
          IsLetter(behind[0]) && (IsSmallLetter(behind[0]) || !IsSmallLetter(before.back()));
 }
 
-// Whether one digit is small and raised beside the other, as the number of a footnote behind an amount.
+// Whether one digit is small and raised beside the other, as the number of a footnote behind an amount, or they do not
+// touch and stand at two heights, as numbers along the line of a chart.
 bool WordGaps::AreOfTwoNumbers(Glyph const& last, Glyph const& next) const {
+  std::u16string_view const before = last.Text(), behind = next.Text();
+  if (before.empty() || behind.empty() || !IsDigit(before.back()) || !IsDigit(behind[0])) return false;
   GlyphLook const &first = page_.LookOf(last), &second = page_.LookOf(next);
   bool const isSmallFirst = first.size < second.size;
   float const size = std::max(first.size, second.size),
               raised = isSmallFirst ? last.base - next.base : next.base - last.base;
-  if (std::min(first.size, second.size) > 0.85F * size || raised < 0.15F * size || first.isInvisible) return false;
-  std::u16string_view const before = last.Text(), behind = next.Text();
-  return !before.empty() && !behind.empty() && IsDigit(before.back()) && IsDigit(behind[0]);
+  if (first.isInvisible) return false;
+  if (last.look == next.look) return next.start - last.next > 0.03F * size && std::abs(raised) > 0.01F * size;
+  return std::min(first.size, second.size) <= 0.85F * size && raised >= 0.15F * size;
 }
 
 // Whether nothing tells what a glyph between the letters of Latin texts and numbers is, such as the sign of degrees:

@@ -54,7 +54,7 @@ class Sections {
   // What the lists at these places tell, whatever leads there.
   void ReadFound(std::vector<uint64_t> const& places, EntryTable& known) {
     lists_ = std::make_unique<ReferenceLists>(body_.file, body_.facts.start);
-    for (auto place = places.rbegin(); place != places.rend(); ++place) {
+    for (auto place = places.rbegin(); place != places.rend() && body_.MaySearch(0); ++place) {
       Attempt([&] {
         lists_->BeginSection();
         DictionaryNode* const trailer = ReadSectionAt(*place);
@@ -83,24 +83,33 @@ class Sections {
       bool const hasNumber = syntax::ReadNumber(next, end, position, size);
       body_.end += next - text.data();
       bool const isCut = body_.end == size;
-      if (hasNumber && IsSection(body_.facts.start + position)) return true;
+      bool const isThere = hasNumber && IsSection(body_.facts.start + position);
+      // Files that one program has linearized begin alike: behind this one, another one's word leads into both.
+      uint64_t const firstEnd = body_.linearizedEnd;
+      bool const mayBeOfAnother = place > firstEnd && body_.facts.start + position < firstEnd;
+      if (isThere && !mayBeOfAnother) return true;
       // Offsets count from the header, or from the first byte.
-      if (hasNumber && body_.facts.start && IsSection(position)) {
+      if (hasNumber && !isThere && body_.facts.start && IsSection(position)) {
         body_.facts.start = 0;
         return true;
       }
       // The first part of a linearized file ends with 0.
-      if (isCut || (hasNumber && !position)) continue;
+      if (!isThere && (isCut || (hasNumber && !position))) continue;
       // It can be the end of another file that lies within what was not finished. Else this is the newest state, and it
       // is damaged: an older one would lack something.
       bool const isOfAnother = FindLast("%PDF-", place, place) && IsSection(place + position);
-      if (!isOfAnother || !place) return false;
-      if (IsBefore("%%EOF", place)) {  // a whole one behind this one: the last one counts, and nothing of the others
-        body_.facts.start = place;
+      if (!isOfAnother || place <= body_.facts.start) return isThere;
+      if (!IsInObject(place)) {  // a whole one behind this one: the last one counts, and nothing of the others
+        ReadFileHeader(body_, place);
         return true;
       }
     }
     return false;
+  }
+
+  // Whether an object begins before the place, and does not end there.
+  bool IsInObject(uint64_t place) {
+    return FindLast("obj", place, place) && (place < 3 || body_.file->View(place - 3, 3).substr(0, 3) != "end");
   }
 
   bool IsInPlace(uint32_t number) {
@@ -371,6 +380,7 @@ class Sections {
       size_t position = 0;
       Value value;
       Parser::Outcome outcome = body_.parser.Parse(text, position, rules, value);
+      if (outcome != Parser::Outcome::Good) body_.MaySearch(text.size());
       if (outcome == Parser::Outcome::TooShort) continue;
       if (outcome == Parser::Outcome::Malformed && body_.Leniency() >= Damage::Guess && !rules.isRelaxed) {
         rules.isRelaxed = true;
@@ -482,12 +492,12 @@ class Sections {
 
 }  // namespace
 
-bool ReadFileHeader(StoreBody& body) {
-  std::string_view const text = body.file->View(0, 2048).substr(0, 2048);
+bool ReadFileHeader(StoreBody& body, uint64_t from) {
+  std::string_view const text = body.file->View(from, 2048).substr(0, 2048);
   body.facts.size = body.file->Size();
   size_t const found = text.find("%PDF-");
   if (found == std::string_view::npos) return false;
-  body.facts.start = found;
+  body.facts.start = from + found;
   char const* const end = text.data() + text.size();
   char const* place = text.data() + found + 5;
   uint64_t major, minor;
@@ -496,9 +506,8 @@ bool ReadFileHeader(StoreBody& body) {
     body.facts.major = static_cast<int>(major);
     body.facts.minor = static_cast<int>(minor);
   }
-  size_t const linearized = text.find("/Linearized", found);
-  if (linearized != std::string_view::npos) {
-    body.facts.isLinearized = true;
+  body.facts.isLinearized = text.find("/Linearized", found) != std::string_view::npos;
+  if (body.facts.isLinearized) {
     // Its dictionary knows how long the file was.
     size_t const length = text.find("/L ", found);
     uint64_t size = 0;
@@ -506,7 +515,8 @@ bool ReadFileHeader(StoreBody& body) {
       place = syntax::SkipSpace(text.data() + length + 3, end);
       syntax::ReadNumber(place, end, size, UINT64_MAX / 16);
     }
-    body.facts.isAppendedTo = size != body.file->Size() - found;
+    body.linearizedEnd = body.facts.start + size;
+    body.facts.isAppendedTo = body.linearizedEnd != body.file->Size();
   }
   return true;
 }

@@ -16,8 +16,8 @@ bool ReadCrossReferences(ObjectStore::Body& body);
 // objects that are not there have been. `lists` are the places of tables and streams, the newest last.
 void LearnWhatIsLost(ObjectStore::Body& body, std::vector<uint64_t> const& lists);
 
-// The header's version and place; false when there is none.
-bool ReadFileHeader(ObjectStore::Body& body);
+// The header's version and place, which is shortly behind the given one; false when there is none.
+bool ReadFileHeader(ObjectStore::Body& body, uint64_t from = 0);
 
 // Puts the entries that older data have and the trailer lacks into it, except for those that describe the
 // cross-reference data themselves. Takes the dictionary over.

@@ -191,8 +191,9 @@ bool TakeTrailer(StoreBody& body, uint64_t position, Trailers wanted) {
   if (size_t const header = StoreBody::ReadHeader(text).size) at = header;
   Parser::Rules rules;
   rules.isRelaxed = wanted == Trailers::Damaged;
-  if (body.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return false;
-  body.MaySearch(at);
+  bool const isGood = body.parser.Parse(text, at, rules, value) == Parser::Outcome::Good;
+  body.MaySearch(isGood ? at : text.size());
+  if (!isGood) return false;
   Node* const node = value.AsNode();
   bool const isTrailer = node && node->kind == Node::Kind::Dictionary;
   isTrailer ? AddToTrailer(body, static_cast<DictionaryNode*>(node)) : body.parser.Discard(value);

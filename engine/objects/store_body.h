@@ -202,6 +202,7 @@ class ObjectStore::Body {
   bool missesLost = false;                // whatever is tolerated
   std::shared_ptr<objects::Source> file;  // null: made in memory
   uint64_t end = 0;                       // of what counts there; behind it may lie what a save has not finished
+  uint64_t linearizedEnd = 0;             // where the file ended when it was linearized
   std::shared_ptr<Encryption const> encryption;
   std::optional<EncryptionEntries> lock;  // of an encrypted file whose key nobody knows
   bool IsLocked() const { return lock && !lock->HidesFilesOnly(); }

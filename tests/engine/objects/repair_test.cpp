@@ -216,9 +216,27 @@ TEST(Repair, ReadsObjectStreamsWithoutTheirList) {
 
 // As uploads are glued together. Objects of the first one would show up in the last one, in place of its own.
 TEST(Repair, AWholeFileBehindAnotherHasNothingOfIt) {
-  auto const store = OpenPdf(Good() + MakePdf({"<</Type/Catalog/Pages 2 0 R/More 4 0 R>>", "<</Kids[]>>"}));
-  EXPECT_EQ("<</Kids[]>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
-  EXPECT_TRUE(IsNull(GetEntry(store->Catalog(), MakeAtom("More"))));
+  std::string const last = MakePdf({"<</Type/Catalog/Pages 2 0 R/More 4 0 R>>", "<</Kids[]>>"});
+  for (char const* between : {"", "\r\n--next\r\nContent-Type: application/pdf\r\n\r\n"}) {
+    SCOPED_TRACE(between);
+    auto const store = OpenPdf(Good() + between + last);
+    EXPECT_EQ("<</Kids[]>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
+    EXPECT_TRUE(IsNull(GetEntry(store->Catalog(), MakeAtom("More"))));
+  }
+}
+
+// Their lists lie at the same place of each.
+TEST(Repair, OfLinearizedFilesBehindEachOtherTheLastOneCounts) {
+  auto const make = [](std::string const& name) {
+    auto const store = OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R/Name/" + name + ">>", "<</Kids[3 0 R]/Count 1>>",
+                                        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+    auto file = FileOf("");
+    WriteSettings settings;
+    settings.isLinearized = true;
+    WriteWhole(*store, *file, settings);
+    return BytesOf(*file);
+  };
+  EXPECT_EQ("/Last", TextOf(GetEntry(OpenPdf(make("First") + make("Last"))->Catalog(), MakeAtom("Name"))));
 }
 
 // As uploads lack their last bytes. Both fonts are gone, one of them in part.

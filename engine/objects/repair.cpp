@@ -344,6 +344,7 @@ void TakeLostLock(StoreBody& body) {
     if (!lock && body.found.isEncrypted) FailForLostKey();
   }
   body.found.lock = lock;
+  body.facts.isGarbled = body.facts.wasRepaired && !place && !lock && body.found.isEncrypted;
   if (lock) PutInTrailer(body, Names::Encrypt, body.entries.FindOrAdd(lock));
 }
 

@@ -42,6 +42,7 @@ struct FileFacts {
   bool isAppendedTo = false;  // the file was changed by appending
   bool isCutOff = false;      // its end is missing, and with it what nobody can name
   bool hasGap = false;        // a piece amid it is missing
+  bool isGarbled = false;     // nothing can be unpacked, as where a program has taken the file for text
   bool wasRepaired = false;   // its cross-reference data were missing or wrong
   bool lacksChanges = false;  // its last save was cut off, and the state before it is read
   uint64_t size = 0;
@@ -162,8 +163,8 @@ class ObjectStore {
   // Called before a whole save, so that damaged cross-reference data show themselves, and are mended, before anything
   // is written.
   void ReadAllReferences();
-  // The same for a file whose last changes were cut off, or that lacks a piece: a whole save would make others take the
-  // rest for all. Fails unless errors are suppressed.
+  // The same for a file whose last changes were cut off, or that lacks a piece, or all data: a whole save would make
+  // others take the rest for all. Fails unless errors are suppressed.
   void MissPieces();
   std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
   bool WasSaved(EntryId entry) const;           // the file has an object of that number, maybe an older one

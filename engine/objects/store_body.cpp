@@ -313,9 +313,13 @@ void StoreBody::MissLost(EntryId id) {
 }
 
 void StoreBody::MissPieces() {
-  if (damage == Damage::Accept || !(facts.lacksChanges || facts.hasGap)) return;
-  constexpr char kHasGap[] = "A piece of the file is missing.";
-  Fail(EngineError::Damaged, std::string(facts.hasGap ? kHasGap : kLacksChanges) + kSuppressErrors);
+  if (damage == Damage::Accept) return;
+  auto const miss = [](bool isMissing, char const* what) {
+    if (isMissing) Fail(EngineError::Damaged, std::string(what) + kSuppressErrors);
+  };
+  miss(facts.isGarbled, "Its data cannot be read. Programs spoil them so that take the file for text.");
+  miss(facts.hasGap, "A piece of the file is missing.");
+  miss(facts.lacksChanges, kLacksChanges);
 }
 
 // ---- The end of a stream's data -------------------------------------------------------------------------------------

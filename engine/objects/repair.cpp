@@ -29,6 +29,7 @@ struct Findings {
   std::vector<uint32_t> objectStreams, catalogs;
   uint32_t lock = 0;               // the last encryption dictionary
   int packed = 0, unreadable = 0;  // streams that can be unpacked, and those that cannot
+  int lines = 0, endedTwice = 0;   // ends of lines in packed data, and those of them with both characters
   std::vector<uint64_t> trailers;  // places of their dictionaries, or of cross-reference streams
   std::vector<uint64_t> lists;     // of cross-reference tables, or of these streams
 };
@@ -117,7 +118,12 @@ class Search {
     data = data.substr(0, data.find("endstream"));
     size_t const filter = dictionary.find('/', dictionary.find("/Filter") + 1);
     bool const isFlate = filter != dictionary.npos && dictionary.substr(filter, 12) == "/FlateDecode";
-    if (!isFlate || data.size() < kFewest || found_.packed) return;
+    if (!isFlate || data.size() < kFewest) return;
+    for (size_t end = data.find('\n', 1); end != data.npos; end = data.find('\n', end + 1)) {
+      found_.lines++;
+      found_.endedTwice += data[end - 1] == '\r';
+    }
+    if (found_.packed) return;
     (Inflate(data).size() < data.size() / 2 ? found_.unreadable : found_.packed)++;
   }
 
@@ -260,6 +266,8 @@ void NoteLock(StoreBody& body, Findings const& found) {
   constexpr int kEnough = 3;
   body.found.lock = found.lock;
   body.found.isEncrypted = !found.packed && found.unreadable >= kEnough;
+  constexpr int kManyLines = 16;  // chance gives one of 256 both characters
+  body.found.isTakenForText = found.lines >= kManyLines && found.endedTwice == found.lines;
 }
 
 bool IsCatalog(StoreBody& body, EntryId id) {
@@ -344,7 +352,8 @@ void TakeLostLock(StoreBody& body) {
     if (!lock && body.found.isEncrypted) FailForLostKey();
   }
   body.found.lock = lock;
-  body.facts.isGarbled = body.facts.wasRepaired && !place && !lock && body.found.isEncrypted;
+  bool const isUnreadable = body.facts.wasRepaired && !place && !lock && body.found.isEncrypted;
+  body.facts.isGarbled = isUnreadable || body.found.isTakenForText;
   if (lock) PutInTrailer(body, Names::Encrypt, body.entries.FindOrAdd(lock));
 }
 

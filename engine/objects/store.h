@@ -42,7 +42,7 @@ struct FileFacts {
   bool isAppendedTo = false;  // the file was changed by appending
   bool isCutOff = false;      // its end is missing, and with it what nobody can name
   bool hasGap = false;        // a piece amid it is missing
-  bool isGarbled = false;     // nothing can be unpacked, as where a program has taken the file for text
+  bool isGarbled = false;     // a program has taken it for text, and changed its data
   bool wasRepaired = false;   // its cross-reference data were missing or wrong
   bool lacksChanges = false;  // its last save was cut off, and the state before it is read
   uint64_t size = 0;

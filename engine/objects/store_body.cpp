@@ -317,7 +317,7 @@ void StoreBody::MissPieces() {
   auto const miss = [](bool isMissing, char const* what) {
     if (isMissing) Fail(EngineError::Damaged, std::string(what) + kSuppressErrors);
   };
-  miss(facts.isGarbled, "Its data cannot be read. Programs spoil them so that take the file for text.");
+  miss(facts.isGarbled, "Its data are spoilt: some program took the file for text.");
   miss(facts.hasGap, "A piece of the file is missing.");
   miss(facts.lacksChanges, kLacksChanges);
 }

@@ -236,6 +236,7 @@ class ObjectStore::Body {
     EntryId cutOff = kNoEntry;                  // an object that the file was cut off in
     uint32_t lock = 0;                          // the encryption dictionary, if no trailer leads to it
     bool isEncrypted = false;                   // as far as the data show
+    bool isTakenForText = false;                // by a program that has changed all ends of lines
     std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked
     objects::SignedLists lists;
   } found;

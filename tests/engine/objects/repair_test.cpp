@@ -252,17 +252,22 @@ TEST(Repair, SavingMissesWhatWasCutOffAnObjectStream) {
 // As programs leave them that take files for text. All pages would be blank.
 TEST(Repair, SavingMissesDataThatWereTakenForText) {
   std::string numbers;
-  for (int i = 0; i < 1000; i++) numbers += std::to_string(i * i);
+  for (int i = 0; i < 2000; i++) numbers += std::to_string(i * i);
   std::string const data = Deflate(numbers);
   std::string const stream =
       "<</Filter/FlateDecode/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
   std::string const whole = MakePdf({"<</Type/Catalog/Pages<<>>/Data[2 0 R 3 0 R 4 0 R]>>", stream, stream, stream});
-  std::string text;
-  for (char const byte : whole) text += static_cast<unsigned char>(byte) < 0x80 ? std::string(1, byte) : "\xEF\xBF\xBD";
-  auto const store = OpenPdf(text);
-  EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
-  store->SuppressErrors(true);
-  WriteWhole(*store, *FileOf(""), {});
+  std::string characters, lines;  // with others in the place of unknown characters, and of the ends of lines
+  for (char const byte : whole) {
+    characters += static_cast<unsigned char>(byte) < 0x80 ? std::string(1, byte) : "\xEF\xBF\xBD";
+    lines += byte == '\n' ? "\r\n" : std::string(1, byte);
+  }
+  for (std::string const& text : {characters, lines}) {
+    auto const store = OpenPdf(text);
+    EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+    store->SuppressErrors(true);
+    WriteWhole(*store, *FileOf(""), {});
+  }
 }
 
 TEST(Repair, WhatWasSavedWithoutItsLostPartsIsWhole) {

@@ -209,18 +209,32 @@ bool WordGaps::AreAlike(Glyph const& last, Glyph const& next) const {
          IsLetter(behind[0]) && (IsSmallLetter(behind[0]) || !IsSmallLetter(before.back()));
 }
 
-// Whether one digit is small and raised beside the other, as the number of a footnote behind an amount, or they do not
-// touch and stand at two heights, as numbers along the line of a chart.
+static bool IsDigitAlone(Glyph const& glyph) { return glyph.length == 1 && IsDigit(*glyph.text); }
+
+// Whether one digit is small and raised beside the other, as the number of a footnote behind an amount.
 bool WordGaps::AreOfTwoNumbers(Glyph const& last, Glyph const& next) const {
-  std::u16string_view const before = last.Text(), behind = next.Text();
-  if (before.empty() || behind.empty() || !IsDigit(before.back()) || !IsDigit(behind[0])) return false;
   GlyphLook const &first = page_.LookOf(last), &second = page_.LookOf(next);
   bool const isSmallFirst = first.size < second.size;
   float const size = std::max(first.size, second.size),
               raised = isSmallFirst ? last.base - next.base : next.base - last.base;
-  if (first.isInvisible) return false;
-  if (last.look == next.look) return next.start - last.next > 0.03F * size && std::abs(raised) > 0.01F * size;
-  return std::min(first.size, second.size) <= 0.85F * size && raised >= 0.15F * size;
+  if (std::min(first.size, second.size) > 0.85F * size || raised < 0.15F * size || first.isInvisible) return false;
+  std::u16string_view const before = last.Text(), behind = next.Text();
+  return !before.empty() && !behind.empty() && IsDigit(before.back()) && IsDigit(behind[0]);
+}
+
+// Whether one number ends before the glyph and another begins there at another height, as along the line of a chart.
+// Each is level in itself: the digits of a sloping line are all at other heights.
+bool WordGaps::IsStepBetweenNumbers(Line const& line, uint32_t next) const {
+  if (!IsDigitAlone(page_.At(lines_.glyphs[next])) || next < line.begin + 2 || next + 1 >= line.end) return false;
+  Glyph const* digits[4];
+  for (uint32_t i = 0; i < 4; i++) {
+    digits[i] = &page_.At(lines_.glyphs[next - 2 + i]);
+    if (!IsDigitAlone(*digits[i]) || digits[i]->look != digits[0]->look) return false;
+  }
+  GlyphLook const& look = page_.LookOf(*digits[0]);
+  auto const areLevel = [&](int a, int b) { return std::abs(digits[a]->base - digits[b]->base) <= 0.01F * look.size; };
+  return !look.isInvisible && digits[2]->start - digits[1]->next > 0.03F * look.size && areLevel(0, 1) &&
+         !areLevel(1, 2) && areLevel(2, 3);
 }
 
 // Whether nothing tells what a glyph between the letters of Latin texts and numbers is, such as the sign of degrees:
@@ -285,7 +299,7 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
       if (isBlank && IsTakenBack(line, i)) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
-      if (isCutApart || (last && AreOfTwoNumbers(*last, glyph))) {
+      if (isCutApart || (last && AreOfTwoNumbers(*last, glyph)) || IsStepBetweenNumbers(line, i)) {
         row.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;

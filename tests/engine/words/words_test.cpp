@@ -232,6 +232,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(1,250) Tj /F 6 Tf 4 Ts (1) Tj 0 Ts 40 0 Td (2) Tj /F 10 Tf -2 Ts (2024) Tj"), "1,250 1 2 2024"},
       {"numbers along the line of a chart", Show("(1353) Tj 25 0.2 Td (1462) Tj 24.5 -1 Td (1505) Tj"),
        "1353 1462 1505"},
+      {"a number on a sloping line, drawn digit by digit",
+       Show("(2) Tj 6.5 0.2 Td (0) Tj 6.5 0.2 Td (2) Tj 6.5 0.2 Td (4) Tj"), "2024"},
       {"a raised sign that is as large as the others", Show("(5) Tj 5 Ts (th) Tj 0 Ts ( row) Tj"), "5th row"},
       {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
       {"a stroke drawn before its letter",

@@ -276,13 +276,15 @@ void GlyphCollector::TakeText(ShownText const& shown) {
 }
 
 void GlyphCollector::NoteRecognised(size_t first) {
-  // A word may be drawn in parts, such as letters of another font. Programs that fit the spacing to the picture take it
-  // back for the last letter of a word.
+  // A word may be drawn in parts, such as letters of another font, or those that are paler in the picture. Programs
+  // that fit the spacing to the picture take it back for the last letter of a word.
   auto const goesOnFrom = [this](Glyph const& last, Glyph const& next) {
     float const size = page_.looks[look_].size, same = 0.02F * size, step = std::abs(next.start - last.next);
-    bool const isWithin =
-        std::abs(last.next - last.end) > same || last.kind == CharacterKind::Blank || next.kind == CharacterKind::Blank;
-    return step < (isWithin ? same : 0.002F * size) && std::abs(next.base - last.base) < same;
+    bool const isWithin = std::abs(last.next - last.end) > same || last.kind == CharacterKind::Blank ||
+                          next.kind == CharacterKind::Blank,
+               isPaler = !(page_.LookOf(last).fill == page_.looks[look_].fill);
+    float const most = isPaler ? 0.12F * size : isWithin ? same : 0.002F * size;
+    return step < most && std::abs(next.base - last.base) < same;
   };
   bool const goesOn = !recognised_.empty() && recognised_.back().end == first &&
                       goesOnFrom(page_.glyphs[first - 1], page_.glyphs[first]);

@@ -172,6 +172,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("3 Tr /F 25 Tf (1234) Tj 25 0 Td (56) Tj 15 0 Td (7) Tj 10 0 Td (8.90) Tj"), "1234 56 7 8.90"},
       {"recognised words in parts", Show("3 Tr (Invo) Tj (ice) Tj 50 0 Td (M) Tj /H 10 Tf (u) Tj /F 10 Tf (ller) Tj"),
        "Invoice Muller"},
+      {"recognised words with paler letters",
+       Show("3 Tr (Elec) Tj .1 g 23.6 0 Td (tion) Tj 0 g 27 0 Td (of) Tj 15 0 Td (May) Tj"), "Election of May"},
       {"handwriting, recognised in letters", Show("3 Tr (MA) Tj 9.8 0 Td (Y) Tj 4.8 0 Td (S) Tj"), "MAYS"},
       {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.5 0 Td 100 Tz (led) Tj"),
        "filed"},

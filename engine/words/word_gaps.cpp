@@ -271,7 +271,8 @@ float WordGaps::LeastGapOf(Line const& line) {
   if (!blanks.empty()) {
     auto const middle = blanks.begin() + static_cast<ptrdiff_t>(blanks.size() / 2);
     std::nth_element(blanks.begin(), middle, blanks.end());
-    return blanks.size() > 2 * wide ? std::clamp(0.7F * *middle, kWordGap, kWidestKerning) : kWordGap;
+    bool const areKerned = blanks.size() > (*middle > 2 * kWidestKerning ? wide : 2 * wide);
+    return areKerned ? std::clamp(0.7F * *middle, kWordGap, kWidestKerning) : kWordGap;
   }
   constexpr size_t kFewest = 3, kLettersOfWord = 3;
   constexpr float kSame = 0.03F;
@@ -313,6 +314,7 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
         bool const mayBeGap = step > most || last->next < last->end;  // as few are
         float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;
         if (gap > most) {
+          isUnsure = isUnsure || gap < kWidestKerning * size;
           bool const isNarrow = gap < 1.5F * most;
           row.push_back(kGap);
           inARow = isNarrow ? 2 : gapPlace + 1 == i ? inARow + 1 : 1;

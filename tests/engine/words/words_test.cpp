@@ -82,6 +82,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
       {"a letter moved a little away, where blanks are drawn", Show("[(all of the gr) -170 (oup)] TJ"),
        "all of the group"},
+      {"two letters that a heading has moved away, between wide blanks",
+       Show("-.5 Tc [(ST) 150 (A) -170 (TE) -400 ( SENA) -170 (TOR) -400 ( TEN) -400 ( A)] TJ"), "STATE SENATOR TEN A"},
       {"the same between words that stand elsewhere", Show("[(all of the new) -170 (cases) 0 ( or new cases)] TJ"),
        "all of the new cases or new cases"},
       {"a line so full that its words nearly touch",

@@ -324,7 +324,11 @@ std::u16string TextOfPart(std::string_view name, NamesOf names) {
     if (name.size() <= size.size() || name.substr(name.size() - size.size()) != size) continue;
     return TextOfPart(name.substr(0, name.size() - size.size()), names);
   }
-  if (name.size() >= 7 && name.substr(0, 3) == "uni") return ReadCharacters(name.substr(3), 4);
+  if (name.size() >= 7 && name.substr(0, 3) == "uni") {
+    std::u16string text = ReadCharacters(name.substr(3), 4);
+    bool const isNumberOfGlyph = !text.empty() && !text[0];  // "uni00000050", as Matplotlib names them
+    return isNumberOfGlyph ? std::u16string() : text;
+  }
   if (name.size() >= 5 && name.size() <= 7 && name[0] == 'u') return ReadCharacters(name.substr(1), name.size() - 1);
   return {};
 }

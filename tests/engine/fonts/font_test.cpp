@@ -154,6 +154,7 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type3/Encoding<</Differences[12/#0C/#230D 48/0/1/2]>>/CharProcs<</#0C 4 0 R>>", "", "2\x0C\x0D",
        "2fifl"},
       {"/Subtype/Type3/Encoding<</Differences[65/0/1/2/3]>>", "", "ABC", "ABC"},
+      {"/Subtype/Type3/Encoding<</Differences[65/uni00000025/uni00000026]>>", "", "AB", "AB"},  // of glyphs
       // Signs of amounts in fonts for formulas, told by their pictures: the third object is one.
       {"/Subtype/Type3/Encoding<</Differences[0/a0]>>/CharProcs<</a0 3 0 R>>", "65 0 7 19 58 23 d1", {"\0", 1}, "−"},
       {"/Subtype/Type3/Encoding<</Differences[58/a58]>>/CharProcs<</a58 3 0 R>>", "23 0 7 0 17 9 d1", ":", "."},

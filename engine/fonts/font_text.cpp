@@ -325,12 +325,25 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   return letter == 0xD7 ? u"Œ" : letter == 0xDF ? u"ẞ" : letter == 0xF7 ? u"œ" : letter == 0xFF ? u"ß" : usual;
 }
 
+// Printer drivers that make PDF files name glyphs by their numbers in the font, such as "g36"; 0: this is none.
+static uint32_t NumberInName(std::string_view name) {
+  uint32_t number = 0;
+  bool const isNumbered = StartsWith(name, "g") && name.size() > 1;
+  if (!isNumbered) return 0;
+  auto const [end, error] = std::from_chars(name.data() + 1, name.data() + name.size(), number);
+  return error == std::errc() && end == name.data() + name.size() ? number : 0;
+}
+
 // Whoever says nothing mostly means what everybody does.
 std::u16string Font::Body::GuessText(FontCode code) {
   if (font.kind_ == FontKind::Type3) {
     if (std::u16string letters = TextOfTeXLetter(code); !letters.empty()) return letters;
   }
-  if (font.kind_ != FontKind::Composite) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+  if (font.kind_ != FontKind::Composite) {
+    uint32_t const glyph = NumberInName(GlyphNamesByCode().byCode[code.value & 0xFF]);
+    bool const isUsual = glyph && font.kind_ == FontKind::TrueType && EmbeddedProgram() && HasUsualOrder();
+    return isUsual ? UsualTextOf(glyph) : TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+  }
   constexpr std::u16string_view kNoCharacter(u"\0", 1);  // as browsers say of ligatures, which have any number
   if (text->toUnicode && text->toUnicode->TextOf(code.value) == kNoCharacter) return {};
   return map->IsIdentity() && !text->ofCollection && HasUsualOrder() ? UsualTextOf(code.cid) : std::u16string();
@@ -344,9 +357,16 @@ bool Font::Body::HasUsualOrder() {
   constexpr int kFewest = 5;
   int alike[] = {0, 0, 0};
   bool differs = false;
+  auto const glyphOf = [&](uint32_t number) -> uint32_t {
+    if (font.kind_ == FontKind::Composite) return font.GlyphOf({number, number, 2});
+    GlyphNames const& names = GlyphNamesByCode().byCode;
+    auto const named = std::find(names.begin(), names.end(), "g" + std::to_string(number));
+    auto const code = static_cast<uint32_t>(named - names.begin());
+    return named == names.end() ? 0 : font.GlyphOf({code, code, 1});
+  };
   for (int holes = 0; holes < 3 && EmbeddedProgram(); holes++) {
     for (char const letter : kByHoles[holes]) {
-      uint32_t const cid = static_cast<uint32_t>(letter - ' ') + kSpace, glyph = font.GlyphOf({cid, cid, 2});
+      uint32_t const glyph = glyphOf(static_cast<uint32_t>(letter - ' ') + kSpace);
       Path const* const outline = glyph ? font.OutlineOf(glyph) : nullptr;
       if (!outline) continue;  // of letters that the document does not need
       auto const& operators = outline->operators;

@@ -299,6 +299,28 @@ TEST(Fonts, GlyphNumbersOfSilentProgramsMeanWhatTheirShapesSay) {
   EXPECT_EQ(Utf8(Font::Of(document.Object(3))->TextOf({36, 36, 2})), "");
 }
 
+// As drivers of printers write them.
+TEST(Fonts, NamesThatAreGlyphNumbersMeanWhatTheShapesSay) {
+  std::string program = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf");
+  program.replace(program.find("post"), 4, "none");
+  std::string codes("\0\0\0\1\0\1\0\0\0\0\0\14\0\0\1\6\0\0", 18);  // a table for Macs: each code has its glyph
+  for (int code = 0; code < 256; code++) codes += static_cast<char>(code);
+  auto const byteAt = [&](size_t place) { return static_cast<uint8_t>(program[place]); };
+  size_t const entry = program.find("cmap") + 8;
+  size_t const place = byteAt(entry) << 24 | byteAt(entry + 1) << 16 | byteAt(entry + 2) << 8 | byteAt(entry + 3);
+  program.replace(place, codes.size(), codes);
+  std::string names, shifted;
+  for (int glyph = 36; glyph < 94; glyph++) {
+    names += "/g" + std::to_string(glyph);
+    shifted += "/g" + std::to_string(glyph + 1);
+  }
+  std::string const font = "<</Subtype/TrueType/FontDescriptor<</Flags 4/FontFile2 4 0 R>>/Encoding<</Differences[36";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog>>", font + names + "]>>>>", font + shifted + "]>>>>", Stream(program)}));
+  EXPECT_EQ(Utf8(Font::Of(document.Object(2))->TextOf({36, 36, 1})), "A");
+  EXPECT_EQ(Utf8(Font::Of(document.Object(3))->TextOf({36, 36, 1})), "$");
+}
+
 // Browsers say nothing of ligatures that have no character.
 TEST(Fonts, LigaturesWithoutTextMeanTheLettersThatTheyLookLike) {
   std::string program = BytesOnDisk(RESOURCES_DIR "/Font/DejaVuSans.ttf");

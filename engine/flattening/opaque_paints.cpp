@@ -279,7 +279,9 @@ class PaintFinder : public Sink {
     Look own;
     if (mixing) {
       own = LookOf(*mixing, nullptr, spaces_.empty() ? Matrix() : spaces_.back());
-      paints_[mixing->place] = {own.fill, own.stroke};
+      bool const isOnPaper = mixing->base == MixingThing::kPaper && mixing->below.empty(),
+                 overprints = state.effects->fillOverprint || state.effects->strokeOverprint;
+      paints_[mixing->place] = {own.fill, own.stroke, overprints && !isOnPaper};
     }
     if (auto const base = bases_.find(number); base != bases_.end()) {
       base->second = {own.fill.value_or(state.fill), mixing ? Interpreter::InitialState() : state};

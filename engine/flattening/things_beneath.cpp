@@ -22,6 +22,7 @@ constexpr size_t kMostOfPage = 1 << 20;  // the same for all of them
 constexpr int kMostDepth = 3;
 constexpr int64_t kMostSteps = 1 << 25;      // from thing to thing
 constexpr double kHair = 0.02, kThin = 0.1;  // points
+constexpr uint8_t kAllInks = 0xFF;
 
 // What is painted, as others see it beneath them.
 struct Thing {
@@ -31,6 +32,7 @@ struct Thing {
   bool isPlain = true;       // in colors that are known
   bool canBeShown = false;   // in a pattern
   bool isFull = false;       // covers all of its box with one color
+  uint8_t inks = kAllInks;   // that it changes on plates: a bit for each of CMYK
   size_t mixing = SIZE_MAX;  // its place among those that mix
 };
 
@@ -200,16 +202,52 @@ class BeneathFinder : public Sink {
     return box;
   }
 
-  bool HasPlainColors(GraphicState const& state, PaintOp paint) const {
-    bool isPlain = IsNull(state.effects->transfer);
-    auto const look = [&](Color const& color, bool overprints) {
-      ColorSpace const& space = *color.Space();
-      if (space.IsPattern() || PixelColors::PaintsNothing(space)) return void(isPlain = false);
-      isPlain = isPlain && !(overprints && (Has(ColorsOf(space, false), SeenColors::Cmyk) || pageComponents_ == 4));
+  static bool HasPlainColors(GraphicState const& state, PaintOp paint) {
+    auto const isPlain = [](Color const& color) {
+      return !color.Space()->IsPattern() && !PixelColors::PaintsNothing(*color.Space());
     };
-    if (Fills(paint)) look(state.fill, state.effects->fillOverprint);
-    if (Strokes(paint)) look(state.stroke, state.effects->strokeOverprint);
-    return isPlain;
+    return IsNull(state.effects->transfer) && (!Fills(paint) || isPlain(state.fill)) &&
+           (!Strokes(paint) || isPlain(state.stroke));
+  }
+
+  // As far as it is seen.
+  bool Overprints(GraphicState const& state, PaintOp paint) const {
+    auto const isInInks = [&](Color const& color) {
+      return Has(ColorsOf(*color.Space(), false), SeenColors::Cmyk) || pageComponents_ == 4;
+    };
+    return (Fills(paint) && state.effects->fillOverprint && isInInks(state.fill)) ||
+           (Strokes(paint) && state.effects->strokeOverprint && isInInks(state.stroke));
+  }
+
+  static uint8_t InksOf(Color const& color) {
+    ColorSpace const& space = *color.Space();
+    if (space.Components() != 4 || space.IsPattern() || space.Family() == Names::DeviceN) return kAllInks;
+    uint8_t inks = 0;
+    for (int i = 0; i < 4; i++) inks |= static_cast<uint8_t>((color.Components()[i] != 0) << i);
+    return inks;
+  }
+
+  // What overprints looks the same as what covers where it lets no ink through.
+  bool CoversAllInks(Thing const& thing, GraphicState const& state, PaintOp paint) {
+    constexpr uint8_t kProcessInks = 0xF;
+    auto const covered = [&](Color const& color, bool overprints) -> uint8_t {
+      Atom const family = color.Space()->Family();
+      if (!overprints) return kAllInks;
+      if (family == Names::Separation || family == Names::DeviceN) return 0;
+      return state.effects->overprintMode ? InksOf(color) & kProcessInks : kProcessInks;
+    };
+    uint8_t const byFill = covered(state.fill, state.effects->fillOverprint),
+                  byStroke = covered(state.stroke, state.effects->strokeOverprint);
+    if (Fills(paint) && Strokes(paint) && InksOf(state.fill) & ~byStroke) return false;
+    int const all = (Fills(paint) ? byFill : kAllInks) & (Strokes(paint) ? byStroke : kAllInks);
+    for (size_t i = things_.size(); i-- > 0;) {
+      if (++steps_ > kMostSteps) return false;
+      Thing const& below = things_[i];
+      if (!Overlap(below.box, thing.box)) continue;
+      if (below.inks & ~all) return false;
+      if (below.isFull && below.mixing == SIZE_MAX && below.box.Intersection(thing.box) == thing.box) break;
+    }
+    return true;
   }
 
   // What the interpreter has told, as it is seen.
@@ -232,7 +270,13 @@ class BeneathFinder : public Sink {
     if (thing.box.Height() < kThin) thing.box.bottom -= kThin / 2, thing.box.top += kThin / 2;
     thing.isPlain = thing.isPlain && HasPlainColors(state, paint);
     thing.canBeShown = HasSimpleClip(state.clip, thing);
-    if (mixing_.Mixes(painted) || (group_ && group_->mixes)) {
+    if (thing.isPlain) {
+      thing.inks = static_cast<uint8_t>((Fills(paint) ? InksOf(state.fill) : 0) |
+                                        (Strokes(paint) ? InksOf(state.stroke) : 0));
+    }
+    bool const mixes = mixing_.Mixes(painted) || (group_ && group_->mixes);
+    if (Overprints(state, paint)) thing.isPlain = thing.isPlain && mixes && CoversAllInks(thing, state, paint);
+    if (mixes) {
       thing.isPlain = thing.isPlain && Mix(thing, painted.range, state, paint);
       thing.isFull = thing.isFull && thing.isPlain && found_.mixing.back().below.empty();
       if (!thing.isPlain && group_ && group_->mixes) group_->isLost = true;
@@ -254,9 +298,7 @@ class BeneathFinder : public Sink {
   // ---- What lies beneath --------------------------------------------------------------------------------------------
 
   bool Mix(Thing& thing, Range range, GraphicState const& state, PaintOp paint) {
-    bool const overprints =
-        (Fills(paint) && state.effects->fillOverprint) || (Strokes(paint) && state.effects->strokeOverprint);
-    if (otherSpace_ || overprints || !HasConstantEffects(*state.effects)) return false;
+    if (otherSpace_ || !HasConstantEffects(*state.effects)) return false;
     MixingThing found{things_.size(), place_.Of(range), thing.box, state, paint};
     found.state.clip = {};
     found.state.text = {};

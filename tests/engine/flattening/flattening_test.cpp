@@ -38,7 +38,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "1/BM/Normal>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
-      "R/Dark 23 0 R/Lone 24 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -67,6 +67,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
              std::string(2, 0)),
       Stream(form + "/Group<</S/Transparency/I true>>", "/Over gs 0 0 1 0 k 0 0 40 40 re f 0 1 0 0 k 0 0 20 20 re f"),
+      Stream(form + "/Group<</S/Transparency>>", "/Over gs 0 0 0 1 K .1 w 0 20 m 60 20 l S 20 0 m 20 60 l S"),
   });
 }
 
@@ -194,6 +195,11 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "q 200 0 0 200 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID \x28\x28\x28\x38\x38\x38 EI Q /Multiply gs 0 1 0 0 k "
        "20 20 99 99 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>"},
+      {"a group of lines that overprint, on paper and on inks",
+       "0 0 0 .5 k 0 0 200 100 re f /Half gs 1 0 0 1 20 20 cm /Lines Do 3 0 0 1 20 100 cm /Lines Do",
+       "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+      {"black that overprints other inks", "1 0 0 0 k 0 0 200 100 re f /Half gs /Over gs 0 0 0 1 k 50 50 99 99 re f",
+       "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
       {"inks on paper and on inks", "/Half gs /Gold cs 1 scn 20 20 100 100 re f 1 0 0 0 k 90 60 100 100 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
   };
@@ -309,6 +315,7 @@ TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {
       {"BT /F 20 Tf 20 30 Td (Below) Tj ET /Multiply gs 1 1 0 rg 10 20 100 40 re f", 0, 1},
       {"q /Half gs 1 0 0 1 20 20 cm /Group Do Q q 50 0 0 50 140 140 cm /Image Do Q", 1, 1},
       {"q 100 0 0 100 20 20 cm /Image Do Q /Half gs 1 0 0 rg 50 50 20 20 re f 150 150 20 20 re f", 1, 1},
+      {"0 0 0 .5 k 0 0 200 50 re f /Half gs 1 0 0 1 20 20 cm /Lines Do", 0, 3},
   };
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.content);

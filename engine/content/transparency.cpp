@@ -49,43 +49,6 @@ class TransparencyFinder : public PaintedWalk {
   bool isFound_ = false;
 };
 
-// Colors that a group with so many components can only show changed.
-class OtherColorsFinder : public PaintedWalk {
- public:
-  OtherColorsFinder(Interpreter const& around, int components) : PaintedWalk(around), components_(components) {}
-
-  bool IsFound() const { return isFound_; }
-
-  void TakePath(PaintedPath const& path) override { Look(path.state, Fills(path.paint), Strokes(path.paint)); }
-  void TakeText(ShownText const& text) override {
-    TextRenderMode const mode = text.state.text.mode;
-    Look(text.state, Fills(mode), Strokes(mode));
-  }
-  void TakeImage(ShownImage const& image) override {
-    Attempt([&] {
-      Image const shown = ImageOf(image);
-      shown.isStencil ? Look(image.state, true, false) : Look(*shown.space);
-    });
-  }
-  void TakeShading(PaintedShading const& shading) override {
-    Attempt([&] { Look(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace))); });
-  }
-
- private:
-  void Look(GraphicState const& state, bool fills, bool strokes) {
-    if (fills) Look(*state.fill.Space());
-    if (strokes) Look(*state.stroke.Space());
-  }
-  void Look(ColorSpace const& space) {
-    if (space.IsIndexed() || space.IsPattern()) return space.Base() ? Look(*space.Base()) : void();
-    bool const isInk = space.Family() == Names::Separation || space.Family() == Names::DeviceN;
-    isFound_ = isFound_ || (!isInk && space.Components() > 1 && space.Components() != components_);
-  }
-
-  int const components_;
-  bool isFound_ = false;
-};
-
 }  // namespace
 
 bool HasTransparency(Document& document, QorObj page, bool withAnnotations) {
@@ -114,17 +77,88 @@ bool IsOpaque(GraphicState const& state, bool fills, bool strokes) {
 
 // ---- Single things --------------------------------------------------------------------------------------------------
 
+class MixingThings::OtherColorsFinder : public PaintedWalk {
+ public:
+  OtherColorsFinder(Interpreter const& interpreter, Groups groups) : PaintedWalk(interpreter), groups_(groups) {}
+
+  static bool Find(Interpreter const& interpreter, Groups groups, InnerContent const& inner) {
+    if (!groups.areGray && !groups.areCmyk) return false;
+    OtherColorsFinder finder(interpreter, groups);
+    finder.RunInner(inner);
+    return finder.isFound_;
+  }
+
+  static bool Changes(Groups groups, ColorSpace const& space) {
+    if (space.IsIndexed() || space.IsPattern()) return space.Base() && Changes(groups, *space.Base());
+    bool const isInk = space.Family() == Names::Separation || space.Family() == Names::DeviceN;
+    int const components = isInk ? 1 : space.Components();
+    return (groups.areGray && components > 1) || (groups.areCmyk && components == 3);
+  }
+  static bool Changes(Groups groups, Color const& color) {
+    if (!color.Pattern() || !color.Pattern()->IsShading()) return Changes(groups, *color.Space());
+    return ChangesShading(groups, GetEntry(color.Pattern()->Object(), Names::Shading));
+  }
+  static bool ChangesShading(Groups groups, QorObj shading) {
+    bool changes = false;
+    Attempt([&] { changes = Changes(groups, *ColorSpace::From(GetEntry(shading, Names::ColorSpace))); });
+    return changes;
+  }
+  static bool Changes(Groups groups, GraphicState const& state, bool fills, bool strokes) {
+    return (fills && Changes(groups, state.fill)) || (strokes && Changes(groups, state.stroke));
+  }
+  static bool Changes(Groups groups, ShownImage const& shown) {
+    bool changes = false;
+    Attempt([&] {
+      Image const image = ImageOf(shown);
+      changes = image.isStencil ? Changes(groups, shown.state, true, false) : Changes(groups, *image.space);
+    });
+    return changes;
+  }
+
+  void TakePath(PaintedPath const& path) override { Look(path.state, Fills(path.paint), Strokes(path.paint)); }
+  void TakeText(ShownText const& text) override {
+    TextRenderMode const mode = text.state.text.mode;
+    Look(text.state, Fills(mode), Strokes(mode));
+  }
+  void TakeImage(ShownImage const& image) override { isFound_ = isFound_ || Changes(groups_, image); }
+  void TakeShading(PaintedShading const& shading) override {
+    isFound_ = isFound_ || ChangesShading(groups_, shading.shading);
+  }
+
+ private:
+  void Look(GraphicState const& state, bool fills, bool strokes) {
+    isFound_ = isFound_ || Changes(groups_, state, fills, strokes);
+  }
+
+  Groups const groups_;
+  bool isFound_ = false;
+};
+
+void MixingThings::Enter(PlacedForm const& form) {
+  Groups groups = Around();
+  QorObj const space = GetEntry(form.group, Names::CS);
+  if (GetBoolean(GetEntry(form.group, Names::I)) && !IsNull(space)) {
+    Attempt([&] {
+      int const components = ColorSpace::From(space)->Components();
+      groups.areGray |= components == 1;
+      groups.areCmyk |= components == 4;
+    });
+  }
+  groups_.push_back(groups);
+}
+
 bool MixingThings::Mixes(InnerContent const& inner) {
-  auto const [known, isNew] = inner_.emplace(inner.stream.value, false);
+  Groups const groups = Around();
+  auto const [known, isNew] = inner_.try_emplace({inner.stream.value, groups.areGray, groups.areCmyk});
   if (!isNew) return known->second;
   TransparencyFinder finder(interpreter_);
   finder.RunInner(inner);
-  return inner_[inner.stream.value] = finder.IsFound();
+  return known->second = finder.IsFound() || OtherColorsFinder::Find(interpreter_, groups, inner);
 }
 
 bool MixingThings::Mixes(GraphicState const& state, bool fills, bool strokes) {
   if (!fills && !strokes) return false;
-  if (!IsOpaque(state, fills, strokes)) return true;
+  if (!IsOpaque(state, fills, strokes) || OtherColorsFinder::Changes(Around(), state, fills, strokes)) return true;
   for (Color const* const color : {fills ? &state.fill : nullptr, strokes ? &state.stroke : nullptr}) {
     std::optional<InnerContent> const tile = color ? TileOf(*color) : std::nullopt;
     if (tile && Mixes(*tile)) return true;
@@ -142,23 +176,13 @@ bool MixingThings::Mixes(ShownText const& text) {
   return isFound;
 }
 
-bool MixingThings::Mixes(ShownImage const& image) { return HasOpacity(image) || Mixes(image.state, true, false); }
-
-bool MixingThings::Mixes(PaintedShading const& shading) { return !IsOpaque(shading.state, true, false); }
-
-bool MixingThings::Mixes(PlacedForm const& form) {
-  return !IsNull(form.group) && (!IsOpaque(form.state, true, false) || ChangesColors(form));
+bool MixingThings::Mixes(ShownImage const& image) {
+  return HasOpacity(image) || !IsOpaque(image.state, true, false) || OtherColorsFinder::Changes(Around(), image) ||
+         (GetBoolean(GetEntry(image.stream, Names::ImageMask)) && Mixes(image.state, true, false));
 }
 
-bool MixingThings::ChangesColors(PlacedForm const& form) {
-  QorObj const space = GetEntry(form.group, Names::CS);
-  if (!GetBoolean(GetEntry(form.group, Names::I)) || IsNull(space)) return false;
-  auto const [known, isNew] = groups_.emplace(form.stream.value, false);
-  if (!isNew) return known->second;
-  int components = 3;
-  Attempt([&] { components = ColorSpace::From(space)->Components(); });
-  if (components == 3) return false;  // which shows all colors
-  OtherColorsFinder finder(interpreter_, components);
-  finder.RunForm(form.stream);
-  return groups_[form.stream.value] = finder.IsFound();
+bool MixingThings::Mixes(PaintedShading const& shading) {
+  return !IsOpaque(shading.state, true, false) || OtherColorsFinder::ChangesShading(Around(), shading.shading);
 }
+
+bool MixingThings::Mixes(PlacedForm const& form) { return !IsNull(form.group) && !IsOpaque(form.state, true, false); }

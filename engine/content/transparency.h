@@ -1,7 +1,9 @@
 // Whether pages use transparency.
 #pragma once
 
-#include <unordered_map>
+#include <map>
+#include <tuple>
+#include <vector>
 
 #include "engine/content/interpreter.h"
 
@@ -14,7 +16,7 @@ bool HasTransparency(Document& document, QorObj form);
 bool IsOpaque(GraphicState const& state, bool fills, bool strokes);
 
 // The same for single things, with the tiles and glyphs that they are painted with. For sinks of an interpreter, while
-// they are told of them.
+// they are told of them, which enter and leave each form.
 class MixingThings {
  public:
   explicit MixingThings(Interpreter const& interpreter) : interpreter_(interpreter) {}
@@ -23,14 +25,23 @@ class MixingThings {
   bool Mixes(ShownText const& text);
   bool Mixes(ShownImage const& image);
   bool Mixes(PaintedShading const& shading);
-  bool Mixes(PlacedForm const& form);  // as a whole: a group, also one that is gray or CMYK and shows other colors
+  bool Mixes(PlacedForm const& form);  // as a whole: a group
+
+  void Enter(PlacedForm const& form);
+  void Leave() { groups_.pop_back(); }
 
  private:
+  // Those around, as far as they can only show changed colors of things in them, which mix with them then.
+  struct Groups {
+    bool areGray = false, areCmyk = false;
+  };
+  class OtherColorsFinder;
+
   bool Mixes(GraphicState const& state, bool fills, bool strokes);
   bool Mixes(InnerContent const& inner);
-  bool ChangesColors(PlacedForm const& form);
+  Groups Around() const { return groups_.empty() ? Groups() : groups_.back(); }
 
   Interpreter const& interpreter_;
-  std::unordered_map<uint64_t, bool> inner_;   // tiles and glyphs by their streams
-  std::unordered_map<uint64_t, bool> groups_;  // that change colors, by their forms
+  std::map<std::tuple<uint64_t, bool, bool>, bool> inner_;  // tiles and glyphs by their streams and the groups around
+  std::vector<Groups> groups_;
 };

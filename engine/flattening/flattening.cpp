@@ -183,6 +183,7 @@ class FlatteningFilter : public OperatorFilter {
     }
     content.isHidden = content.isHidden || (mixing_.Mixes(form) && !PaintOf(form.range));
     place_.Enter(form.range);
+    mixing_.Enter(form);
     AreaPictures pictures;
     if (contents_.empty() && ::HasTransparency(document_, form.stream)) {  // an appearance
       pictures = PaintAppearance(form);
@@ -196,6 +197,7 @@ class FlatteningFilter : public OperatorFilter {
     contents_.push_back(std::move(content));
     if (!OperatorFilter::BeginForm(form)) {
       place_.Leave();
+      mixing_.Leave();
       contents_.pop_back();
       if (!contents_.empty() && needed_.count(LastForm().value)) contents_.back().isNeeded = true;
       return false;
@@ -212,6 +214,7 @@ class FlatteningFilter : public OperatorFilter {
     content.isNeeded |= HasEntry(form.stream, Names::StructParents);
     contents_.pop_back();
     place_.Leave();
+    mixing_.Leave();
     if (content.isNeeded) needed_.insert(LastForm().value);
     if (contents_.empty()) return;
     contents_.back().isNeeded |= content.isNeeded;

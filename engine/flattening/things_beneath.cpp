@@ -71,6 +71,7 @@ class BeneathFinder : public Sink {
   bool BeginForm(PlacedForm const& form) override {
     if (form.isPostScript) return false;
     place_.Enter(form.range);
+    mixing_.Enter(form);
     depth_++;
     if (IsNull(form.group)) return true;
     bool const isIsolated = GetBoolean(GetEntry(form.group, Names::I)),
@@ -95,6 +96,7 @@ class BeneathFinder : public Sink {
 
   void EndForm(PlacedForm const& form) override {
     place_.Leave();
+    mixing_.Leave();
     if (group_ && group_->innerDepth == depth_) group_->innerBegin = SIZE_MAX, group_->innerDepth = 0;
     if (group_ && group_->depth == depth_) {
       if (group_->isLost) {
@@ -115,7 +117,10 @@ class BeneathFinder : public Sink {
     bool isElsewhere = false;
     QorObj const space = GetEntry(group, Names::CS);
     if (IsNull(space)) return false;
-    Attempt([&] { isElsewhere = pageComponents_ != 4 && ColorSpace::From(space)->Components() != 3; });
+    Attempt([&] {
+      int const components = ColorSpace::From(space)->Components();
+      isElsewhere = components != 3 && components != pageComponents_;
+    });
     return isElsewhere;
   }
 
@@ -271,8 +276,8 @@ class BeneathFinder : public Sink {
     thing.isPlain = thing.isPlain && HasPlainColors(state, paint);
     thing.canBeShown = HasSimpleClip(state.clip, thing);
     if (thing.isPlain) {
-      thing.inks = static_cast<uint8_t>((Fills(paint) ? InksOf(state.fill) : 0) |
-                                        (Strokes(paint) ? InksOf(state.stroke) : 0));
+      thing.inks =
+          static_cast<uint8_t>((Fills(paint) ? InksOf(state.fill) : 0) | (Strokes(paint) ? InksOf(state.stroke) : 0));
     }
     bool const mixes = mixing_.Mixes(painted) || (group_ && group_->mixes);
     if (Overprints(state, paint)) thing.isPlain = thing.isPlain && mixes && CoversAllInks(thing, state, paint);

@@ -161,6 +161,7 @@ class AreaFinder : public Sink {
     if (mixes) isInSoftForm_ = IsSoft(form.state);
     if (mixes || inMixingForm_) inMixingForm_++;
     place_.Enter(form.range);
+    mixing_.Enter(form);
     bool const isIsolated = GetBoolean(GetEntry(form.group, Names::I));
     paintedIn_.push_back(isIsolated ? Box::Empty() : paintedIn_.empty() ? std::nullopt : paintedIn_.back());
     texts_.push_back(std::exchange(isInText_, false));
@@ -169,6 +170,7 @@ class AreaFinder : public Sink {
   void EndForm(PlacedForm const&) override {
     if (inMixingForm_ && !--inMixingForm_) isInSoftForm_ = false;
     place_.Leave();
+    mixing_.Leave();
     std::optional<Box> const painted = paintedIn_.back();
     paintedIn_.pop_back();
     if (painted && !paintedIn_.empty() && paintedIn_.back()) paintedIn_.back()->Add(*painted);

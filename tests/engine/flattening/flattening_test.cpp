@@ -38,7 +38,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "1/BM/Normal>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
-      "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -68,6 +68,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              std::string(2, 0)),
       Stream(form + "/Group<</S/Transparency/I true>>", "/Over gs 0 0 1 0 k 0 0 40 40 re f 0 1 0 0 k 0 0 20 20 re f"),
       Stream(form + "/Group<</S/Transparency>>", "/Over gs 0 0 0 1 K .1 w 0 20 m 60 20 l S 20 0 m 20 60 l S"),
+      Stream(form + "/Group<</S/Transparency/I true/CS/DeviceCMYK>>",
+             "0 0 1 0 k 0 0 25 60 re f 0 1 0 rg 30 0 25 60 re f"),
   });
 }
 
@@ -181,6 +183,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"groups that knock out, and groups in them",
        ".8 g 20 0 30 200 re f /Knockout Do /Half gs 1 0 0 1 90 90 cm /Knockout Do"},
       {"a group that shows its colors as gray", ".6 1 .9 rg 0 0 99 99 re f /Gray Do /Half gs 50 50 99 99 re f"},
+      {"a group that shows its colors in inks", "0 .8 .2 rg 0 0 99 99 re f /Artwork Do /Half gs 50 50 99 99 re f"},
       {"other ways of blending, on paper and on colors",
        "0 .5 0 rg 0 0 100 200 re f 1 0 0 rg /Screen gs 20 20 120 50 re f /Multiply gs 60 40 60 100 re f"},
       {"clipped things beneath",
@@ -316,6 +319,7 @@ TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {
       {"q /Half gs 1 0 0 1 20 20 cm /Group Do Q q 50 0 0 50 140 140 cm /Image Do Q", 1, 1},
       {"q 100 0 0 100 20 20 cm /Image Do Q /Half gs 1 0 0 rg 50 50 20 20 re f 150 150 20 20 re f", 1, 1},
       {"0 0 0 .5 k 0 0 200 50 re f /Half gs 1 0 0 1 20 20 cm /Lines Do", 0, 3},
+      {"/Artwork Do /Half gs 0 0 1 rg 99 99 20 20 re f", 1, 2},
   };
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.content);

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr int kMostDepth = 64;
-constexpr size_t kFewestRows = 3;           // of a table
+constexpr size_t kFewestRows = 2;           // of a table
 constexpr std::ptrdiff_t kMostInRow = 300;  // real ones have far less
 
 // Lines that were drawn one below the other: a paragraph, the cell of a table, a heading.
@@ -163,6 +163,7 @@ std::vector<std::vector<uint32_t>> ReadingOrder::NumbersBehind(std::vector<uint3
   std::unordered_set<Block const*> columns;
   std::unordered_set<uint32_t> seen(names.begin(), names.end());
   size_t named = 0, count = 0, inColumns = 0;
+  bool hasWords = false;
   float nearest = HUGE_VALF;  // the narrowest gap between a name and its numbers
   std::vector<float> behind;  // gaps between numbers and words behind them
   for (uint32_t const name : names) {
@@ -175,6 +176,7 @@ std::vector<std::vector<uint32_t>> ReadingOrder::NumbersBehind(std::vector<uint3
     std::vector<uint32_t>& row = rows.emplace_back();
     for (auto cell = level.begin(); cell != end; ++cell) {
       row.push_back(cell->line);
+      hasWords = hasWords || IsWord(*cell);
       seen.insert(cell->line);
       if (columns.insert(cell->block).second) inColumns += cell->block->end - cell->block->begin;
     }
@@ -186,9 +188,10 @@ std::vector<std::vector<uint32_t>> ReadingOrder::NumbersBehind(std::vector<uint3
     named += row.size() > areNumbers;  // the ticks of two charts stand side by side, too
   }
   auto const nearer = std::count_if(behind.begin(), behind.end(), [&](float gap) { return gap < nearest; });
-  // A few words beside the ticks of a chart are no table either, nor are those beside a numbered list.
+  // A few words beside the ticks of a chart are no table either, nor are those beside a numbered list. Two lines before
+  // numbers and words may also be a name that has two rows.
   bool const areTable = named >= kFewestRows && named * 3 >= names.size() * 2 && count * 4 >= inColumns * 3 &&
-                        static_cast<size_t>(nearer) * 2 <= named;
+                        static_cast<size_t>(nearer) * 2 <= named && (named > 2 || areNumbers || !hasWords);
   return areTable ? rows : std::vector<std::vector<uint32_t>>();
 }
 

@@ -333,6 +333,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Net) Tj 0 -12 Td (Tax) Tj 0 -12 Td (Total) Tj 90 24 Td (50.00) Tj 0 -12 Td (10.00) Tj 0 -12 Td (60.00) "
             "Tj"),
        "Net 50.00\nTax 10.00\nTotal 60.00"},
+      {"two names above each other, and their numbers",
+       Show("(Over:) Tj 0 -12 Td (Under:) Tj 90 12 Td (0) Tj 40 0 Td (1.5%) Tj -40 -12 Td (4) Tj 40 0 Td (2.1%) Tj"),
+       "Over: 0 1.5%\nUnder: 4 2.1%"},
+      {"a name of two lines beside two rows",
+       Show("(Forest) Tj 0 -12 Td (Road) Tj 90 12 Td (161) Tj 40 0 Td (County) Tj -40 -12 Td (162) Tj 40 0 Td (Garden) "
+            "Tj"),
+       "Forest\nRoad\n161 County\n162 Garden"},
       {"numbers in two columns",
        Show("(11) Tj 0 -12 Td (12) Tj 0 -12 Td (13) Tj 90 24 Td (14) Tj 0 -12 Td (15) Tj 0 -12 Td (16) Tj"),
        "11\n12\n13\n14\n15\n16"},

@@ -152,6 +152,12 @@ QorObj ObjectStore::FindByNumber(int32_t number) {
   return !isHidden && body_->entries[id].IsInUse() ? body_->HandOut(id) : QorObj();
 }
 
+QorObj ObjectStore::FindFormer(int32_t number) {
+  if (QorObj const object = FindByNumber(number)) return object;
+  EntryId const id = number > 0 ? body_->entries.Find(static_cast<uint32_t>(number)) : kNoEntry;
+  return id != kNoEntry && body_->entries[id].state == Entry::State::Gone ? body_->HandOut(id) : QorObj();
+}
+
 std::vector<QorObj> ObjectStore::IndirectObjects() {
   std::vector<std::pair<uint32_t, EntryId>> found;
   ReadAllReferences();

@@ -114,6 +114,7 @@ class ObjectStore {
   QorObj InfoDictionary();  // a missing one is made; it is saved only when it has entries
 
   QorObj FindByNumber(int32_t number);    // null for a number not in use, and for the encryption dictionary
+  QorObj FindFormer(int32_t number);      // the same, or one that somebody has destroyed
   std::vector<QorObj> IndirectObjects();  // by number, without the encryption dictionary
   std::vector<QorObj> ChangedObjects();   // made or changed since it was opened or saved
   FileFacts const& Facts() const;

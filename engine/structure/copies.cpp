@@ -6,6 +6,8 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/structure/twin_pages.h"
+
 namespace {
 
 struct Sources : DocumentPart {
@@ -23,7 +25,7 @@ struct Sources : DocumentPart {
 Copies& Copies::Between(Document& source, Document& target) {
   auto& [sources, closed, hadOthers] = target.Part<Sources>();
   if (auto const known = sources.find(source.Handle().value); known != sources.end()) return *known->second;
-  Copies& made = *(sources[source.Handle().value] = std::make_unique<Copies>());
+  Copies& made = *(sources[source.Handle().value] = std::make_unique<Copies>(target));
   made.isWithinOne_ = &source == &target;
   made.file_ = source.Source().stamp;
   // Documents that are closed cannot be copied from again, but their files may be opened once more.
@@ -38,6 +40,7 @@ Copies& Copies::Between(Document& source, Document& target) {
     if (file.inode) closed[{file.device, file.inode}] = std::move(i->second);
     i = sources.erase(i);
   }
+  if (made.isWithinOne_) return made;
   auto const old = closed.find({made.file_.device, made.file_.inode});
   if (old == closed.end()) return made;
   if (old->second->file_ == made.file_) made.GoOn(*old->second, source);
@@ -58,6 +61,11 @@ void Copies::KeepForReopening() {
     if (isThere) pages[page] = set_[page];
   }
   set_ = std::move(pages);
+  for (auto& [page, owners] : waiting_) {
+    std::vector<Waiting>& earlier = earlier_[pageNumbers_[page]];
+    earlier.insert(earlier.end(), owners.begin(), owners.end());
+  }
+  waiting_.clear();
   ids_.clear();
   BeginTags();
 }
@@ -70,6 +78,7 @@ void Copies::GoOn(Copies& old, Document& source) {
     pageNumbers_[now.value] = number->second;
     return now.value;
   };
+  number_ = old.number_;
   for (auto const& [page, copy] : old.newest_) {
     isReopened_ = true;
     if (uint64_t const now = pageNow(page)) newest_[now] = copy;
@@ -96,20 +105,34 @@ void Copies::GoOn(Copies& old, Document& source) {
     QorObj const now = source.Store().FindByNumber(number);
     if (now && !IsNew(now) && !HasChanged(now, Names::Title)) AddBookmark(now, copy);
   }
-  for (auto const& [page, owners] : old.waiting_) {
-    uint64_t const now = pageNow(page);
-    for (size_t i = 0; now && i < owners.size(); i++) {
-      Waiting waiting = owners[i];
-      waiting.owner.original = source.Store().FindByNumber(waiting.number);
-      waiting.set = waiting.set == old.number_ ? number_ : -1;
-      if (waiting.owner.original) waiting_[now].push_back(waiting);
-    }
-  }
+  earlier_ = std::move(old.earlier_);
 }
 
 QorObj Copies::Find(Map const& map, QorObj object) {
   auto const found = map.find(object.value);
-  return found != map.end() && IsDictionary(found->second) ? found->second : QorObj();
+  return found != map.end() ? Alive(found->second) : QorObj();
+}
+
+// What the target has of the same file.
+QorObj Copies::FindOwn(QorObj object) const {
+  if (isWithinOne_ || !file_.inode || IsNew(object) || target_.Source().stamp != file_) return {};
+  if (Document::Of(object).Source().stamp != file_) return {};  // it was saved since
+  return target_.Store().FindFormer(GetNumber(object));
+}
+
+QorObj Copies::FindFormerPage(QorObj page) const {
+  auto const found = newest_.find(page.value);
+  return found != newest_.end() && found->second ? found->second : FindOwn(page);
+}
+
+QorObj Copies::FindPage(QorObj page) const {
+  QorObj const copy = FindFormerPage(page);
+  return IsDictionary(copy) ? copy : target_.Part<TwinPages>().FindFor(copy);
+}
+
+QorObj Copies::FindInSet(QorObj pageOrItem) const {
+  QorObj const copy = Find(set_, pageOrItem);
+  return copy || number_ ? copy : Alive(FindOwn(pageOrItem));
 }
 
 bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {
@@ -146,6 +169,7 @@ void Copies::PageIsThere(QorObj page) noexcept {
   if (!std::exchange(counted_.find(page.value)->second, true)) pageCount_++;
   newest_.find(page.value)->second = set_.find(page.value)->second;
   waiting_.erase(page.value);
+  earlier_.erase(pageNumbers_.find(page.value)->second);
 }
 
 bool Copies::DoTagsGoOn(QorObj before, int32_t first, int32_t last, QorObj after) const {
@@ -181,16 +205,21 @@ std::vector<Copies::Owner> Copies::WaitingFor(std::vector<QorObj> const& pages) 
   bool const beginsSet = BeginsSet(pages);
   std::vector<Owner> owners;
   std::unordered_set<uint64_t> seen;
+  auto const add = [&](Waiting const& waiting, QorObj original) {
+    QorObj const copy = waiting.owner.copy;
+    bool const isOfOtherSet = beginsSet || waiting.set != number_;
+    bool const isUnchanged = IsDictionary(original) && IsDictionary(copy) && LinksOf(copy) == waiting.links;
+    if (isUnchanged && !(waiting.hasOther && isOfOtherSet) && seen.insert(copy.value).second) {
+      owners.push_back({original, copy});
+    }
+  };
   for (QorObj const page : pages) {
-    auto const found = waiting_.find(page.value);
-    if (found == waiting_.end()) continue;
-    for (Waiting const& waiting : found->second) {
-      auto const [original, copy] = waiting.owner;
-      bool const isOfOtherSet = beginsSet || waiting.set != number_;
-      bool const isUnchanged = IsDictionary(original) && IsDictionary(copy) && LinksOf(copy) == waiting.links;
-      if (isUnchanged && !(waiting.hasOther && isOfOtherSet) && seen.insert(copy.value).second) {
-        owners.push_back(waiting.owner);
-      }
+    if (auto const found = waiting_.find(page.value); found != waiting_.end()) {
+      for (Waiting const& waiting : found->second) add(waiting, waiting.owner.original);
+    }
+    if (auto const found = earlier_.find(GetNumber(page)); found != earlier_.end()) {
+      ObjectStore& file = Document::Of(page).Store();
+      for (Waiting const& waiting : found->second) add(waiting, file.FindByNumber(waiting.number));
     }
   }
   return owners;

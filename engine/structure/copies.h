@@ -5,7 +5,7 @@
 // So it goes on until a page comes a second time: then another set of copies begins.
 //
 // The same goes when callers open a file anew for each of its pages. Only fields begin anew if they are filled in
-// otherwise then.
+// otherwise then. Where the target itself was opened from that file, its own pages and bookmarks are the first set.
 //
 // Within one document, this holds for the links among copies that lie side by side: a deck that is copied slide by
 // slide. All others lead where those of the originals do.
@@ -29,13 +29,17 @@ class Copies {
     QorObj original, copy;
   };
 
+  explicit Copies(Document& target) : target_(target) {}
+
   // Lives as long as both documents are open.
   static Copies& Between(Document& source, Document& target);
   static bool HaveComeTo(Document& target);  // pages, from any other document
 
   // Null when nothing stands for the object, or no longer. For a page this is its newest copy, also of an earlier set.
-  QorObj FindPage(QorObj page) const { return Find(newest_, page); }
-  QorObj FindInSet(QorObj object) const { return Find(set_, object); }
+  QorObj FindPage(QorObj page) const;
+  QorObj FindFormerPage(QorObj page) const;                           // the same, though it may have gone
+  QorObj FindInSet(QorObj pageOrItem) const;                          // of the outline
+  QorObj FindField(QorObj field) const { return Find(set_, field); }  // in this set
   bool HavePages() const { return pageCount_ || isReopened_; }
   int32_t CountPages() const { return pageCount_; }  // in this set
 
@@ -106,7 +110,9 @@ class Copies {
     int32_t number = 0;  // of the original
   };
 
+  static QorObj Alive(QorObj object) { return IsDictionary(object) ? object : QorObj(); }
   static QorObj Find(Map const& map, QorObj object);
+  QorObj FindOwn(QorObj object) const;
   static Links LinksOf(QorObj owner);
 
   using Numbered = std::unordered_map<int32_t, QorObj>;  // copies, by the numbers of the originals in the file
@@ -119,6 +125,7 @@ class Copies {
   void KeepForReopening();                   // what the numbers of the file's objects tell
   void GoOn(Copies& old, Document& source);  // the same file, opened again
 
+  Document& target_;
   FileStamp file_;  // of the source
   bool isReopened_ = false;
   std::unordered_map<uint64_t, int32_t> pageNumbers_;  // of the objects there
@@ -139,4 +146,5 @@ class Copies {
   Map newest_;
   int number_ = 0;                                              // of the set
   std::unordered_map<uint64_t, std::vector<Waiting>> waiting_;  // by the page
+  std::unordered_map<int32_t, std::vector<Waiting>> earlier_;   // those of closed documents, by its number in the file
 };

@@ -14,6 +14,7 @@
 #include "engine/structure/bookmarks.h"
 #include "engine/structure/insertion.h"
 #include "engine/structure/page_tags.h"
+#include "engine/structure/twin_pages.h"
 
 namespace {
 
@@ -143,7 +144,10 @@ QorObj PageOf(Pages& pages, QorObj destination) {
     return first ? first : GetEntry(page, Names::Pg);
   }
   // Some producers give its number, as for other files.
-  if (TypeOf(page) != ObjectType::Integer) return IsDictionary(page) ? page : QorObj();
+  if (TypeOf(page) != ObjectType::Integer) {
+    bool const hasGone = page && IsNull(page);
+    return hasGone ? Document::Of(destination).Part<TwinPages>().FindFor(page) : IsDictionary(page) ? page : QorObj();
+  }
   int32_t const index = GetInteger(page);
   return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
 }
@@ -184,6 +188,17 @@ bool ForEachLinkOn(QorObj page, LinkProcedure const& procedure) {
   });
 }
 
+void ForEachNamedDestination(Document& document, std::function<void(QorObj destination)> const& procedure) {
+  QorObj const catalog = document.Store().Catalog(), tree = GetEntry(GetEntry(catalog, Names::Names), Names::Dests);
+  if (IsDictionary(tree)) {
+    for (NameTree::Entry const& entry : NameTree(tree).Entries()) procedure(entry.value);
+  }
+  EnumerateEntries(GetEntry(catalog, Names::Dests), [&](QorObj, QorObj destination) {
+    procedure(destination);
+    return true;
+  });
+}
+
 namespace {
 
 // Some programs give the number of a page, as for other files. Such links get the page itself before it has another.
@@ -200,14 +215,7 @@ class NumberedLinks : public DocumentPart {
       plain = NamePage(GetEntry(owner, key)) ? 0 : plain + 1;
       return plain < kEnough;
     });
-    QorObj const catalog = document_.Store().Catalog(), tree = GetEntry(GetEntry(catalog, Names::Names), Names::Dests);
-    if (IsDictionary(tree)) {
-      for (NameTree::Entry const& entry : NameTree(tree).Entries()) NamePage(entry.value);
-    }
-    EnumerateEntries(GetEntry(catalog, Names::Dests), [this](QorObj, QorObj destination) {
-      NamePage(destination);
-      return true;
-    });
+    ForEachNamedDestination(document_, [this](QorObj destination) { NamePage(destination); });
     areNamed_ = true;
   }
 

@@ -9,10 +9,12 @@
 // document has none of that name.
 QorObj ResolveDestination(Document& document, QorObj destination);
 
-// The page that an explicit destination leads to; null for none.
+// The page that an explicit destination leads to, or its twin when it has gone; null for none.
 QorObj PageOf(Pages& pages, QorObj destination);
 
 // All that leads to a place: bookmarks, annotations and the document as it opens, with the actions that follow. The
 // destination is that entry of the owner. It ends when the procedure answers false.
 void ForEachLink(Document& document, std::function<bool(QorObj owner, Atom key)> const& procedure);
 bool ForEachLinkOn(QorObj page, std::function<bool(QorObj owner, Atom key)> const& procedure);  // its annotations
+
+void ForEachNamedDestination(Document& document, std::function<void(QorObj destination)> const& procedure);

@@ -27,6 +27,7 @@
 #include "engine/structure/tag_copies.h"
 #include "engine/structure/tag_order.h"
 #include "engine/structure/tag_removal.h"
+#include "engine/structure/twin_pages.h"
 
 namespace {
 
@@ -206,6 +207,8 @@ class Copying {
   void NotePages() {
     for (NewPage const& page : pages_) {
       target_.Part<CopiedPages>().originals[page.to.value] = import_ ? QorObj() : page.from;
+      QorObj const twin = linked_ ? linked_->FindFormerPage(page.from) : QorObj();
+      if (QorObj const older = twin || import_ ? twin : page.from) target_.Part<TwinPages>().Add(page.to, older);
       PagesWithLosses& losses = source_.Part<PagesWithLosses>();
       if (losses.all.count(page.from.value)) target_.Part<PagesWithLosses>().Add(page.to, losses.own[page.from.value]);
     }
@@ -302,7 +305,7 @@ class Copying {
       for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
         auto const joined = joined_.find(parent.value);
         QorObj const known = joined != joined_.end() ? joined->second : QorObj();
-        if (QorObj const copy = !known && isInSet_ ? copies_->FindInSet(parent) : known) {
+        if (QorObj const copy = !known && isInSet_ ? copies_->FindField(parent) : known) {
           Map(parent, copy);
           above_.insert(copy.value);
           break;
@@ -354,7 +357,9 @@ class Copying {
     if (!newPage) newPage = FindOlderCopy(page);
     // The numbers of pages change when the copies come.
     if (!newPage && !import_ && TypeOf(GetItem(destination, 0)) == ObjectType::Integer) newPage = page;
-    if (!newPage) return import_ ? QorObj() : Bring(destination);
+    if (!newPage && import_) return {};
+    // A page that has gone may come again.
+    if (!newPage) return IsIndirect(destination) ? destination : ::Copy(destination, store_, Indirect::No);
     QorObj const copy = NewArray(store_);
     InsertItem(copy, 0, newPage);
     for (int32_t i = 1; i < CountItems(place); i++) InsertItem(copy, i, Bring(GetItem(place, i)));

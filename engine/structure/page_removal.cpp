@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 
-#include "engine/api/codes_navigation.h"
 #include "engine/api/flags.h"
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
@@ -17,6 +18,7 @@
 #include "engine/structure/page_resources.h"
 #include "engine/structure/replaced_fields.h"
 #include "engine/structure/tag_reader.h"
+#include "engine/structure/twin_pages.h"
 
 namespace {
 
@@ -36,6 +38,7 @@ class DeletedPages : public DocumentPart {
   void Settle(Purpose purpose, SaveFlags flags) override {
     if (purpose != Purpose::Saving) return;
     Tolerance const tolerance(document_.Store(), Damage::Accept);
+    document_.Part<TwinPages>().LeadToThem();
     if (!deleted_.empty()) DestroyAnnotations();
     if (areNamed_ && Has(flags, SaveFlags::Full)) {
       RemoveNames();
@@ -63,35 +66,33 @@ class DeletedPages : public DocumentPart {
     deleted_.clear();
   }
 
-  // Of places on them. What leads there by name then leads nowhere, like all else that did.
+  // Of places on them. What leads there by name then does so without one, like all else that did: the file has nothing
+  // of it, but the page may still come again.
   void RemoveNames() {
     QorObj const catalog = document_.Store().Catalog();
-    std::unordered_set<std::string> lost;
-    auto const isGone = [](QorObj destination) {
+    Places lost;
+    auto const hasGone = [&lost](std::string_view name, QorObj destination) {
       QorObj const place = IsDictionary(destination) ? GetEntry(destination, Names::D) : destination;
-      return CountItems(place) && IsNull(GetItem(place, 0));
+      bool const isLost = CountItems(place) && IsNull(GetItem(place, 0));
+      if (isLost) lost.emplace(name, Copy(place, GetStore(place), Indirect::No));
+      return isLost;
     };
     if (QorObj const tree = GetEntry(GetEntry(catalog, Names::Names), Names::Dests); IsDictionary(tree)) {
       for (NameTree::Entry const& entry : NameTree(tree).Entries()) {
         std::string const name(GetString(entry.key));
-        if (!isGone(entry.value)) continue;
-        NameTree(tree).Remove(name);
-        lost.insert(name);
+        if (hasGone(name, entry.value)) NameTree(tree).Remove(name);
       }
     }
     std::vector<Atom> gone;
     QorObj const older = GetEntry(catalog, Names::Dests);
     EnumerateEntries(older, [&](QorObj name, QorObj destination) {
-      if (isGone(destination)) gone.push_back(GetName(name));
+      if (hasGone(AtomText(GetName(name)), destination)) gone.push_back(GetName(name));
       return true;
     });
-    for (Atom const name : gone) {
-      RemoveEntry(older, name);
-      lost.insert(std::string(AtomText(name)));
-    }
+    for (Atom const name : gone) RemoveEntry(older, name);
     if (lost.empty()) return;
     ForEachLink(document_, [&](QorObj owner, Atom key) {
-      EndLink(owner, key, lost);
+      LeadWithoutName(owner, key, lost);
       return true;
     });
   }
@@ -113,15 +114,14 @@ class DeletedPages : public DocumentPart {
     }
   }
 
-  static void EndLink(QorObj owner, Atom key, std::unordered_set<std::string> const& lost) {
+  using Places = std::unordered_map<std::string, QorObj>;  // by their names
+
+  static void LeadWithoutName(QorObj owner, Atom key, Places const& places) {
     QorObj const name = GetEntry(owner, key);
     bool const isName = TypeOf(name) == ObjectType::Name;
     if (!isName && TypeOf(name) != ObjectType::String) return;
-    if (!lost.count(std::string(isName ? AtomText(GetName(name)) : GetString(name)))) return;
-    QorObj const nowhere = NewArray({});
-    Append(nowhere, {});
-    Append(nowhere, NewName({}, MakeAtom(FitType::Fit)));
-    PutEntry(owner, key, nowhere);
+    auto const found = places.find(std::string(isName ? AtomText(GetName(name)) : GetString(name)));
+    if (found != places.end()) PutEntry(owner, key, found->second);
   }
 
   template <class Procedure>

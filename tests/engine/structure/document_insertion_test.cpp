@@ -1181,6 +1181,57 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
   EXPECT_EQ("(b)", TextAt(Catalog(target), "Outlines/First/First/Next/Title"));
 }
 
+// Programs take a deletion back with the page of the file, and move pages by copying them and deleting the old ones.
+TEST_F(PageCopies, AreWhereLinksToDeletedPagesLead) {
+  Folder const folder;
+  std::string const file = folder / "deck.pdf", copy = folder / "copy.pdf";
+  WriteFile(file, MakePdf({
+                      "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/Names<</Dests<</Names[(b)[4 0 R/Fit]]>>>>>>",
+                      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                      "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[4 0 R/Fit]>> <</Subtype/Link/Dest(b)>>]>>",
+                      "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/A<</S/GoTo/D[3 0 R/Fit]>>>>]>>",
+                      "<</First 6 0 R/Last 6 0 R/Count 1>>",
+                      "<</Title(b)/Parent 5 0 R/Dest[4 0 R/Fit]>>",
+                  }));
+  auto const saveCopy = [&](CoreDoc document) { Save(document, Target(SaveFlags::Full | SaveFlags::Copy, copy)); };
+  auto const remove = [](CoreDoc document, int32_t page) {
+    RARuziv::DeletePages(document, page, page, nullptr, nullptr);
+  };
+  auto const takeBack = [&](CoreDoc document) {
+    Insert(document, 0, TestDocument(OpenOnDisk(file)), 1, 1, InsertFlags::WithBookmarks);
+  };
+  struct {
+    char const* what;
+    std::function<void(CoreDoc)> change;
+  } const cases[] = {
+      {"taken back", [&](CoreDoc document) { remove(document, 1), takeBack(document); }},
+      {"twice",
+       [&](CoreDoc document) { remove(document, 1), takeBack(document), remove(document, 1), takeBack(document); }},
+      {"after a save", [&](CoreDoc document) { remove(document, 1), saveCopy(document), takeBack(document); }},
+      {"moved as a copy", [&](CoreDoc document) { Insert(document, 0, document, 1, 1), remove(document, 2); }},
+      {"from its file", [&](CoreDoc document) { takeBack(document), remove(document, 2); }},
+      {"both",
+       [&](CoreDoc document) {
+         remove(document, 1), Insert(document, 0, document, 0, 1), remove(document, 0), takeBack(document);
+       }},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.what);
+    TestDocument const document(OpenOnDisk(file));
+    test.change(document);
+    saveCopy(document);
+    TestDocument const saved(OpenOnDisk(copy));
+    ASSERT_EQ(2, RARuziv::CountPages(saved));
+    QorObj const first = Page(saved, 0), second = Page(saved, 1);
+    EXPECT_TRUE(Qor::AreEqual(second, At(first, "Annots/0/Dest/0")));
+    QorObj const named = At(first, "Annots/1/Dest");
+    bool const isName = Qor::TypeOf(named) == ObjectType::String;
+    EXPECT_TRUE(Qor::AreEqual(second, isName ? At(Catalog(saved), "Names/Dests/Names/1/0") : At(named, "0")));
+    EXPECT_TRUE(Qor::AreEqual(first, At(second, "Annots/0/A/D/0")));
+    EXPECT_TRUE(Qor::AreEqual(second, At(Catalog(saved), "Outlines/First/Dest/0")));
+  }
+}
+
 // One field in two places, unless each opening was filled in for somebody else.
 TEST_F(PageCopies, ShareFieldsWhenTheirFileIsOpenedForEach) {
   Folder const folder;
@@ -1808,11 +1859,11 @@ TEST_F(PageCopies, LinksToDeletedPagesLeadNowhere) {
     Folder const folder;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
     EXPECT_EQ("[(here)[3 0 R/Fit]]", TextAt(Catalog(document), "Names/Dests/Names"));
-    EXPECT_EQ(std::string::npos, ReadFile(folder / "saved.pdf").find("face")) << "a picture of the page";
-    for (int32_t const owner : {6, 7}) {
-      std::string const text = TextOf(document.Object(owner));
-      EXPECT_NE(std::string::npos, text.find("[null/Fit]")) << text;
-    }
+    std::string const saved = ReadFile(folder / "saved.pdf");
+    EXPECT_EQ(std::string::npos, saved.find("face")) << "a picture of the page";
+    size_t const first = saved.find("[null/Fit]");
+    EXPECT_NE(std::string::npos, first) << saved;
+    EXPECT_NE(std::string::npos, saved.find("[null/Fit]", first + 1)) << saved;
   }
 }
 

@@ -97,13 +97,20 @@ bool ReadingOrder::Follows(Block const& block, Line const& last, Line const& nex
          block.top - last.base > size && next.right <= block.right + size;
 }
 
+bool IsLevelBehind(Line const& next, Line const& line) {
+  return next.left > line.right && std::abs(next.base - line.base) < 0.3F * line.size;
+}
+
 ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines) {
   Blocks blocks;
   inBlocks_ = lines;
   Line const* last = nullptr;
   for (uint32_t end = 1; end <= lines.size(); end++) {
     Line const& line = At(lines[end - 1]);
-    if (last && Follows(blocks.back(), *last, line)) {
+    // What stands below a heading may begin a row of numbers that is drawn at one go.
+    bool const beginsRow =
+        end < lines.size() && IsNumber(line) && IsNumber(At(lines[end])) && IsLevelBehind(At(lines[end]), line);
+    if (last && !beginsRow && Follows(blocks.back(), *last, line)) {
       Block& block = blocks.back();
       block.end = end;
       block.left = std::min(block.left, line.left);

@@ -336,6 +336,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"two names above each other, and their numbers",
        Show("(Over:) Tj 0 -12 Td (Under:) Tj 90 12 Td (0) Tj 40 0 Td (1.5%) Tj -40 -12 Td (4) Tj 40 0 Td (2.1%) Tj"),
        "Over: 0 1.5%\nUnder: 4 2.1%"},
+      {"a row below a heading whose numbers are drawn before its name",
+       Show("(Vote for one of these) Tj 100 -12 Td (4) Tj 40 0 Td (9%) Tj -140 0 Td (Bob) Tj"),
+       "Vote for one of these\nBob 4 9%"},
       {"a name of two lines beside two rows",
        Show("(Forest) Tj 0 -12 Td (Road) Tj 90 12 Td (161) Tj 40 0 Td (County) Tj -40 -12 Td (162) Tj 40 0 Td (Garden) "
             "Tj"),

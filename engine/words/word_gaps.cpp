@@ -72,7 +72,10 @@ float WordGaps::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t 
                isEither = isLetter || (mayBeDigits && glyph.length && IsDigit(glyph.text[0]));
     if (last && (isLetter || isLastLetter || (isEither && isLastEither))) {
       float const gap = GapBetween(line, i - 1, i) / page_.LookOf(glyph).size;
-      bool const areLetters = isEither && isLastEither && ((isLetter && isLastLetter) || gap <= kLargestOfDigits);
+      // As if a blank was left out in a font whose letters are all as wide.
+      bool const isCell = std::abs(gap * page_.LookOf(glyph).size - (glyph.end - glyph.start)) < 0.02F * line.size;
+      bool const areDigits = isEither && isLastEither && gap <= kLargestOfDigits && !isCell;
+      bool const areLetters = (isLetter && isLastLetter) || areDigits;
       if (areLetters || gap <= kWordGap) letters++;  // what stands close to a sign is not spaced, either
       if (areLetters && gap > letterGap) {
         gaps.push_back(gap);

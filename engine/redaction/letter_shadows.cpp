@@ -97,6 +97,8 @@ class ShadowSearch {
 
  private:
   std::optional<Point> WayTo(std::vector<uint8_t> const& letterCells) const;  // in samples
+  bool AreAcrossSamples() const;
+  bool ChangesAlongLetters(std::vector<uint8_t> const& letterCells, int right, int down) const;
   bool IsSameAlongLetters() const;
   static constexpr int kCellsPerLetter = 12, kReach = 18;  // shadows lie up to one and a half heights away
   static constexpr size_t kMostCells = 1 << 20;
@@ -147,6 +149,34 @@ std::vector<uint8_t> Softened(std::vector<uint8_t> const& cells, int width) {
   return soft;
 }
 
+bool ShadowSearch::AreAcrossSamples() const {
+  Matrix const& glyph = letters_.first[0].glyph;
+  Point const line = toSamples_.Direction({glyph.a, glyph.b});
+  return std::abs(line.x) > std::abs(line.y);
+}
+
+// Any band across a background looks like a line of letters, until one compares what changes along these.
+bool ShadowSearch::ChangesAlongLetters(std::vector<uint8_t> const& letterCells, int right, int down) const {
+  constexpr double kLeast = 0.4;
+  bool const isAcross = AreAcrossSamples();
+  int const length = isAcross ? box_.Width() : box_.Height(), height = isAcross ? box_.Height() : box_.Width();
+  Likeness changes;
+  for (int up = 0; up < height; up++) {
+    std::vector<std::pair<double, double>> line;
+    double letterSum = 0, seenSum = 0;
+    for (int along = 0; along < length; along++) {
+      int const x = isAcross ? along : up, y = isAcross ? up : along;
+      Cell const& cell = seenCells_[size_t(y + kReach + down) * seen_.Width() + x + kReach + right];
+      if (!cell.count) continue;
+      line.emplace_back(letterCells[size_t(y) * box_.Width() + x], cell.sum / cell.count);
+      letterSum += line.back().first;
+      seenSum += line.back().second;
+    }
+    for (auto const& [letter, seen] : line) changes.Add(letter - letterSum / line.size(), seen - seenSum / line.size());
+  }
+  return std::abs(changes.Value()) > kLeast;
+}
+
 std::optional<Point> ShadowSearch::WayTo(std::vector<uint8_t> const& letterCells) const {
   constexpr size_t kEnough = 800;  // cells
   constexpr double kLeast = 0.65, kLeastOfOne = 0.9, kFartherIsWorse = 0.1, kSeen = 0.8;
@@ -166,7 +196,7 @@ std::optional<Point> ShadowSearch::WayTo(std::vector<uint8_t> const& letterCells
       }
       if (likeness.Count() * step < kSeen * letterCells.size()) continue;
       double const value = std::abs(likeness.Value()) - kFartherIsWorse * std::hypot(right, down) / kReach;
-      if (value <= best) continue;
+      if (value <= best || !ChangesAlongLetters(letterCells, right, down)) continue;
       best = value;
       way = {right * cellWidth_, down * cellHeight_};
     }
@@ -177,9 +207,7 @@ std::optional<Point> ShadowSearch::WayTo(std::vector<uint8_t> const& letterCells
 // Blurred letters, too, fade away at the ends of a word.
 bool ShadowSearch::IsSameAlongLetters() const {
   constexpr double kSame = 0.25;  // of the highest value
-  Matrix const& glyph = letters_.first[0].glyph;
-  Point const line = toSamples_.Direction({glyph.a, glyph.b});
-  bool const isAcross = std::abs(line.x) > std::abs(line.y);
+  bool const isAcross = AreAcrossSamples();
   int const length = isAcross ? box_.Width() : box_.Height(), height = isAcross ? box_.Height() : box_.Width();
   if (length < height) return false;  // single letters may be as even as a box
   double highest = 0, change = 0;

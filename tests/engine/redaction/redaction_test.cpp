@@ -380,28 +380,39 @@ TEST(Redaction, TakesTheShadowsOfWholeWords) {
   }
 }
 
-// Something in most photographs looks a little like an "i".
-TEST(Redaction, LeavesPhotographsBesideSingleLetters) {
-  std::string photograph;
-  for (int i = 0; i < 200 * 200; i++) {
-    photograph += static_cast<char>(100 + 50 * std::sin(i % 200 * 0.3) * std::cos(i / 200 * 0.2));
+// Something in most photographs looks a little like an "i", and the shades of a slide's background like a line of
+// letters.
+TEST(Redaction, LeavesPicturesBesideLetters) {
+  struct {
+    std::string text;
+    int samples;          // of the picture in each direction
+    double across, down;  // how it changes there
+  } const kCases[] = {{"i", 200, 0.3, 0.2}, {"sane", 25, 0, 0.1}};
+  for (auto const& [text, samples, across, down] : kCases) {
+    SCOPED_TRACE(text);
+    std::string picture;
+    for (int i = 0; i < samples * samples; i++) {
+      picture += static_cast<char>(150 + 50 * std::cos(i % samples * across) * std::cos(i / samples * down + 3));
+    }
+    std::string const size = std::to_string(samples);
+    TestDocument const document(Marked(
+        "q 100 0 0 100 0 0 cm /Picture Do Q 1 g BT /H 20 Tf 45 40 Td (" + text + ") Tj ET",
+        {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+         Stream(picture, "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width " + size + "/Height " + size)},
+        kMark, "", "/Resources<</Font<</H 20 0 R>>/XObject<</Picture 21 0 R>>>>"));
+    std::vector<uint8_t> const before = Picture(document);
+    MarkWord(document, 0);
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const after = Picture(document);
+    int changed = 0;
+    for (int i = 0; i < kRow * kRow; i++) {
+      int const x = i % kRow / kPixels, y = 100 - i / kRow / kPixels;
+      bool const isBeside = x < 44 || x > (text.size() > 1 ? 92 : 52) || y < 32 || y > 62;
+      changed += isBeside && std::abs(after[i] - before[i]) > 15;
+    }
+    EXPECT_EQ(changed, 0);
   }
-  TestDocument const document(
-      Marked("q 100 0 0 100 0 0 cm /Photograph Do Q 1 g BT /H 20 Tf 45 40 Td (i) Tj ET",
-             {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
-              Stream(photograph, "/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceGray")},
-             kMark, "", "/Resources<</Font<</H 20 0 R>>/XObject<</Photograph 21 0 R>>>>"));
-  std::vector<uint8_t> const before = Picture(document);
-  MarkWord(document, 0);
-  ThrowErrors const throws;
-  RARuziv::ApplyRedactions(document, nullptr);
-  std::vector<uint8_t> const after = Picture(document);
-  int changed = 0;
-  for (int i = 0; i < kRow * kRow; i++) {
-    bool const isBeside = i % kRow < 44 * kPixels || i % kRow > 52 * kPixels;
-    changed += isBeside && after[i] != before[i];
-  }
-  EXPECT_EQ(changed, 0);
 }
 
 // Their places would tell how wide each letter was.

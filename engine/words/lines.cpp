@@ -322,7 +322,12 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   uint32_t next = left.end;
   while (next < right.begin && page_.glyphs[next].kind == CharacterKind::Double) next++;
   bool const isNext = next == right.begin;
-  if (gap > -0.25F * size) return isNext || !left.isInParagraph || !right.isInParagraph;  // else cells of a table
+  // Names of pins in schematics are narrower than that as a whole.
+  float const width = std::min(left.right - left.left, right.right - right.left);
+  bool const areOver = left.letters > 1 && right.letters > 1 && gap < -width / 2;
+  if (gap > -0.25F * size && !areOver) {
+    return isNext || !left.isInParagraph || !right.isInParagraph;  // else cells of a table
+  }
   // What reaches farther stays whole, for others may repeat it, too.
   Piece &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
   if (!options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other))) return true;
@@ -404,7 +409,8 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
   for (uint32_t i = piece.begin; i < piece.end; i++) {
     Glyph const& glyph = page_.glyphs[i];
     if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
-    float const from = glyph.start + shift - kSamePlace * LookOf(glyph).size;
+    float const near = std::min(kSamePlace * LookOf(glyph).size, glyph.end - glyph.start),
+                from = glyph.start + shift - near;
     while (other < over.end && page_.glyphs[other].start < from) other++;
     uint32_t same = other;
     uint32_t const last = std::min(other + 3, over.end);

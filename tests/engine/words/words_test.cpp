@@ -213,6 +213,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(The Bank has) Tj 0 0 Td (The Bank has many) Tj 0 0 Td (The Bank has many) Tj"), "The Bank has many"},
       {"a copy in narrower letters", Show("(Money for nothing) Tj 0.3 0 Td 94 Tz (Money for nothing) Tj"),
        "Money for nothing"},
+      {"a copy of a very narrow name", Show("5 Tz (PIU104) Tj 0 0 Td 9.5 Tz (PIU104) Tj"), "PIU104"},
       {"a copy in wider spacing",
        Show("(all functions required of it under the Education Act) Tj 0 0 Td 0.2 Tc "
             "(all functions required of it under the Education Act) Tj"),

@@ -63,6 +63,8 @@ class ReadingOrder {
   bool AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const;
   bool IsWord(Cell const& cell) const;
   void Dissolve(Blocks& blocks);
+  void PartAmountsOfNames(Blocks& blocks) const;
+  Block BlockOf(uint32_t place) const;
 
   void Arrange(Place begin, Place end, int depth);
   void Split(Place begin, Place end, std::vector<int> const& partOf, int parts, int depth);
@@ -117,9 +119,7 @@ ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines
       block.right = std::max(block.right, line.right);
       block.bottom = std::min(block.bottom, line.base);
     } else {
-      // Only what small letters cover counts: the others may reach into lines above and below.
-      blocks.push_back(
-          {end - 1, end, line.left, line.right, line.base, line.base + 0.5F * line.size, line.size, line.owner});
+      blocks.push_back(BlockOf(end - 1));
     }
     last = &line;
   }
@@ -281,12 +281,39 @@ void ReadingOrder::Dissolve(Blocks& blocks) {
       dissolved.push_back(block);
       continue;
     }
-    for (uint32_t i = block.begin; i < block.end; i++) {
-      Line const& line = At(inBlocks_[i]);
-      dissolved.push_back({i, i + 1, line.left, line.right, line.base, line.base + 0.5F * line.size, line.size, 0});
-    }
+    for (uint32_t i = block.begin; i < block.end; i++) dissolved.push_back(BlockOf(i));
   }
   blocks = std::move(dissolved);
+}
+
+// Amounts that were drawn one below the other are no column of their own where each has a name that was drawn alone.
+void ReadingOrder::PartAmountsOfNames(Blocks& blocks) const {
+  Cells const byHeight = CellsByHeight(blocks);
+  std::unordered_map<Block const*, std::unordered_set<uint32_t>> named;
+  for (Block const& block : blocks) {
+    Line const& name = At(inBlocks_[block.begin]);
+    if (block.end - block.begin > 1 || block.owner || !CountIn(name, IsLetter)) continue;
+    Cells const level = CellsBehind(name, byHeight);
+    if (!level.empty() && level[0].isNumber) named[level[0].block].insert(level[0].line);
+  }
+  Blocks parted;
+  for (Block const& block : blocks) {
+    size_t const count = block.end - block.begin;
+    auto const names = named.find(&block);
+    if (count == 1 || block.owner || names == named.end() || names->second.size() < count) {
+      parted.push_back(block);
+      continue;
+    }
+    for (uint32_t i = block.begin; i < block.end; i++) parted.push_back(BlockOf(i));
+  }
+  blocks = std::move(parted);
+}
+
+// Of a single line.
+Block ReadingOrder::BlockOf(uint32_t place) const {
+  Line const& line = At(inBlocks_[place]);
+  // Only what small letters cover counts: the others may reach into lines above and below.
+  return {place, place + 1, line.left, line.right, line.base, line.base + 0.5F * line.size, line.size, line.owner};
 }
 
 // ---- Cutting --------------------------------------------------------------------------------------------------------
@@ -592,6 +619,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort && PutNumbersBehindNames(group.lines, blocks)) blocks = FindBlocks(group.lines);
+    if (!options_.noXYSort) PartAmountsOfNames(blocks);
     Dissolve(blocks);
     Arrange(blocks.begin(), blocks.end(), 0);
   }

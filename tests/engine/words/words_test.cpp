@@ -342,6 +342,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a row below a heading whose numbers are drawn before its name",
        Show("(Vote for one of these) Tj 100 -12 Td (4) Tj 40 0 Td (9%) Tj -140 0 Td (Bob) Tj"),
        "Vote for one of these\nBob 4 9%"},
+      {"two amounts drawn between their names",
+       Show("(Total) Tj 90 0 Td (9.50) Tj 0 -12 Td (8.50) Tj -90 0 Td (Paid) Tj"), "Total 9.50\nPaid 8.50"},
       {"a name of two lines beside two rows",
        Show("(Forest) Tj 0 -12 Td (Road) Tj 90 12 Td (161) Tj 40 0 Td (County) Tj -40 -12 Td (162) Tj 40 0 Td (Garden) "
             "Tj"),

@@ -57,6 +57,12 @@ size_t SizeOfPacked(std::string_view filter, FilterParameters const& parameters,
 std::optional<std::string> DecodeWhole(std::string_view filter, FilterParameters const& parameters,
                                        std::string_view data, size_t limit);
 
+// What Flate data show of themselves: their checksum is right; it is wrong, perhaps since their writer makes no others;
+// or they make no sense long before their end. Unknown where they have no end, as some writers leave them, or unpack to
+// more than `most` bytes.
+enum class FlateState : uint8_t { Good, WrongSum, Broken, Unknown };
+FlateState CheckFlate(std::string_view data, size_t most);
+
 // Flate alone. A right `expectedSize` saves time, a wrong one does no harm.
 std::string Inflate(std::string_view data, size_t expectedSize = 0, size_t limit = SIZE_MAX, bool* isDamaged = nullptr);
 std::string Deflate(std::string_view data, int level = 6);  // 0 (none) to 12 (smallest)

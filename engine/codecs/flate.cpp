@@ -285,6 +285,34 @@ std::optional<size_t> InflatedSize(std::string_view data, size_t most) {
   return result == LIBDEFLATE_SUCCESS ? std::optional<size_t>(made) : std::nullopt;
 }
 
+FlateState CheckFlate(std::string_view data, size_t most) {
+  constexpr size_t kUsualMost = 64;
+  size_t const room = std::min(most, data.size() * kUsualMost + kPiece);
+  std::optional<size_t> const made = InflatedSize(data, room);
+  if (made && *made < room) return FlateState::Good;
+  if (made && room == most) return FlateState::Unknown;
+  data.remove_prefix(std::min(data.find_first_not_of("\r\n"), data.size()));
+  if (!IsZlibHeader(data)) return FlateState::Unknown;
+  z_stream stream{};
+  if (inflateInit(&stream) != Z_OK) throw std::bad_alloc();
+  stream.next_in = Bytes(data.data());
+  stream.avail_in = Clamp(data.size());
+  int status = Z_OK;
+  while (status == Z_OK && stream.total_out < most) {
+    char out[kPiece];
+    stream.next_out = Bytes(out);
+    stream.avail_out = sizeof out;
+    status = inflate(&stream, Z_NO_FLUSH);
+    EndIfCancelled(int64_t{2} * (sizeof out - stream.avail_out));
+  }
+  uInt const left = stream.avail_in;
+  inflateEnd(&stream);
+  if (status == Z_STREAM_END) return FlateState::Good;
+  constexpr uInt kEnd = 32;
+  if (status != Z_DATA_ERROR) return FlateState::Unknown;
+  return left > kEnd ? FlateState::Broken : FlateState::WrongSum;
+}
+
 size_t SizeOfFlate(std::string_view data, size_t most) {
   z_stream stream{};
   stream.next_in = Bytes(data.data());

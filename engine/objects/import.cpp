@@ -9,6 +9,7 @@
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
+#include "engine/objects/overwritten.h"
 #include "engine/objects/stand_in.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
@@ -222,6 +223,7 @@ struct Import::State {
       return Value(copy);
     }
     auto const& stream = static_cast<StreamNode const&>(*node);
+    if (source.missesLost) objects::MissOverwritten(source, stream);
     StreamNode* const copy =
         target.nodes.NewStream(static_cast<DictionaryNode*>(CopyValue(Value(stream.dictionary)).AsNode()));
     objects::SetData(target, *copy, objects::HoldStored(source, stream));

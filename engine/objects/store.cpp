@@ -8,6 +8,7 @@
 #include "engine/objects/cross_reference.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/lock.h"
+#include "engine/objects/overwritten.h"
 #include "engine/objects/repair.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
@@ -268,6 +269,10 @@ std::string_view ObjectStore::FileBytes(uint64_t position, size_t count) {
 }
 
 bool ObjectStore::ReadRaw(EntryId entry, RawObject& raw) { return body_->ReadRaw(entry, raw); }
+
+void ObjectStore::MissOverwritten(EntryId stream, uint64_t size, bool hasHole) {
+  objects::MissOverwritten(*body_, stream, size, hasHole);
+}
 
 std::shared_ptr<objects::NextFile> ObjectStore::PrepareToContinue(SavedFile saved) {
   return body_->PrepareToContinue(std::move(saved));

@@ -174,6 +174,8 @@ class ObjectStore {
   // False when the object must be printed: it was changed, or only a parser can make sense of it. The text is valid
   // until the store is asked for another object. `raw` may be used again and again.
   bool ReadRaw(EntryId entry, RawObject& raw);
+  // For whoever has copied the data of a stream: fails when the file does not have them as they were (overwritten.h).
+  void MissOverwritten(EntryId stream, uint64_t size, bool hasHole);
   // Its value, parsed if need be; null for Unused and Gone.
   objects::Value ValueOf(EntryId entry);
 

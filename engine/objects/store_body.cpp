@@ -312,6 +312,12 @@ void StoreBody::MissLost(EntryId id) {
   Fail(EngineError::Damaged, NameOf(id) + (IsLost(id) ? kIsLost : kIsCutOff) + kSuppressErrors);
 }
 
+void StoreBody::MissData(EntryId id) {
+  std::string text = NameOf(id) + " has data that something has overwritten.";
+  if (recorded_.insert(text).second) Record(EngineError::Damaged, text);
+  Fail(EngineError::Damaged, std::move(text) + kSuppressErrors);
+}
+
 void StoreBody::MissPieces() {
   if (damage == Damage::Accept) return;
   auto const miss = [](bool isMissing, char const* what) {

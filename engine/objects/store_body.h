@@ -136,7 +136,8 @@ class ObjectStore::Body {
     objects::Entry const& entry = entries[id];
     return entry.IsMissing() && (entry.wasSaved || (facts.isCutOff && !entry.wasFreed));
   }
-  void MissLost(EntryId id);  // fails for it while a NoLosses wants that
+  void MissLost(EntryId id);               // fails for it while a NoLosses wants that
+  [[noreturn]] void MissData(EntryId id);  // of a stream, that something has overwritten
   void MissPieces();
   void MendReferences();  // if what was read of the cross-reference data proved to be damaged
   // Whether a reference to the entry leads to an object. Makes sure that the file has none before it says no; then what
@@ -215,6 +216,12 @@ class ObjectStore::Body {
   objects::ObjectStreams objectStreams{*this};
   objects::DirectObjects direct;
   bool hasHeldData = false;  // some streams have a StreamData
+
+  struct {  // data that were unpacked to see whether they are good (overwritten.h)
+    uint64_t size = 0;
+    bool hasRightSum = false;
+    EntryId wrongSum = kNoEntry;
+  } checked;
 
   std::function<void()> beforeReading;  // streams, and objects to copy
   std::function<void()> beforeCopying;  // into other stores

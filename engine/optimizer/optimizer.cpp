@@ -129,6 +129,7 @@ void Write(Document& document, Document& copy, OptimizerSettings const& settings
   WriteWhole(copy.Store(), *plain, write);
   write.keepsCryptFilters = false;
   std::unique_ptr<ObjectStore> const store = ObjectStore::Open(std::move(plain), Damage::Repair);
+  store->SuppressErrors(Has(copy.Flags(), DocumentFlags::SuppressErrors));
   write.standIns = nullptr;
   write.encryption = encryption;
   write.isLinearized = true;

@@ -8,6 +8,7 @@
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/nodes.h"
+#include "engine/objects/overwritten.h"
 #include "engine/objects/whole_objects.h"
 
 namespace objects {
@@ -80,7 +81,7 @@ void ObjectCopier::Take(EntryId entry) {
   Tolerance const tolerance(store_, Damage::Accept);
   entry_ = entry;
   stream_ = nullptr;
-  raw_.isStream = false;
+  raw_.isStream = hasHole_ = false;
   edit_ = edits_ ? edits_->Find(entry) : nullptr;
   isRaw_ = !edit_ && store_.ReadRaw(entry, raw_);
   if (!isRaw_) ReadValue();
@@ -198,6 +199,7 @@ void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& outpu
     if (bytes.empty()) Fail(EngineError::FileNotReadable);
     position += bytes.size();
     size -= bytes.size();
+    hasHole_ = hasHole_ || HasHole(bytes);
     output.Write(bytes);
   }
 }

@@ -54,6 +54,11 @@ class ObjectCopier : private SpellingRules {
 
   // Writes what was taken as the object at that place.
   DataPlace Write(NewPlace place, Output& output);
+  // Fails when the data that were written last had been overwritten in the old file. For whole files, of which nobody
+  // would think so.
+  void MissOverwritten(DataPlace written) {
+    if (written.size) store_.MissOverwritten(entry_, written.size, hasHole_);
+  }
   // Appends what was taken, without encryption, as it stands in an object stream.
   void Spell(std::string& text);
 
@@ -91,6 +96,7 @@ class ObjectCopier : private SpellingRules {
   Edits::Edit const* edit_ = nullptr;
   RawObject raw_;
   bool isRaw_ = false;
+  bool hasHole_ = false;  // in its data
   Value value_;
   StreamNode* stream_ = nullptr;
   bool keepsCryptFilters_ = false;

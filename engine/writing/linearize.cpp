@@ -168,7 +168,9 @@ DataPlace LinearWriter::WriteUnit(uint32_t unit, Output& output) {
   LinearUnit const& what = order_.units[unit];
   if (what.entry != kNoEntry) {
     copier_.Take(what.entry);
-    return copier_.Write({unitNumbers_[unit], 0}, output);
+    DataPlace const written = copier_.Write({unitNumbers_[unit], 0}, output);
+    copier_.MissOverwritten(written);
+    return written;
   }
   for (uint32_t i = what.first; i < what.last; i++) {
     copier_.Take(order_.packed[i]);

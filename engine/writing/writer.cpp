@@ -240,6 +240,7 @@ void WholeWriter::WriteEntry(EntryId entry) {
   if (!Pack(saved)) {
     saved.position = output_.Position();
     saved.data = copier_.Write(place, output_);
+    copier_.MissOverwritten(saved.data);
   }
   Note(saved);
   Wait();

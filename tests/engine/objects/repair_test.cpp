@@ -4,6 +4,8 @@
 
 #include "engine/base/atom.h"
 #include "engine/codecs/filters.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/import.h"
 #include "engine/objects/object.h"
 #include "engine/writing/writer.h"
 #include "tests/engine/pdf.h"
@@ -265,6 +267,32 @@ TEST(Repair, SavingMissesDataThatWereTakenForText) {
   for (std::string const& text : {characters, lines}) {
     auto const store = OpenPdf(text);
     EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+    store->SuppressErrors(true);
+    WriteWhole(*store, *FileOf(""), {});
+  }
+}
+
+// As disks and downloads leave it that were interrupted. Much data are unpacked only where they look like that.
+TEST(Repair, SavingAndMergingMissOverwrittenData) {
+  for (int const count : {2000, 400000}) {
+    SCOPED_TRACE(count);
+    std::string numbers;
+    for (int i = 0; i < count; i++) numbers += std::to_string(i * int64_t{i});
+    std::string const data = Deflate(numbers), white = Deflate(std::string(1 << 22, '\0'));
+    auto const make = [](std::string const& packed) {
+      return "<</Filter/FlateDecode/Length " + std::to_string(packed.size()) + ">>stream\n" + packed + "\nendstream";
+    };
+    std::string file = MakePdf({"<</Type/Catalog/Pages<<>>/Data[2 0 R 3 0 R]>>", make(white), make(data)});
+    WriteWhole(*OpenPdf(file), *FileOf(""), {});
+
+    std::fill_n(file.begin() + file.find(data) + data.size() / 2, 1200, '\0');
+    auto const store = OpenPdf(file), target = ObjectStore::Create();
+    EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+    auto const merge = [&] {
+      NoLosses const noLosses(*store);
+      Import(*store, *target).Bring(store->FindByNumber(3));
+    };
+    EXPECT_FAILS(Damaged, merge());
     store->SuppressErrors(true);
     WriteWhole(*store, *FileOf(""), {});
   }

@@ -10,6 +10,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/fonts/font_body.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/syntax/lexer.h"
@@ -512,8 +513,8 @@ bool Font::Body::SaysAllCodes() { return font.kind_ == FontKind::Composite && ma
 void Font::Body::ReadCodes() {
   auto read = std::make_unique<Codes>();
   FontProgram const* const program = EmbeddedProgram();
-  // Nothing else tells what the codes of such a font mean.
-  bool const isSilent = program && program->IsCidKeyed() && SaysAllCodes() && !text->ofCollection;
+  // Nothing else tells what the codes of such a font mean, or which glyphs other readers take where it is not embedded.
+  bool const isSilent = (!program || program->IsCidKeyed()) && SaysAllCodes() && !text->ofCollection;
   auto const add = [&](FontCode code) {
     std::u16string meaning = FindText(code);
     if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !HasGlyph(code))) return;
@@ -528,9 +529,13 @@ void Font::Body::ReadCodes() {
     }
   } else {
     bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();
+    // Such as "e.sups", a raised letter: those that the text has are said to be an "e".
+    auto const isVariant = [&](FontCode code) {
+      return program && !IsSaid(code) && program->NameOfGlyph(font.GlyphOf(code)).find('.') != std::string::npos;
+    };
     map->ForEachCode([&](FontCode code) {
       if (isSilent && text->toUnicode->TextOf(code.value).empty()) return;
-      if (!countsGlyphs || code.cid < program->GlyphCount()) add(code);
+      if ((!countsGlyphs || code.cid < program->GlyphCount()) && !isVariant(code)) add(code);
     });
   }
   codes = std::move(read);
@@ -575,6 +580,7 @@ int Font::Body::ClaimOf(FontCode code, std::u16string_view meaning) {
 // have an empty one for all other codes.
 bool Font::Body::CanShow(FontCode code, std::u16string_view meaning) {
   if (!HasGlyph(code)) return false;
+  if (meaning == u" ") return FullWidthOf(font, code) > 0;  // many subsets have emptied it
   if (std::all_of(meaning.begin(), meaning.end(), IsInvisible)) return true;
   if (font.kind_ == FontKind::Type3) return font.WidthOf(code) != 0;
   if (font.OutlineOf(font.GlyphOf(code))) return true;

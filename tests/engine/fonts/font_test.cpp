@@ -583,6 +583,12 @@ TEST(Fonts, NewTextIsSeen) {
       Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf")),
       "<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 0/Widths[1 1 1]/Encoding<</Differences[0/oneoldstyle/one]>>"
       "/CharProcs<</oneoldstyle 9 0 R/one 9 0 R>>>>",
+      "<</Subtype/Type0/Encoding/Identity-H/ToUnicode 15 0 R/DescendantFonts[<</Subtype/CIDFontType2/BaseFont/Arial"
+      "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>]>>",
+      Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <0037> <0054> endbfchar"),
+      "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType0/CIDSystemInfo<</Registry(Adobe)"
+      "/Ordering(Identity)/Supplement 0>>/FontDescriptor<</FontFile3 17 0 R>>>>]>>",
+      program({{' ', "space", 0, {}}, {'T', "T", 0.5, box}, {'e', "e.sups", 0.5, box}}),
   }));
   struct Row {
     int32_t object;
@@ -599,6 +605,11 @@ TEST(Fonts, NewTextIsSeen) {
       {11, u" ", std::string("\0\3", 2)},
       {11, u"T", std::string("\0\67", 2)},
       {13, u"1", "\1"},
+      {14, u"T", std::string("\0\67", 2)},
+      {14, u"O", std::nullopt},
+      {16, u"T", std::string("\0\2", 2)},
+      {16, u"e", std::nullopt},
+      {16, u" ", std::nullopt},
   };
   for (Row const& row : rows) {
     EXPECT_EQ(Font::Of(document.Object(row.object))->Encode(row.text), row.codes) << row.object << Utf8(row.text);

@@ -31,7 +31,7 @@ namespace {
 struct FontsOfLentLooks : DocumentPart {
   explicit FontsOfLentLooks(Document&) {}
 
-  FieldFonts fonts{true};
+  FieldFonts fonts;
 };
 
 Bool16 GetColor(QorObj annotation, CoreColorValueRecord* color) {
@@ -210,8 +210,10 @@ void FillAnnotationSlots() {
     Document& document = Document::Of(GetStore(dictionary));
     QorObj look = ShownLook(document, dictionary);
     bool const isMade = look != GetEntry(GetEntry(dictionary, Names::AP), Names::N);
-    if (isMade && NeedsEmbeddedFonts(document)) {
-      look = MakeFieldLook(document, dictionary, {}, &document.Part<FontsOfLentLooks>().fonts);
+    if (isMade) {
+      FieldFonts& fonts = document.Part<FontsOfLentLooks>().fonts;
+      fonts.areEmbedded = NeedsEmbeddedFonts(document);
+      look = MakeFieldLook(document, dictionary, {}, &fonts);
     }
     document.Part<CarriedMarks>().NoteLook(dictionary, look);
     return look;

@@ -74,6 +74,11 @@ class FieldLook {
   void AddList();
   void AddMark();
   void MarkValue(size_t first);  // the elements from there on
+  // In the field's font, with others for what it lacks.
+  Lettering Letters(std::u16string_view text) {
+    if (isForFile_) font_ = FontForNewText(font_, text);
+    return Lettering(text, font_, Lettering::Missing::LeaveOut);
+  }
   Ref<TextElement> Set(Lettering const& lettering, Box const& box, TextSetting const& setting) {
     Ref<TextElement> const text = lettering.Set(box, setting);
     if (!text->runs.empty()) content_->elements.push_back(text);
@@ -90,6 +95,7 @@ class FieldLook {
   uint32_t const flags_;
   DefaultAppearance const appearance_;
   Ref<Font> font_;
+  bool isForFile_ = false;  // else the document is only looked at, and stays as it is
   TextSetting setting_;
   Box whole_;      // of the field, turned upright
   Matrix turned_;  // from there to how it stands on the page
@@ -201,7 +207,7 @@ void FieldLook::AddFrame() {
 // ---- Texts ----------------------------------------------------------------------------------------------------------
 
 void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
-  Lettering const lettering(text, font_, Lettering::Missing::LeaveOut);
+  Lettering const lettering = Letters(text);
   TextSetting setting = setting_;
   setting.align = align;
   setting.isWrapped = false;
@@ -215,7 +221,7 @@ void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
 }
 
 void FieldLook::AddParagraphs(std::u16string const& text) {
-  Lettering const lettering(text, font_, Lettering::Missing::LeaveOut);
+  Lettering const lettering = Letters(text);
   Box box = inner_;
   box.top -= 2;  // as others have it
   if (!(setting_.size > 0)) setting_.size = lettering.LargestSize(box, 4, 12);
@@ -254,7 +260,7 @@ void FieldLook::AddComb(std::u16string const& text, int cells) {
   setting.isWrapped = false;
   for (int i = 0; i < count; i++) {
     Box const cell{(first + i) * width, 0, (first + i + 1) * width, whole_.top};
-    Set(Lettering(letters[i].text, font_, Lettering::Missing::LeaveOut), AroundMiddle(cell, setting.size), setting);
+    Set(Letters(letters[i].text), AroundMiddle(cell, setting.size), setting);
   }
 }
 
@@ -321,7 +327,7 @@ void FieldLook::AddList() {
     }
     TextSetting setting = setting_;
     setting.isWrapped = false;
-    Set(Lettering(choices[i].text, font_, Lettering::Missing::LeaveOut), line, setting);
+    Set(Letters(choices[i].text), line, setting);
     line.top -= height;
   }
 }
@@ -366,6 +372,7 @@ void FieldLook::MarkValue(size_t first) {
 }
 
 QorObj FieldLook::Make(std::optional<Atom> state, FieldFonts* fonts) {
+  isForFile_ = fonts;
   Atom const type = GetName(Entry(Names::FT));
   bool const isButton = type == Names::Btn;
   if ((type != Names::Tx && type != Names::Ch && !isButton) || !(whole_.right > 0) || !(whole_.top > 0)) return {};

@@ -675,8 +675,12 @@ bool LacksWidth(Font const& font, FontCode code) {
   return std::abs(FullWidthOf(font, code) - font.WidthOf(code)) > kSame;
 }
 
+// Many fonts have one glyph for both hyphens, and say that it is the soft one, which nobody types.
+constexpr std::u16string_view kSoftHyphen = u"\u00AD";
+
 bool LacksText(Font const& font, FontCode code) {
-  return font.Type() == FontKind::Composite && !font.SaysTextOf(code) && !font.TextOf(code).empty();
+  std::u16string_view const text = font.TextOf(code);
+  return font.Type() == FontKind::Composite && !text.empty() && (!font.SaysTextOf(code) || text == kSoftHyphen);
 }
 
 // Those that draw something, and blanks: many subsets keep all glyphs, but only the shapes of those they need.
@@ -718,7 +722,8 @@ void AddTexts(Font const& font, std::vector<FontCode> const& codes, QorObj dicti
   QorObj const source = GetEntry(dictionary, Names::ToUnicode);
   std::map<uint32_t, CodeText> texts;
   for (FontCode const code : codes) {
-    if (LacksText(font, code)) texts[code.value] = {code, font.TextOf(code)};
+    std::u16string_view const text = font.TextOf(code);
+    if (LacksText(font, code)) texts[code.value] = {code, text == kSoftHyphen ? u"-" : text};
   }
   if (texts.empty() || TypeOf(source) == ObjectType::Name) return;
   std::deque<std::u16string> said;
@@ -767,6 +772,15 @@ Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes) {
     copies[complete.value] = {copy.font, copy.font};
   }
   return copy.font;
+}
+
+Ref<Font> FontForNewText(Ref<Font> const& font, std::u16string_view text) {
+  std::string all;
+  for (size_t i = 0, size; i < text.size(); i += size) {
+    size = CharacterAt(text, i) < 0x10000 ? 1 : 2;
+    if (std::optional<std::string> const codes = font->Encode(text.substr(i, size))) all += *codes;
+  }
+  return FontForNewText(font, std::string_view(all));
 }
 
 void ShowTemporarilyFor(QorDoc store) {

@@ -34,6 +34,7 @@ double FullWidthOf(Font const& font, FontCode code);
 // The font for new text with these codes: the same, or for a font of a file that leaves out their widths or what they
 // mean, a copy in that file which says both. The font itself stays as it is, so that no other text moves.
 Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes);
+Ref<Font> FontForNewText(Ref<Font> const& font, std::u16string_view text);  // with what it has of these characters
 
 // Raises CannotEmbed when the font shows no text at all for want of the right to embed it.
 void CheckRights(Font const& font);

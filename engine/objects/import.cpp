@@ -153,6 +153,18 @@ struct Import::State {
     return isThere ? layer->second : kNoEntry;
   }
 
+  // The target's own font, of which the temporary store has a copy that is still equal: each new text would bring a
+  // whole font again.
+  EntryId OwnFont(EntryId from) {
+    State back{target, source, *source.imports[target.number]};
+    auto const own = back.map.sources.find(from);
+    if (own == back.map.sources.end() || !target.HasType(target.Read(own->second), Names::Font)) return kNoEntry;
+    EntryId const font = own->second;
+    back.Prepare();
+    auto const copy = back.map.copies.find(font);
+    return copy != back.map.copies.end() && copy->second == from ? font : kNoEntry;
+  }
+
   Value CopyReference(EntryId from) {
     map.alone.erase(from);
     if (auto const found = mapped.find(from); found != mapped.end()) {
@@ -178,6 +190,7 @@ struct Import::State {
         return target.Read(own->second).IsNull() ? Value() : Value::Reference(own->second);
       }
       if (EntryId const own = OwnLayer(*came, from); own != kNoEntry) return Value::Reference(own);
+      if (EntryId const own = OwnFont(from); own != kNoEntry) return Value::Reference(own);
     }
     Value const value = source.Read(from);
     if (value.IsNull()) return {};

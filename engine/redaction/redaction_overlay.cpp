@@ -11,6 +11,7 @@
 #include "engine/editing/element.h"
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
+#include "engine/fonts/made_font.h"
 #include "engine/redaction/redacted_area.h"
 
 namespace {
@@ -121,7 +122,7 @@ QorObj NewRedactionOverlay(Document& document, std::vector<RedactionMark> marks)
       AddForm(*content, mark.form, Bounds(mark.quads));
       continue;
     }
-    Ref<Font> const font = mark.text.empty() ? nullptr : FontOf(document, mark);
+    Ref<Font> const font = mark.text.empty() ? nullptr : FontForNewText(FontOf(document, mark), mark.text);
     for (Quad const& quad : mark.quads) {
       if (!mark.interior.empty()) AddFill(*content, quad, mark.interior);
       if (font) AddText(*content, quad, mark, font);

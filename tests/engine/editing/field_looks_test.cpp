@@ -613,6 +613,32 @@ TEST(FilledFields, ShareAnotherBoldFont) {
   EXPECT_EQ("Helvetica-Bold", Font::Of(fonts[0])->Name());
 }
 
+TEST(FilledFields, ShareTheFontOfTheirForm) {
+  ThrowErrors const throws;
+  Folder const folder;
+  std::string const path = folder / "filled.pdf";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/DR<</Font<</F 5 0 R>>>>>>>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/DA(/F 10 Tf)>>",
+               "<</Type/Font/Subtype/TrueType/BaseFont/A/Encoding/WinAnsiEncoding/FirstChar "
+               "65/Widths[722]/FontDescriptor 6 0 R>>",
+               "<</FontFile2 7 0 R>>", Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"))}));
+  PutEntry(document.Object(4), Names::V, NewString({}, "AB"));
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+  TestDocument const copy(OpenOnDisk(path));
+  auto const fontIn = [](QorObj resources) { return GetEntry(GetEntry(resources, Names::Font), MakeAtom("F")); };
+  QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+  QorObj const look = GetEntry(GetEntry(GetItem(GetEntry(form, Names::Fields), 0), Names::AP), Names::N);
+  EnumerateEntries(GetEntry(GetEntry(look, Names::Resources), Names::Font), [&](QorObj, QorObj font) {
+    EXPECT_EQ(GetEntry(font, Names::FontDescriptor),
+              GetEntry(fontIn(GetEntry(form, Names::DR)), Names::FontDescriptor));
+    EXPECT_NEAR(Font::Of(font)->WidthOf({'B', 'B', 1}), 0.667, 0.001) << "other readers find A and B apart";
+    return true;
+  });
+  EXPECT_EQ("AB", WordsInCopy(document));
+}
+
 TEST(FilledFields, OfCopiesShowTheSameOnPagesThatComeLater) {
   ThrowErrors const throws;
   std::string const widget = "<</Subtype/Widget/Rect[0 0 100 50]/Parent 5 0 R/AP<</N 8 0 R>>>>";

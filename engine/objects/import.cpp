@@ -83,6 +83,7 @@ struct Import::State {
     };
     outdated.erase(std::remove_if(outdated.begin(), outdated.end(), isDone), outdated.end());
     if (outdated.empty()) return;
+    Tolerance const tolerance(source, Damage::Accept);
     if (!map.knowsUsers) {
       for (auto const& entry : map.copies) NoteUser(entry.first);
       map.knowsUsers = true;
@@ -100,7 +101,7 @@ struct Import::State {
   }
 
   void NoteUser(EntryId user) {
-    objects::ForEachReference(source.entries[user].value, [&](EntryId id) {
+    objects::ForEachReference(source.Read(user), [&](EntryId id) {
       std::vector<EntryId>& users = map.users[id];
       if (users.empty() || users.back() != user) users.push_back(user);
     });
@@ -108,8 +109,14 @@ struct Import::State {
 
   bool DoesRefer(EntryId user, EntryId to) {
     bool does = false;
-    objects::ForEachReference(source.entries[user].value, [&](EntryId id) { does |= id == to; });
+    objects::ForEachReference(source.Read(user), [&](EntryId id) { does |= id == to; });
     return does;
+  }
+
+  // As another store finds it that reads the same file.
+  static bool IsInFile(StoreBody& source, EntryId id) {
+    source.entries.Ask(id);
+    return id < source.entries.Count() && source.entries[id].IsFromFile() && source.entries[id].number == id;
   }
 
   // ---- Copying ------------------------------------------------------------------------------------------------------
@@ -255,6 +262,7 @@ struct Import::State {
       if (refersToPages) map.withPages.push_back(next.from);
     }
     for (Pending const& entry : made) {
+      if (!IsInFile(source, entry.from)) map.changed.push_back(entry.from);
       source.entries[entry.from].isWatched = true;
       target.entries[entry.to].isWatched = true;
       if (map.knowsUsers && map.copies.count(entry.from)) NoteUser(entry.from);
@@ -287,12 +295,26 @@ struct Import::State {
   }
 };
 
+namespace {
+
+// Stores that are gone cannot be copied from again, but the last files may be opened once more.
+void ForgetClosed(StoreBody& target) {
+  std::vector<uint32_t> closed;
+  for (auto const& [number, map] : target.imports) {
+    if (!StoreBody::Find(number)) closed.push_back(number);
+  }
+  size_t const kept = target.isTemporary ? 0 : 8;
+  if (closed.size() <= kept) return;
+  std::sort(closed.begin(), closed.end());
+  closed.resize(closed.size() - kept);
+  for (uint32_t const number : closed) target.imports.erase(number);
+}
+
+}  // namespace
+
 Import::Import(StoreBody& source, StoreBody& target) {
   if (source.beforeCopying) source.beforeCopying();
-  // Stores that are gone cannot be copied from again.
-  for (auto i = target.imports.begin(); i != target.imports.end();) {
-    i = StoreBody::Find(i->first) ? std::next(i) : target.imports.erase(i);
-  }
+  ForgetClosed(target);
   std::unique_ptr<ImportMap>& map = target.imports[source.number];
   if (!map) map = std::make_unique<ImportMap>();
   state_.reset(new State{source, target, *map});
@@ -301,6 +323,27 @@ Import::Import(StoreBody& source, StoreBody& target) {
 Import::Import(ObjectStore& source, ObjectStore& target) : Import(source.Inside(), target.Inside()) {}
 
 Import::~Import() = default;
+
+void Import::GoOn(QorDoc closed, ObjectStore& again, ObjectStore& into) {
+  StoreBody &source = again.Inside(), &target = into.Inside();
+  auto const old = target.imports.find(static_cast<uint32_t>(closed.value));
+  if (old == target.imports.end() || target.imports.count(source.number)) return;
+  std::unique_ptr<ImportMap> map = std::move(old->second);
+  target.imports.erase(old);
+  map->users.clear();
+  map->knowsUsers = false;
+  map->sourceChanges = source.changes.log.End();
+  std::vector<EntryId> changed = std::exchange(map->changed, {});
+  for (auto const& copy : map->copies) {
+    if (State::IsInFile(source, copy.first)) {
+      source.entries[copy.first].isWatched = true;
+    } else {
+      changed.push_back(copy.first);
+    }
+  }
+  State{source, target, *map}.Forget(std::move(changed));
+  target.imports[source.number] = std::move(map);
+}
 
 void Import::Map(QorObj source, QorObj target) {
   objects::Place const from = objects::Locate(source), to = objects::Locate(target);

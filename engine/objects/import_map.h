@@ -17,6 +17,7 @@ class ImportMap {
   std::unordered_map<EntryId, EntryId> originals;  // the same for what was copied before it lost something there
   std::unordered_set<EntryId> alone;               // those of them that no other one refers to, as far as is known
   std::unordered_set<EntryId> parted;  // copied only in part, each time anew, though others refer to such copies
+  std::vector<EntryId> changed;        // copied otherwise than the source's file has them, or from nowhere there
   // Objects with copies, by what they refer to; some no longer do. Made when first needed, then kept up to date.
   std::unordered_map<EntryId, std::vector<EntryId>> users;
   bool knowsUsers = false;

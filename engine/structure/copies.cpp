@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/objects/import.h"
 #include "engine/structure/twin_pages.h"
 
 namespace {
@@ -27,7 +28,8 @@ Copies& Copies::Between(Document& source, Document& target) {
   if (auto const known = sources.find(source.Handle().value); known != sources.end()) return *known->second;
   Copies& made = *(sources[source.Handle().value] = std::make_unique<Copies>(target));
   made.isWithinOne_ = &source == &target;
-  made.file_ = source.Source().stamp;
+  made.store_ = source.Store().Handle();
+  if (!made.isWithinOne_) made.file_ = KnownFile(source.Source());
   // Documents that are closed cannot be copied from again, but their files may be opened once more.
   for (auto i = sources.begin(); i != sources.end();) {
     if (Document::Find(CoreDoc{{i->first}})) {
@@ -36,14 +38,14 @@ Copies& Copies::Between(Document& source, Document& target) {
     }
     hadOthers = hadOthers || i->second->HavePages();
     i->second->KeepForReopening();
-    FileStamp const& file = i->second->file_;
+    FileStamp const& file = i->second->file_.Stamp();
     if (file.inode) closed[{file.device, file.inode}] = std::move(i->second);
     i = sources.erase(i);
   }
-  if (made.isWithinOne_) return made;
-  auto const old = closed.find({made.file_.device, made.file_.inode});
+  FileStamp const& file = made.file_.Stamp();
+  auto const old = closed.find({file.device, file.inode});
   if (old == closed.end()) return made;
-  if (old->second->file_ == made.file_) made.GoOn(*old->second, source);
+  if (old->second->file_.IsOpenAs(source.Source())) made.GoOn(*old->second, source);
   closed.erase(old);
   return made;
 }
@@ -71,6 +73,7 @@ void Copies::KeepForReopening() {
 }
 
 void Copies::GoOn(Copies& old, Document& source) {
+  Import::GoOn(old.store_, source.Store(), target_.Store());
   auto const pageNow = [&](uint64_t page) {
     auto const number = old.pageNumbers_.find(page);
     QorObj const now = number == old.pageNumbers_.end() ? QorObj() : source.Store().FindByNumber(number->second);
@@ -115,9 +118,9 @@ QorObj Copies::Find(Map const& map, QorObj object) {
 
 // What the target has of the same file.
 QorObj Copies::FindOwn(QorObj object) const {
-  if (isWithinOne_ || !file_.inode || IsNew(object) || target_.Source().stamp != file_) return {};
-  if (Document::Of(object).Source().stamp != file_) return {};  // it was saved since
-  return target_.Store().FindFormer(GetNumber(object));
+  FileStamp const& file = file_.Stamp();
+  bool const isSame = file.inode && target_.Source().stamp == file && Document::Of(object).Source().stamp == file;
+  return isSame && !IsNew(object) ? target_.Store().FindFormer(GetNumber(object)) : QorObj();
 }
 
 QorObj Copies::FindFormerPage(QorObj page) const {
@@ -153,6 +156,8 @@ void Copies::BeginSet() {
 
 void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies) {
   if (BeginsSet(pages)) BeginSet();
+  // Once it was saved, its objects are others than those of the file that it was opened from.
+  if (!pages.empty() && Document::Of(pages.front()).Source().stamp != file_.Stamp()) file_ = {};
   if (!copies.empty()) {
     first_ = copies.front();
     last_ = copies.back();

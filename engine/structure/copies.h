@@ -22,6 +22,7 @@
 #include "engine/base/names.h"
 #include "engine/document/document.h"
 #include "engine/structure/field_references.h"
+#include "engine/structure/known_file.h"
 
 class Copies {
  public:
@@ -126,7 +127,8 @@ class Copies {
   void GoOn(Copies& old, Document& source);  // the same file, opened again
 
   Document& target_;
-  FileStamp file_;  // of the source
+  QorDoc store_;    // of the source
+  KnownFile file_;  // the same
   bool isReopened_ = false;
   std::unordered_map<uint64_t, int32_t> pageNumbers_;  // of the objects there
 

@@ -1,5 +1,7 @@
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/atom.h"
 #include "engine/document/containers.h"
@@ -1245,6 +1247,61 @@ TEST_F(PageCopies, ShareFieldsWhenTheirFileIsOpenedForEach) {
     }
     EXPECT_EQ("(address)", TextAt(Page(target, 0), "Annots/1/Parent/T"));
     EXPECT_EQ(name, TextAt(Page(target, 1), "Annots/0/Parent/T")) << second;
+  }
+}
+
+// Else their fonts, pictures and layers would come with each page.
+TEST_F(PageCopies, ShareWhatTheyUseWhenTheirFileIsOpenedForEach) {
+  Folder const folder;
+  std::string const file = folder / "deck.pdf";
+  WriteFile(file, MakePdf({
+                      "<</Type/Catalog/Pages 2 0 R>>",
+                      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                      "<</Type/Page/Parent 2 0 R/Use 5 0 R>>",
+                      "<</Type/Page/Parent 2 0 R/Use 5 0 R>>",
+                      "<</Fonts[6 0 R]>>",
+                      "<</Name(old)>>",
+                  }));
+  auto const rename = [](CoreDoc document) {
+    Qor::PutByKey(At(Page(document, 0), "Use/Fonts/0"), "Name", Qor::NewString({}, 0, "new", 3));
+  };
+  struct {
+    char const* what;
+    bool inFirst, isSaved, inTarget, inSecond;  // where it is changed
+    char const* name;                           // on the second page
+  } const cases[] = {
+      {"as it is", false, false, false, false, "(old)"},
+      {"changed before", true, false, false, false, "(old)"},
+      {"changed and saved elsewhere", true, true, false, false, "(old)"},
+      {"changed in the target", false, false, true, false, "(old)"},
+      {"changed now", false, false, false, true, "(new)"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.what);
+    TestDocument const target(empty);
+    for (int32_t const page : {0, 1}) {
+      TestDocument const source(OpenOnDisk(file));
+      if (test.isSaved && !page) Insert(target, PagePosition::Last, source, 0, 1);
+      if (page ? test.inSecond : test.inFirst) rename(source);
+      if (test.isSaved && !page) Save(source, Target(SaveFlags::Full, folder / "other.pdf"));
+      Insert(target, PagePosition::Last, source, page, 1);
+      if (!page && test.inTarget) rename(target);
+    }
+    bool const isSame = !test.inFirst && !test.inTarget && !test.inSecond;
+    EXPECT_EQ(isSame, bool(Qor::AreEqual(At(Page(target, 0), "Use"), At(Page(target, 1), "Use"))));
+    EXPECT_EQ(test.name, TextAt(Page(target, 1 + test.isSaved), "Use/Fonts/0/Name"));
+  }
+
+  // Letters that a program writes to the same file, one after the other, may have the same size and time.
+  TestDocument const target(empty);
+  std::string letter = ReadFile(file);
+  auto const time = std::filesystem::last_write_time(file);
+  for (char const* const name : {"(old)", "(new)"}) {
+    letter.replace(letter.find("(old)"), 5, name);
+    WriteFile(file, letter);
+    std::filesystem::last_write_time(file, time);
+    Insert(target, PagePosition::BeforeFirst, TestDocument(OpenOnDisk(file)), 0, 1);
+    EXPECT_EQ(name, TextAt(Page(target, 0), "Use/Fonts/0/Name"));
   }
 }
 

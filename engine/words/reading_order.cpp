@@ -135,7 +135,10 @@ bool ReadingOrder::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks co
 
   std::unordered_map<uint32_t, std::vector<uint32_t>> rows;  // the numbers behind each name
   std::unordered_set<uint32_t> inTables, moved;
-  for (Block const& block : blocks) {
+  std::vector<Block> longestFirst = blocks;  // two names may stand beside a part of a longer table
+  std::stable_partition(longestFirst.begin(), longestFirst.end(),
+                        [](Block const& block) { return block.end - block.begin > kFewestRows; });
+  for (Block const& block : longestFirst) {
     if (block.end - block.begin < kFewestRows || block.owner) continue;
     std::vector<uint32_t> names(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end);
     if (std::any_of(names.begin(), names.end(), [&](uint32_t name) { return inTables.count(name); })) continue;

@@ -317,7 +317,7 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
         bool const mayBeGap = step > most || last->next < last->end;  // as few are
         float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;
         if (gap > most) {
-          isUnsure = isUnsure || gap < kWidestKerning * size;
+          isUnsure = isUnsure || step < kWidestKerning * size;
           bool const isNarrow = gap < 1.5F * most;
           row.push_back(kGap);
           inARow = isNarrow ? 2 : gapPlace + 1 == i ? inARow + 1 : 1;

@@ -155,6 +155,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a short name", Show("[(met ) -200 (L) -200 (e) -200 (e) -800 (too)] TJ"), "met Lee too"},
       {"a number spaced by position among words", Show("[(pay ) -200 (1) -200 (2) -200 (3) -200 (4) -200 ( to me)] TJ"),
        "pay 1234 to me"},
+      {"a narrow gap between words of spaced letters", Show("3 Tc [(now it goes on, all) -150 (men do)] TJ"),
+       "now it goes on, all men do"},
       {"numbers between blanks that only some lines draw",
        Show("(all of it) Tj 0 -12 Td [(0) -600 (1) -600 (2) -600 (3) -600 (4)] TJ"), "all of it\n0 1 2 3 4"},
       {"numbers in narrow columns", Show("[(their sum) -900 (1) -700 (2) -700 (3) -700 (4) -700 (5)] TJ"),

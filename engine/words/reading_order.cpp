@@ -289,15 +289,19 @@ void ReadingOrder::Dissolve(Blocks& blocks) {
   blocks = std::move(dissolved);
 }
 
-// Amounts that were drawn one below the other are no column of their own where each has a name that was drawn alone.
+// Amounts that were drawn one below the other are no column of their own where each stands behind a name, and these are
+// no column, either.
 void ReadingOrder::PartAmountsOfNames(Blocks& blocks) const {
   Cells const byHeight = CellsByHeight(blocks);
   std::unordered_map<Block const*, std::unordered_set<uint32_t>> named;
   for (Block const& block : blocks) {
-    Line const& name = At(inBlocks_[block.begin]);
-    if (block.end - block.begin > 1 || block.owner || !CountIn(name, IsLetter)) continue;
-    Cells const level = CellsBehind(name, byHeight);
-    if (!level.empty() && level[0].isNumber) named[level[0].block].insert(level[0].line);
+    if (block.end - block.begin > 2 || block.owner) continue;
+    for (uint32_t i = block.begin; i < block.end; i++) {
+      Line const& name = At(inBlocks_[i]);
+      if (!CountIn(name, IsLetter)) continue;
+      Cells const level = CellsBehind(name, byHeight);
+      if (!level.empty() && level[0].isNumber) named[level[0].block].insert(level[0].line);
+    }
   }
   Blocks parted;
   for (Block const& block : blocks) {
@@ -621,8 +625,14 @@ std::vector<ReadLine> ReadingOrder::Find() {
   for (Group& group : groups) {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
     Blocks blocks = FindBlocks(group.lines);
-    if (!options_.noXYSort && PutNumbersBehindNames(group.lines, blocks)) blocks = FindBlocks(group.lines);
-    if (!options_.noXYSort) PartAmountsOfNames(blocks);
+    if (!options_.noXYSort) {
+      constexpr int kMostRounds = 2;  // names may come together when the numbers between them go
+      PartAmountsOfNames(blocks);
+      for (int i = 0; i < kMostRounds && PutNumbersBehindNames(group.lines, blocks); i++) {
+        blocks = FindBlocks(group.lines);
+        PartAmountsOfNames(blocks);
+      }
+    }
     Dissolve(blocks);
     Arrange(blocks.begin(), blocks.end(), 0);
   }

@@ -346,6 +346,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Vote for one of these\nBob 4 9%"},
       {"two amounts drawn between their names",
        Show("(Total) Tj 90 0 Td (9.50) Tj 0 -12 Td (8.50) Tj -90 0 Td (Paid) Tj"), "Total 9.50\nPaid 8.50"},
+      {"three amounts, each drawn before its name but for the first",
+       Show("(Voters) Tj 90 0 Td (37) Tj 0 -12 Td (69) Tj -90 0 Td (Votes) Tj 90 -12 Td (0) Tj -90 0 Td (Blank) Tj 0 "
+            "-12 "
+            "Td (Turnout) Tj 90 0 Td (76%) Tj"),
+       "Voters 37\nVotes 69\nBlank 0\nTurnout 76%"},
       {"a name of two lines beside two rows",
        Show("(Forest) Tj 0 -12 Td (Road) Tj 90 12 Td (161) Tj 40 0 Td (County) Tj -40 -12 Td (162) Tj 40 0 Td (Garden) "
             "Tj"),

@@ -288,9 +288,12 @@ class Ink {
 // What a picture shows in a part and around it. All places are counted in samples along the text and across it.
 class LettersAround {
  public:
+  // A word that was recognised between two lines is printed in one of them, and nothing tells in which.
+  enum class Print : uint8_t { Inside, BetweenLines };
   LettersAround(Box const& part, double reach, std::vector<WordEnd> const& ends, Matrix const& toSamples,
-                PictureShape const& shape)
-      : isTurned_(!ends.empty() && IsAcross(toSamples.Direction(ends[0].to - ends[0].from))),
+                PictureShape const& shape, Print print)
+      : print_(print),
+        isTurned_(!ends.empty() && IsAcross(toSamples.Direction(ends[0].to - ends[0].from))),
         reach_(static_cast<int64_t>(reach)),
         left_(FloorOf(Turned(part).left)),
         right_(CeilingOf(Turned(part).right)),
@@ -333,10 +336,11 @@ class LettersAround {
     if (number + 1 == End()) FindRests();
   }
 
+  bool LieBetweenLines() { return FoundRests().areBetweenLines; }
+
   // The part with so many times the rests of letters.
   Box WithRests(double times) {
-    if (!rests_) FindRests();  // the picture ends early
-    Rests const& rests = *rests_;
+    Rests const& rests = FoundRests();
     return Turned({left_ - times * rests.left, top_ - times * rests.top, right_ + times * rests.right,
                    bottom_ + times * rests.bottom});
   }
@@ -344,6 +348,7 @@ class LettersAround {
  private:
   struct Rests {
     int64_t left = 0, top = 0, right = 0, bottom = 0;
+    bool areBetweenLines = false;
   };
   struct Between {
     double from, to, begin, end, next;
@@ -357,19 +362,29 @@ class LettersAround {
   static int64_t CeilingOf(double place) { return static_cast<int64_t>(std::ceil(place)); }
   Box Turned(Box const& box) const { return isTurned_ ? Box{box.bottom, box.left, box.top, box.right} : box; }
 
+  Rests const& FoundRests() {
+    if (!rests_) FindRests();  // the picture ends early
+    return *rests_;
+  }
+
   void FindRests() {
     ink_.resize(along_ * across_);
     if (!ends_.empty()) DropRules();
     int64_t const height = bottom_ - top_;
-    std::vector<bool> const rows = Filled(false, left_, right_, 0), columns = Filled(true, top_, bottom_, 0);
+    bool const isInside = print_ == Print::Inside;
+    std::vector<bool> const rows = Filled(false, left_, right_, isInside ? 0 : (right_ - left_) / kSpecks),
+                            columns = Filled(true, top_, bottom_, 0);
+    int64_t const least = isInside ? reach_ : height / kTip;
     Rests& rests = rests_.emplace();
-    rests.top = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, -1);
-    rests.bottom = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, 1);
-    rests.left = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, -1);
-    rests.right = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, 1);
+    rests.areBetweenLines = isInside && !ends_.empty() && IsBetweenLines(rows);
+    rests.top = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, -1, least);
+    rests.bottom = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, 1, least);
+    rests.left = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, -1, reach_);
+    rests.right = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, 1, reach_);
     // Where lines lie close, others reach into the part.
+    int64_t const top = top_ - (isInside ? 0 : rests.top), bottom = bottom_ + (isInside ? 0 : rests.bottom);
     std::vector<bool> const letters =
-        ends_.empty() ? columns : Filled(true, top_ + height / 5, bottom_ - height / 5, height / 32);
+        ends_.empty() ? columns : Filled(true, top + height / 5, bottom - height / 5, height / 32);
     for (Between const& end : ends_) {
       bool const isRight = end.to > end.from;
       int64_t& rest = isRight ? rests.right : rests.left;
@@ -393,8 +408,25 @@ class LettersAround {
     return filled;
   }
 
-  // How far something goes on from the first place outside, unless most of it lies there.
-  int64_t RestOf(std::vector<bool> const& ink, int64_t begin, int64_t end, int step) const {
+  // Whether the part has the edges of lines, and none of which it has the most.
+  bool IsBetweenLines(std::vector<bool> const& rows) const {
+    constexpr double kMost = 0.6;  // of the part
+    auto const size = static_cast<int64_t>(rows.size());
+    int64_t const top = top_ - firstAcross_, bottom = bottom_ - firstAcross_, height = bottom - top;
+    bool hasEdges = false;
+    for (int64_t begin = 0, end = 0; begin < size; begin = end + 1) {
+      for (end = begin; end < size && rows[end];) end++;
+      int64_t const inside = std::min(end, bottom) - std::max(begin, top);
+      if (inside < std::max<int64_t>(height / kTip, 1)) continue;
+      hasEdges = true;
+      bool const goesFar = std::max(top - begin, end - bottom) >= reach_;
+      if ((!goesFar && 2 * inside > end - begin) || inside > kMost * height) return false;
+    }
+    return hasEdges;
+  }
+
+  // How far something goes on from the first place outside, unless most of it lies there, and less than `least` inside.
+  int64_t RestOf(std::vector<bool> const& ink, int64_t begin, int64_t end, int step, int64_t least) const {
     auto const isInk = [&](int64_t place) { return place >= 0 && place < int64_t(ink.size()) && ink[place]; };
     int64_t const first = step > 0 ? end : begin - 1;
     int64_t rest = 0, inside = 0;
@@ -403,7 +435,7 @@ class LettersAround {
     for (int64_t place = first - step; inside < rest && place >= begin && place < end && isInk(place); place -= step) {
       inside++;
     }
-    return inside < rest ? 0 : rest;
+    return inside < std::min(rest, least) ? 0 : rest;
   }
 
   // Up to the widest blank around the one that was recognised, which may lie inside.
@@ -501,6 +533,9 @@ class LettersAround {
     }
   }
 
+  static constexpr int kSpecks = 20, kTip = 10;  // parts of a word's width and height that tell nothing
+
+  Print const print_;
   bool const isTurned_;
   int64_t const reach_, left_, right_, top_, bottom_;
   std::vector<Between> ends_;
@@ -513,28 +548,33 @@ class LettersAround {
 // Recognised words lie a little beside the letters that they were read from. There is a text for each
 // part.
 void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const& texts, Image const& image,
-                       Matrix const& place, bool isOpacity, bool isBlackClear) {
+                       Matrix const& place, bool isOpacity, bool isBlackClear,
+                       LettersAround::Print print = LettersAround::Print::Inside) {
   FinerRows rows(image.Rows(), place);
   PictureShape const& shape = rows.Shape();
   std::optional<Matrix> const toSamples = ToSamples(place, shape),
                               toPage = toSamples ? toSamples->Inverse() : toSamples;
   if (!toPage) return;
-  constexpr double kBeside = 0.35, kGlow = 0.8;  // of the height of letters
+  constexpr double kBeside = 0.35, kGlow = 0.8, kLine = 1;  // of the height of letters
+  bool const isInside = print == LettersAround::Print::Inside;
   double const samples = shape.width / std::hypot(place.a, place.b);
   std::vector<uint32_t> const blank = BlankOf(image, isOpacity);
   Ink const ink(image, blank, isOpacity ? kPale : kDark);
   std::vector<ConvexPart> const parts = InSamples(area, place, shape);
   std::vector<LettersAround> all;
+  std::vector<size_t> numbers;  // of their parts
   int64_t end = 0;
   Box const picture{0, 0, double(shape.width), double(shape.height)};
   for (size_t i = 0; i < texts.size(); i++) {
     constexpr double kUpright = 0.9;  // of its box
-    double const reach = texts[i].height * (isBlackClear ? kGlow : kBeside) * samples;
+    double const reach = texts[i].height * (!isInside ? kLine : isBlackClear ? kGlow : kBeside) * samples;
     if (reach < 1) continue;
     Box const box = parts[i].Bounds().Intersection(picture);
     if (box.IsEmpty() || parts[i].ShareOf(PolygonAround(box)) < kUpright) continue;
     std::vector<WordEnd> const ends = texts[i].isRecognised ? texts[i].ends : std::vector<WordEnd>();
-    end = std::max(end, all.emplace_back(box, std::min(reach, picture.right), ends, *toSamples, shape).End());
+    all.emplace_back(box, std::min(reach, picture.right), ends, *toSamples, shape, print);
+    end = std::max(end, all.back().End());
+    numbers.push_back(i);
   }
   std::vector<uint8_t> row(shape.RowBytes());
   for (int64_t number = 0; number < end && rows.Next(row.data()); number++) {
@@ -542,7 +582,17 @@ void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const
     for (LettersAround& letters : all) letters.Take(row.data(), number, ink, shape);
   }
   double const times = isOpacity ? 1.5 : 1;  // shadows fade away
-  for (LettersAround& letters : all) area.push_back(PolygonAround(letters.WithRests(times), *toPage));
+  std::vector<TextInPart> betweenLines(texts.size());
+  bool hasSome = false;
+  for (size_t i = 0; i < all.size(); i++) {
+    area.push_back(PolygonAround(all[i].WithRests(times), *toPage));
+    if (!all[i].LieBetweenLines()) continue;
+    betweenLines[numbers[i]] = texts[numbers[i]];
+    hasSome = true;
+  }
+  if (hasSome) {
+    AddRestsOfLetters(area, betweenLines, image, place, isOpacity, isBlackClear, LettersAround::Print::BetweenLines);
+  }
 }
 
 // ---- A picture, or the mask of one ----------------------------------------------------------------------------------

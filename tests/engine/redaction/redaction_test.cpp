@@ -1384,14 +1384,16 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
     double wordLeft, wordRight;
     char const* mode = "3 Tr";  // else it lies below the picture
     int next = 70;              // where the next word is printed
+    int bottom = 50;            // of all of them
   } const tests[] = {{kNone, 30, 60},
                      {kNone, 27, 65},
                      {kNone, 27, 56},
                      {kUnder, 27, 65},
                      {kBeside, 27, 65},
                      {kNone, 27, 65, ""},
-                     {kNone, 30, 82, "3 Tr", 86}};
-  for (auto const& [rule, wordLeft, wordRight, mode, next] : tests) {
+                     {kNone, 30, 82, "3 Tr", 86},
+                     {kNone, 27, 65, "3 Tr", 70, 44}};  // scaled otherwise than the scan
+  for (auto const& [rule, wordLeft, wordRight, mode, next, bottom] : tests) {
     constexpr int kFine = 4, kSize = 100 * kFine;
     std::string scan(size_t{kSize} * kSize, '\xFF');
     auto const draw = [&scan](Rule const& box) {
@@ -1401,7 +1403,9 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
     };
     auto const print = [&](double left, double right, int letters) {
       double const width = (right - left) / letters;
-      for (int i = 0; i < letters; i++) draw({left + i * width, 50, left + (i + 1) * width - 0.5, 56});
+      for (int i = 0; i < letters; i++) {
+        draw({left + i * width, double(bottom), left + (i + 1) * width - 0.5, bottom + 6.0});
+      }
     };
     print(10, 22, 2);
     print(wordLeft, wordRight, 6);
@@ -1417,9 +1421,10 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const pixels = Picture(document);
     auto const isDark = [&pixels](int x, int y) { return pixels[(99 - y) * kPixels * kRow + x * kPixels] < 100; };
-    for (int x = 26; x < next - 3; x++) EXPECT_FALSE(isDark(x, 53)) << x << " of " << wordLeft << " to " << wordRight;
+    for (int x = 26; x < next - 3; x++)
+      EXPECT_FALSE(isDark(x, bottom + 3)) << x << " of " << wordLeft << " to " << wordRight;
     for (int const x : {12, 20, next + 2, next + 9})
-      EXPECT_TRUE(isDark(x, 53)) << x << " beside " << wordLeft << " to " << wordRight;
+      EXPECT_TRUE(isDark(x, bottom + 3)) << x << " beside " << wordLeft << " to " << wordRight;
     EXPECT_EQ(isDark(int(rule.left), int(rule.bottom)), rule.right > 0);
   }
 }

@@ -303,8 +303,10 @@ void Redaction::FindPages() {
   }
 }
 
-// Slides whose lines come one by one are pages that follow each other, each with the lines to come off its edge.
+// Slides whose lines come one by one are pages that follow each other, each with the lines to come off its edge. Where
+// something glides in or out, every second page may show all of it.
 void Redaction::FindWordsBesidePages() {
+  constexpr int32_t kGap = 2;
   struct WordBeside {
     std::u16string text;
     std::vector<RedactionMark::Quad> quads;
@@ -334,9 +336,10 @@ void Redaction::FindWordsBesidePages() {
   }
   for (int32_t const number : marked) {
     for (int32_t const step : {-1, 1}) {
-      for (int32_t i = number + step; i >= 0 && i < pages.Count() && !beside.count(i); i += step) {
+      int32_t without = 0;  // one after the other
+      for (int32_t i = number + step; i >= 0 && i < pages.Count() && !beside.count(i) && without < kGap; i += step) {
         std::optional<PageWords> const words = IfReadable([&] { return AllWordsOf(document_, pages.At(i)); });
-        if (!words || !add(i, *words)) break;
+        without = words && add(i, *words) ? 0 : without + 1;
       }
     }
   }

@@ -1922,16 +1922,20 @@ TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
 
 // Slides that show one line after the other have those to come off the page.
 TEST(Redaction, TakesWordsThatWaitBesideSlides) {
-  TestDocument const document(Marked("BT /F 10 Tf 20 26 Td (SECRET) Tj ET"));
-  ThrowErrors const throws;
-  Document& opened = Document::Of(document);
-  QorObj const first = opened.Part<Pages>().At(0), second = opened.Part<Pages>().At(1);
-  PutEntry(second, Names::Resources, GetEntry(first, Names::Resources));
-  PutEntry(second, Names::Contents,
-           NewFlateStream(opened.Store().Handle(),
-                          "BT /F 10 Tf 20 70 Td (SECRET) Tj 2000 2000 Td (SECRET) Tj 0 20 Td (KEPT) Tj ET"));
-  RARuziv::ApplyRedactions(document, nullptr);
-  EXPECT_EQ(ContentOf(document, 1), "BT /F 10 Tf 20 70 Td (SECRET) Tj 2000 2020 Td (KEPT) Tj ET");
+  for (int const between : {0, 1}) {  // pages that show what glides in or out
+    TestDocument const document(Marked("BT /F 10 Tf 20 26 Td (SECRET) Tj ET"));
+    ThrowErrors const throws;
+    Document& opened = Document::Of(document);
+    Pages& pages = opened.Part<Pages>();
+    QorObj const first = pages.At(0), second = pages.At(1);
+    for (int i = 0; i < between; i++) pages.Insert(1, {Copy(second, opened.Store().Handle(), Indirect::Yes)});
+    PutEntry(second, Names::Resources, GetEntry(first, Names::Resources));
+    PutEntry(second, Names::Contents,
+             NewFlateStream(opened.Store().Handle(),
+                            "BT /F 10 Tf 20 70 Td (SECRET) Tj 2000 2000 Td (SECRET) Tj 0 20 Td (KEPT) Tj ET"));
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_EQ(ContentOf(document, between + 1), "BT /F 10 Tf 20 70 Td (SECRET) Tj 2000 2020 Td (KEPT) Tj ET");
+  }
 }
 
 TEST(Redaction, TakesAllLettersOfWhatIsMarked) {

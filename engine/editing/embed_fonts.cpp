@@ -11,6 +11,7 @@
 #include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
+#include "engine/editing/alike_fonts.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/installed_font.h"
 #include "engine/fonts/made_font.h"
@@ -54,7 +55,7 @@ class DocumentFontsEmbedding {
 
  private:
   void Add(QorObj font);
-  void Embed(QorObj font, std::vector<FontCode> const& codes, CoreEmbedFontsRecord const& listener);
+  void Embed(AlikeFonts const& alike, CoreEmbedFontsRecord const& listener);
 
   Document& document_;
   EmbedFlags const flags_;
@@ -91,9 +92,14 @@ void DocumentFontsEmbedding::ReadText(Progress& progress) {
 }
 
 void DocumentFontsEmbedding::Run(CoreEmbedFontsRecord const& listener) {
-  for (QorObj const font : fonts_) {
+  // Made fonts know themselves which characters they need.
+  auto const isMade = [](QorObj font) { return SystemFontOf(*Font::Of(font)) != nullptr; };
+  auto const others = std::stable_partition(fonts_.begin(), fonts_.end(), isMade);
+  std::vector<AlikeFonts> all = FindAlikeFonts({others, fonts_.end()}, *shown_);
+  for (auto font = fonts_.begin(); font != others; ++font) all.push_back({{*font}, {}});
+  for (AlikeFonts const& alike : all) {
     try {
-      Embed(font, shown_->Of(font), listener);
+      Embed(alike, listener);
     } catch (CoreError const& error) {
       if (error.Code() != EngineError::CannotEmbed) throw;
       Report(listener, error);
@@ -103,21 +109,25 @@ void DocumentFontsEmbedding::Run(CoreEmbedFontsRecord const& listener) {
 
 void DocumentFontsEmbedding::RunOrRaise() {
   if (!shown_) shown_.emplace(document_, fonts_);
-  for (QorObj const font : fonts_) Embed(font, shown_->Of(font), kNobody);
+  for (QorObj const font : fonts_) Embed({{font}, shown_->Of(font)}, kNobody);
 }
 
-void DocumentFontsEmbedding::Embed(QorObj dictionary, std::vector<FontCode> const& codes,
-                                   CoreEmbedFontsRecord const& listener) {
+void DocumentFontsEmbedding::Embed(AlikeFonts const& alike, CoreEmbedFontsRecord const& listener) {
+  QorObj const dictionary = alike.fonts[0];
+  std::vector<FontCode> const& codes = alike.codes;
   Ref<Font> const font = Font::Of(dictionary);
-  bool const isWhole = Has(flags_, EmbedFlags::WholeFonts) || ofFields_.count(dictionary.value);
   if (SystemFontOf(*font)) {
     EmbedMadeFont(*font, document_.Store().Handle());
     return;
   }
+  bool const isWhole =
+      Has(flags_, EmbedFlags::WholeFonts) ||
+      std::any_of(alike.fonts.begin(), alike.fonts.end(), [this](QorObj one) { return ofFields_.count(one.value); });
   if (!isWhole && codes.empty()) return;
   std::vector<std::u16string> texts;
   for (FontCode const code : codes) texts.emplace_back(font->TextOf(code));
   EmbedInstalledFont(dictionary, codes, isWhole ? EmbeddedPart::Whole : EmbeddedPart::Subset);
+  UseFirst(alike);
 
   Ref<Font> const embedded = Font::Of(dictionary);
   std::u16string missing;

@@ -9,6 +9,7 @@
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
+#include "engine/editing/alike_fonts.h"
 #include "engine/editing/embed_fonts.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_dictionary.h"
@@ -157,8 +158,9 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
   EmbedFonts(document, nullptr, EmbedFlags::None, nullptr);
   std::vector<QorObj> const fonts = FontsOf(document);
   ShownCodes const shown(document, fonts);
-  for (QorObj const font : fonts) {
-    std::vector<FontCode> const& codes = shown.Of(font);
+  for (AlikeFonts const& alike : FindAlikeFonts(fonts, shown)) {
+    QorObj const font = alike.fonts[0];
+    std::vector<FontCode> const& codes = alike.codes;
     if (Font::Of(font)->Type() == FontKind::Type3) {
       ConformGlyphs(font, codes);
     } else {
@@ -178,5 +180,6 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
       PutPlainNames(font);
     }
     if (standard.needsCharacters) TellCharacters(font, codes);
+    UseFirst(alike);
   }
 }

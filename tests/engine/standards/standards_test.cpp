@@ -1,6 +1,8 @@
 // Documents that follow the standards for archives and print shops.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "engine/api/kx_extras.h"
 #include "engine/codecs/filters.h"
 #include "engine/color/profiles.h"
@@ -493,6 +495,27 @@ TEST(Standards, LookIntoFonts) {
   std::string const scale = "\x1E\xA0\x39\x63\xFF\x0C\x09";
   bare.replace(bare.find(scale), 5, "\x1E\xFF\x8B\x8B\x8B");
   EXPECT_EQ("has a damaged program", faultOfBare());
+}
+
+// As each page of a recognised scan has its own: archives grew by a program for each.
+TEST(Standards, EmbedFontsThatSayTheSameOnce) {
+  ThrowErrors const errors;
+  std::string const font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>>>>>",
+                    page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents ";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>", page + "5 0 R" + font,
+               page + "6 0 R" + font, Stream("BT /F 9 Tf (a) Tj ET"), Stream("BT /F 9 Tf (b\t) Tj ET")}));
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2, true}, {});
+  ASSERT_TRUE(clone);
+  TestDocument const closed(*clone);
+  std::set<uint64_t> programs;
+  for (int32_t i = 0; i < 2; i++) {
+    QorObj one = Document::Of(*clone).Part<Pages>().At(i);
+    for (char const* const key : {"Resources", "Font", "F"}) one = GetEntry(one, MakeAtom(key));
+    programs.insert(GetEntry(one, MakeAtom("FontDescriptor")).value);
+    for (uint32_t const code : {'a', 'b'}) EXPECT_TRUE(Font::Of(one)->GlyphOf({code, code}));
+  }
+  EXPECT_EQ(programs.size(), 1u);
 }
 
 // Wherever they are written.

@@ -372,7 +372,7 @@ class LettersAround {
     if (!ends_.empty()) DropRules();
     int64_t const height = bottom_ - top_;
     bool const isInside = print_ == Print::Inside;
-    std::vector<bool> const rows = Filled(false, left_, right_, isInside ? 0 : (right_ - left_) / kSpecks),
+    std::vector<bool> const rows = RowsOfLetters(isInside ? 0 : (right_ - left_) / kSpecks),
                             columns = Filled(true, top_, bottom_, 0);
     int64_t const least = isInside ? reach_ : height / kTip;
     Rests& rests = rests_.emplace();
@@ -406,6 +406,17 @@ class LettersAround {
       filled[i] = count > least;
     }
     return filled;
+  }
+
+  // Not those that are dark all along a word, as the darker half of a button is.
+  std::vector<bool> RowsOfLetters(int64_t least) const {
+    constexpr double kAll = 0.97;
+    int64_t const width = right_ - left_;
+    std::vector<bool> rows = Filled(false, left_, right_, least);
+    if (width < bottom_ - top_) return rows;  // a single letter may be so, too
+    std::vector<bool> const background = Filled(false, left_, right_, static_cast<int64_t>(kAll * double(width)));
+    for (size_t i = 0; i < rows.size(); i++) rows[i] = rows[i] && !background[i];
+    return rows;
   }
 
   // Whether the part has the edges of lines, and none of which it has the most.

@@ -387,7 +387,7 @@ TEST(Redaction, LeavesPicturesBesideLetters) {
     std::string text;
     int samples;          // of the picture in each direction
     double across, down;  // how it changes there
-  } const kCases[] = {{"i", 200, 0.3, 0.2}, {"sane", 25, 0, 0.1}};
+  } const kCases[] = {{"i", 200, 0.3, 0.2}, {"sane", 25, 0, 0.1}, {"sane", 100, 0, 0.3113}};
   for (auto const& [text, samples, across, down] : kCases) {
     SCOPED_TRACE(text);
     std::string picture;
@@ -408,7 +408,7 @@ TEST(Redaction, LeavesPicturesBesideLetters) {
     int changed = 0;
     for (int i = 0; i < kRow * kRow; i++) {
       int const x = i % kRow / kPixels, y = 100 - i / kRow / kPixels;
-      bool const isBeside = x < 44 || x > (text.size() > 1 ? 92 : 52) || y < 32 || y > 62;
+      bool const isBeside = x < 44 || x > (text.size() > 1 ? 92 : 52) || y < 34 || y > 62;
       changed += isBeside && std::abs(after[i] - before[i]) > 15;
     }
     EXPECT_EQ(changed, 0);

@@ -18,6 +18,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
+#include "engine/objects/overwritten.h"
 #include "engine/objects/temporary_store.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/looks.h"
@@ -377,6 +378,9 @@ void LiveContent::WritePage(QorObj page) {
   EntryId const before = document_.Store().EntryCount();
   NewContent content;
   QorObj stream;
+  MissLostIn(page, Names::Contents);
+  QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
+  for (ResourceKind const kind : kResourceKinds) MissLostIn(resources, CategoryOf(kind));
   Tolerance const tolerance(page, Damage::Accept);
   try {
     content = ComposeContent(document_, *held.content, held.text, {StartState::Default, page, &held.copies});

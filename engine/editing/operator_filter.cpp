@@ -7,6 +7,7 @@
 #include "engine/editing/appearances.h"
 #include "engine/editing/live_content.h"
 #include "engine/objects/object.h"
+#include "engine/objects/overwritten.h"
 #include "engine/objects/whole_objects.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
@@ -36,6 +37,7 @@ void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
 }
 
 void OperatorFilter::RewritePage(QorObj page) {
+  MissLostIn(page, Names::Contents);
   ContentSource const source = ContentSource::OfPage(document_, page);
   Begin(page, source.resources);
   GraphicState const state = Interpreter::InitialState();

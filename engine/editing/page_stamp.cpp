@@ -5,9 +5,11 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/live_content.h"
+#include "engine/objects/overwritten.h"
 
 void PageStamps::Put(QorObj page, QorObj form, Matrix const& place, Side side) {
   document_.Part<LiveContent>().WritePage(page);
+  MissLostIn(page, Names::Contents);
   Atom const name = NameOf(page, form);
   std::string const stamp =
       "/Artifact BMC\nq\n" + SpellMatrix(place) + " cm\n/" + std::string(AtomText(name)) + " Do\nQ\nEMC\n";

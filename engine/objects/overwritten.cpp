@@ -2,12 +2,19 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/codecs/filters.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
+
+using objects::Node;
+using objects::Nodes;
+using objects::StreamNode;
+using objects::Value;
 
 namespace objects {
 namespace {
@@ -66,3 +73,22 @@ void MissOverwritten(StoreBody& body, StreamNode const& stream) {
 }
 
 }  // namespace objects
+
+void MissLostIn(QorObj dictionary, Atom key) {
+  objects::Found const found = objects::Resolve(dictionary);
+  if (!found.Dictionary()) return;
+  StoreBody& body = *found.body;
+  Tolerance const tolerance(body, Damage::Accept);
+  struct Missing {
+    StoreBody& body;
+    bool const before = std::exchange(body.missesLost, true);
+    ~Missing() { body.missesLost = before; }
+  } const missing{body};
+  for (Value const value : objects::ListOf(body, Nodes::Find(*found.Dictionary(), key))) {
+    Node* const node = value.AsNode();
+    if (node && node->kind == Node::Kind::Stream) objects::MissOverwritten(body, static_cast<StreamNode&>(*node));
+    if (!node || node->kind != Node::Kind::Dictionary) continue;
+    auto const& list = static_cast<objects::DictionaryNode const&>(*node);
+    for (uint32_t i = 0; i < list.size; i++) body.Follow(list.values[i]);
+  }
+}

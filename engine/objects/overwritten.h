@@ -1,5 +1,5 @@
 // Packed data that something has overwritten since they were made, such as a disk or a download that was resumed with
-// another version. Their copy would lack the same, and nobody would know. Only for this folder and writers.
+// another version. Their copy would lack the same, and nobody would know. Only for those who write.
 #pragma once
 
 #include <string_view>
@@ -17,3 +17,7 @@ void MissOverwritten(ObjectStore::Body& body, EntryId stream, uint64_t size, boo
 void MissOverwritten(ObjectStore::Body& body, StreamNode const& stream);  // looks for holes itself
 
 }  // namespace objects
+
+// For whoever writes the content or resources of a page anew, which is what the entry leads to: fails when the file has
+// lost something there, or has overwritten the data, unless errors are suppressed. Saving would not see that any more.
+void MissLostIn(QorObj dictionary, Atom key);

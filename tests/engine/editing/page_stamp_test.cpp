@@ -55,6 +55,19 @@ TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
   }
 }
 
+// Nothing of it would be left to miss when the document is saved.
+TEST(PageStamps, DoNotReplaceContentThatTheFileHasLost) {
+  std::string file = PageWith("0 0 5 5 re f");
+  std::fill(file.begin() + file.find("4 0 obj"), file.begin() + file.find("5 0 obj"), '\0');
+  TestDocument const opened(file);
+  Document& document = Document::Of(opened.doc);
+  PageStamps stamps(document);
+  QorObj const page = document.Part<Pages>().At(0);
+  EXPECT_FAILS(Damaged, stamps.Put(page, opened.Object(5), Matrix(), PageStamps::Side::Above));
+  document.Store().SuppressErrors(true);
+  stamps.Put(page, opened.Object(5), Matrix(), PageStamps::Side::Above);
+}
+
 // Also where each page has resources of its own, and one has something else by the name.
 TEST(PageStamps, OfManyPagesShareWhatDrawsThem) {
   std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "", Stream("0 0 4 4 re f", "/Subtype/Form")};

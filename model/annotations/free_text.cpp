@@ -260,7 +260,12 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
     if (CText smaller(set(face)); !LosesLines(smaller)) drawn = std::move(smaller);
   }
   CRect const inner(box.LLx + inset, box.LLy + inset, box.URx - inset, box.URy - inset);
-  drawn.SetMatrix(CMatrix::Multiply(drawn.GetMatrix(), Turned(look.quarterTurns, inner)));
+  CMatrix const toPage = Turned(look.quarterTurns, inner);
+  // Setting the matrix of the whole text would turn each line, but not the way from one to the next.
+  for (int32_t i = 0; i < drawn.GetNumberOfRuns(); i++) {
+    CTextRun run = drawn.GetRun(i);
+    run.SetMatrix(CMatrix::Multiply(run.GetMatrix(), toPage));
+  }
   appearance->Add(drawn);
   // There, all of them share a font.
   return appearance->MakeForm(FindDocument(RARuziv::GetPageDocument(GetPage().GetCorePage())).get());

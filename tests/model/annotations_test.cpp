@@ -409,9 +409,15 @@ TEST_F(Annotations, FreeTextHasTheSizeAndDirectionThatAreSeen) {
               "<</Subtype/Form/BBox[0 0 40 20]/Resources<<" + font + ">>>> stream\nBT /F 6 Tf (a) Tj ET\nendstream"});
     auto const found = page.GetAnnotation(0);
     EXPECT_DOUBLE_EQ(dynamic_cast<CFreeTextAnnotation&>(*found).GetFontSize(), 12) << form << text;
+    found->SetContents(u"a\nb");
     std::unique_ptr<CContent> const content = found->GenerateAppearance()->GetContent();
-    CMatrix const place = As<CText>(content->GetElement(content->GetNumElements() - 1))->GetRun(0).GetMatrix();
+    auto const lines = As<CText>(content->GetElement(content->GetNumElements() - 1));
+    CMatrix const place = lines->GetRun(0).GetMatrix(), next = lines->GetRun(1).GetMatrix();
     EXPECT_NEAR(place.B, upwards, 1e-6) << form << text;
+    // The second line is beneath the first, as its readers see it.
+    double const h = next.H - place.H, v = next.V - place.V;
+    EXPECT_NEAR(h * place.A + v * place.B, 0, 1e-3) << form << text;
+    EXPECT_LT(h * place.C + v * place.D, -10) << form << text;
   }
 }
 

@@ -290,9 +290,7 @@ void Content::Execute() {
     if (!lexer_.Next(token)) break;
     if (isNew) begin_ = lexer_.PositionOf(token);
     isNew = false;
-    bool const isOperand =
-        token.kind != TokenKind::Keyword || token.text == "true" || token.text == "false" || token.text == "null";
-    if (isOperand) {
+    if (!token.IsOperator()) {
       if (operands_.size() > kMostOperands) operands_.pop_back();
       continue;
     }

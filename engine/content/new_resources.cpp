@@ -238,7 +238,7 @@ bool ForEachResourceName(std::string_view text,
       if (operands.size() == kMostOperands) operands.pop_back();
       operands.push_back(token);
     }
-    if (token.kind != syntax::TokenKind::Keyword) continue;
+    if (!token.IsOperator()) continue;
     OperatorInfo const& info = OperatorNamed(token.text);
     if (syntax::Token const* const name = info.ResourceAmong(operands)) take(*info.resource, name->text);
     if (token.text == "BI") {
@@ -251,7 +251,7 @@ bool ForEachResourceName(std::string_view text,
       }
       ReadInlineImage(text, lexer);
     }
-    isKnown &= info.IsKnown() || token.text == "true" || token.text == "false" || token.text == "null";
+    isKnown &= info.IsKnown();
     operands.clear();
   }
   return isKnown;

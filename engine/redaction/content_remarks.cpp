@@ -162,9 +162,7 @@ std::vector<Range> RemarkFinder::Run() {
     if (place > end + 1) Drop({end, place});  // a comment, or the blanks that were around something
     if (begin == kNone) begin = place;
     end = place + token.text.size();
-    bool const isOperand = token.kind != syntax::TokenKind::Keyword || token.text == "true" || token.text == "false" ||
-                           token.text == "null";
-    if (isOperand) {
+    if (!token.IsOperator()) {
       TakeOperand(token, {place, end});
       continue;
     }

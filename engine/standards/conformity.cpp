@@ -221,9 +221,11 @@ class Inspection : private Sink {
     LookAtLength(op.operands.size());
     for (syntax::Token const& operand : op.operands) {
       if (!IsOdd(operand, standard_)) continue;
-      bool const isNumber = operand.kind == syntax::TokenKind::Number;
-      Add("Its content has a " + (isNumber ? "number out of range: " + std::string(operand.text.substr(0, 40))
-                                           : std::string("name or text that is too long")));
+      bool const isNumber = operand.kind == syntax::TokenKind::Number,
+                 isReference = operand.kind == syntax::TokenKind::Keyword;
+      Add("Its content has a " + (isNumber      ? "number out of range: " + std::string(operand.text.substr(0, 40))
+                                  : isReference ? std::string("reference to an object")
+                                                : std::string("name or text that is too long")));
     }
     states_.Take(op);
   }

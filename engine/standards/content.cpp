@@ -57,12 +57,20 @@ bool IsStray(Token const& token) {
   return token.kind == TokenKind::Stray || token.kind == TokenKind::BlockStart || token.kind == TokenKind::BlockEnd;
 }
 
+bool EndsReference(Token const& token) { return token.kind == TokenKind::Keyword && token.text == "R"; }
+
 std::string Respelled(Operator const& op, Standard standard) {
   std::string text;
   size_t count = 0;
   Token const* const resource = op.info.ResourceAmong(op.operands);
-  for (Token const& operand : op.operands) {
-    if (IsStray(operand)) continue;
+  for (size_t i = 0; i < op.operands.size(); i++) {
+    Token const& operand = op.operands[i];
+    if (IsStray(operand) || EndsReference(operand)) continue;
+    if (i + 2 < op.operands.size() && EndsReference(op.operands[i + 2])) {
+      text += "null ";
+      i += 2;
+      continue;
+    }
     if (++count % kLongestOldArray == 0 && IsLongList(op, standard)) text += "] TJ [";
     if (!IsOdd(operand, standard)) {
       text += operand.text;
@@ -180,7 +188,7 @@ bool IsOdd(Token const& operand, Standard standard) {
              (operand.text.size() > longest && operand.Bytes().size() > longest);
     }
     default:
-      return IsStray(operand);
+      return IsStray(operand) || EndsReference(operand);
   }
 }
 

@@ -67,6 +67,11 @@ struct Token {
     return IsInteger() ? static_cast<int32_t>(isNegative ? -static_cast<int64_t>(digits) : digits) : Cut();
   }
 
+  // In content, where "R" only ends references, which have no place there, but readers understand them.
+  bool IsOperator() const {
+    return kind == TokenKind::Keyword && text != "true" && text != "false" && text != "null" && text != "R";
+  }
+
   // The bytes that a name or a string means. Keywords mean themselves.
   std::string Bytes() const;
   // The same before decoding: without slash or brackets.

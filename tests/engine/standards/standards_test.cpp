@@ -197,6 +197,7 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
       {"0 0 m 1 w 1.2.3 4 l S", "", kArchive, "0 0 m", "1.2.3"},
       {"BT Tf 5 w ET", "", kArchive, "5 w", "Tf"},
+      {"/Span <</Self 3 0 R/ActualText(a)>> BDC 5 w EMC", "", kArchive, "<< /Self null /ActualText (a) >> BDC", " R"},
       {"q%x\nQ", "", kArchive, "q %x", "q%x"},
       {saves + "0 0 5 5 re f", "", kArchive, "0 0 5 5 re", "q q"},
       {saves + "0 0 5 5 re f" + restores, "", kArchive, "0 0 5 5 re", "q q"},

@@ -41,6 +41,13 @@ bool LacksFile(QorObj annotation) {
          !HasEntry(GetEntry(annotation, KeyIn(annotation, "FS")), Names::EF);
 }
 
+// Programs hide answers to notes, and what was decided about these, such as "Accepted", since they list them with the
+// notes.
+bool IsHiddenAnswer(QorObj annotation) {
+  return GetInteger(GetEntry(annotation, Names::F)) & kHidden && IsDictionary(GetEntry(annotation, Names::IRT)) &&
+         IsOneOf(GetName(GetEntry(annotation, Names::Subtype)), {"Text"});
+}
+
 bool IsEmpty(QorObj dictionary) {
   return EnumerateEntries(dictionary, [](QorObj, QorObj) { return false; });
 }
@@ -89,6 +96,7 @@ class AnnotationsOfPage {
     // of links.
     bool const isForPaper = flags & kPrint || (!IsOneOf(kind, {"Widget", "Link"}) && !(flags & kNoView));
     bool const isSeen = standard_.IsForArchives() ? !(flags & kNoView) : isForPaper;
+    if (standard_.IsForArchives() && IsHiddenAnswer(annotation)) return true;
     if (flags & kHidden || !isSeen || IsLeftOutAsUnknown(annotation)) return false;
     if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
     // A mark for a redaction would cover what can still be read.
@@ -134,8 +142,9 @@ class AnnotationsOfPage {
     ConformAction(annotation, Names::A, standard_);
     RemoveEntry(annotation, Names::AA);
     RemoveEntry(annotation, Names::PA);
-    int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
-    PutEntry(annotation, Names::F, NewInteger({}, (flags & ~(kInvisible | kToggleNoView)) | kPrint));
+    if (IsHiddenAnswer(annotation)) looks_[annotation.value] = NewEmptyForm();
+    int32_t const flags = GetInteger(GetEntry(annotation, Names::F)), hiding = kInvisible | kHidden | kNoView;
+    PutEntry(annotation, Names::F, NewInteger({}, (flags & ~(hiding | kToggleNoView)) | kPrint));
     if (kind == Names::Popup) return RemoveEntry(annotation, Names::AP);
     ConformLook(annotation, kind);
     if (standard_.IsOld()) RemoveEntry(annotation, Names::CA);  // its look has it

@@ -77,6 +77,7 @@ struct Font::Body {
     bool isToUnicodeIdentity = false;   // it is a name that says no more than that codes are characters
     CharacterMap::Shared ofCollection;  // from CIDs
     bool codesAreUtf16 = false;
+    std::optional<bool> codesAreNumbers;                       // once somebody has asked
     CodeTable<std::u16string_view> byCode;                     // without data: nobody has asked
     std::deque<std::u16string> texts;                          // that they refer to
     std::unordered_map<uint32_t, std::u16string> ofProgram;    // by code, where the map mixes up letters of a line
@@ -94,6 +95,7 @@ struct Font::Body {
   std::optional<bool> hasUsualOrder;
   std::u16string TextOfTeXLetter(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
+  bool CodesAreNumbers();
   std::u16string LettersCutTo(std::u16string_view said, FontCode code);
   std::u16string FindSign(FontCode code, std::u16string_view said);
   bool HasNoGlyph(FontCode code);  // since the encoding calls it ".notdef"

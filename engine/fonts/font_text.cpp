@@ -395,8 +395,23 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   if (!said.empty() && said[0] && said[0] < 0xFFFD) return said;
   if (font.kind_ == FontKind::Composite) return GuessText(code).empty() ? std::optional(u""s) : std::nullopt;
   CodeNames const& given = GlyphNamesByCode();
-  if (given.isKnown && given.byCode[code.value & 0xFF].empty()) return u"";
+  if (given.byCode[code.value & 0xFF].empty() && (given.isKnown || CodesAreNumbers())) return u"";
   return {};
+}
+
+// Whether letters are numbered by their first use, as what the map says of others tells: then the rest, such as the
+// strokes that stretch Arabic words, has no text.
+bool Font::Body::CodesAreNumbers() {
+  if (!text->toUnicode || font.kind_ != FontKind::TrueType) return false;
+  if (text->codesAreNumbers) return *text->codesAreNumbers;
+  GlyphNames const& usual = EncodingOf(GlyphEncoding::WinAnsi);
+  int alike = 0, different = 0;
+  for (uint32_t code = 0; code < usual.size(); code++) {
+    std::u16string const said = text->toUnicode->TextOf(code);
+    if (IsTelling(said)) (said == TextOfGlyphName(usual[code]) ? alike : different)++;
+  }
+  text->codesAreNumbers = different > alike;
+  return *text->codesAreNumbers;
 }
 
 // A widespread converter used to keep only the last letter of ligatures, while their names still tell all of them.

@@ -366,7 +366,7 @@ TEST(Fonts, CodesOfLigaturesWithoutTextMeanTheLettersThatTheyLookLike) {
   Ref<Font> const font = Font::Of(document.Object(2));
   std::string text;
   for (uint32_t code = '4'; code < '<'; code++) text += Utf8(font->TextOf({code, code, 1})) + " ";
-  EXPECT_EQ(text, "f i l t ff fi ffi ; ");
+  EXPECT_EQ(text, "f i l t ff fi ffi  ") << "the \"m\" is no semicolon";
 }
 
 // Others make pictures of all glyphs, in fonts of 256 each that bear one name.

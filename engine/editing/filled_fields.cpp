@@ -65,6 +65,28 @@ bool HasNewStyle(QorObj widget) {
   return false;
 }
 
+// Whose look can be made anew: an icon is only in the one that it has.
+bool IsPlainPushButton(QorObj field) {
+  return GetName(InheritedEntry(field, Names::FT)) == Names::Btn && !HasStates(field) &&
+         !HasEntry(GetEntry(field, Names::MK), Names::I);
+}
+
+// Made by callers: there is no program that has left its look to viewers, most of which show nothing then.
+bool IsUndrawn(QorObj widget) {
+  bool const isCopy = Document::Of(widget).Part<CopiedFields>().ShowsValue(widget).has_value();
+  return IsNew(widget) && !isCopy && !HasEntry(widget, Names::AP);
+}
+
+// For when it is on, if callers have named none. Buttons of a group need one each.
+Atom NewStateOf(QorObj button) {
+  auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff)));
+  QorObj const group = flags & kRadio ? GetEntry(GetEntry(button, Names::Parent), Names::Kids) : QorObj();
+  for (int32_t i = 0; i < CountItems(group); i++) {
+    if (GetItem(group, i) == button) return MakeAtom(std::to_string(i));
+  }
+  return MakeAtom("Yes");
+}
+
 // That a check box or radio button has looks for.
 std::vector<Atom> StatesOf(QorObj button) {
   std::vector<Atom> states;
@@ -146,13 +168,15 @@ bool FilledFields::IsCallersOwn(QorObj look) const {
 }
 
 bool FilledFields::HasOldLook(QorObj annotation) const {
-  if (!IsWidget(annotation) || !HasText(annotation)) return false;
+  if (!IsWidget(annotation)) return false;
+  if (!HasText(annotation)) return IsPlainPushButton(annotation) && NeedsLook(annotation);
   if (AsksForLooks(document_) && !document_.Part<CopiedFields>().IsWishOfOthers(annotation)) return true;
   return NeedsLook(annotation);
 }
 
 bool FilledFields::NeedsLook(QorObj widget) const {
-  return (HasNewValue(widget) || HasNewStyle(widget)) && !IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N));
+  return (HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget)) &&
+         !IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N));
 }
 
 bool FilledFields::HasOldSign(QorObj button) const {
@@ -299,18 +323,17 @@ void FilledFields::Add(Additions& additions) {
     if (QorObj const proper = hasChanged ? ProperValue(field) : QorObj(); !IsNull(proper)) {
       values.push_back({field, proper});
     }
-    // Its state may be that of a value which callers have looked at and taken back.
-    if (HasStates(field) && (hasChanged || copied.IsFollower(field))) {
-      forEachWanted(field, [&](QorObj button) {
-        Atom const state = StateOf(button);
-        if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
-        if (state != Names::Off && !HasNormalLook(button)) signs.push_back({button, {state, Names::Off}});
-      });
-    }
     forEachWanted(field, [&](QorObj button) {
       if (HasOldSign(button) && seen.insert(button.value).second) signs.push_back({button, StatesOf(button)});
+      bool const isUndrawn = IsUndrawn(button);
+      if (!HasStates(button) || !(isUndrawn || hasChanged || HasOldState(button))) return;
+      Atom const state = StateOf(button);
+      if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
+      if (!isUndrawn && (state == Names::Off || HasNormalLook(button))) return;
+      if (!seen.insert(button.value).second) return;
+      signs.push_back({button, {state == Names::Off ? NewStateOf(button) : state, Names::Off}});
     });
-    if (!HasText(field)) continue;
+    if (!HasText(field) && !IsPlainPushButton(field)) continue;
     forEachWanted(field, [&](QorObj widget) {
       if (NeedsLook(widget) && seen.insert(widget.value).second) widgets.push_back(widget);
     });

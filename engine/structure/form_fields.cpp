@@ -251,14 +251,6 @@ int CountCells(QorObj field) {
 
 namespace {
 
-// Whether callers have set the value alone. Viewers go by the state, which is then that of the value before.
-bool HasOldState(QorObj button) {
-  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
-  if (copied.IsFollower(button)) return true;
-  if (copied.HasNewEntry(button, Names::AS)) return false;
-  return copied.HasNewEntry(HolderOfValue(button), Names::V);
-}
-
 // Callers may have given a text or a number for the name.
 Atom StateIn(QorObj button, QorObj value) {
   if (TypeOf(value) == ObjectType::Integer) return KeyIn(button, std::to_string(GetInteger(value)));
@@ -294,7 +286,22 @@ bool IsOutdone(QorObj button) {
   });
 }
 
+// Whether callers have set the value of its group to what it was already, while none is on: forms with XFA have values
+// that no button shows.
+bool IsChosenAgain(QorObj button) {
+  QorObj const group = HolderOfValue(button);
+  if (group == button || !HasChanged(group) || !ChangedKeys(group).empty()) return false;
+  return !HasTwin(button, [](QorObj, Atom) { return true; });
+}
+
 }  // namespace
+
+bool HasOldState(QorObj button) {
+  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
+  if (copied.IsFollower(button)) return true;
+  if (copied.HasNewEntry(button, Names::AS)) return false;
+  return copied.HasNewEntry(HolderOfValue(button), Names::V) || IsChosenAgain(button);
+}
 
 Atom StateOf(QorObj button) {
   if (IsOutdone(button)) return Names::Off;

@@ -43,6 +43,8 @@ bool HasStates(QorObj field);  // a check box or a radio button
 // whose value alone callers have set since, is on only where its value names a look that it has, or, when it is a check
 // box without any, where it has a value at all.
 Atom StateOf(QorObj button);
+// Whether callers have set the value alone. Viewers go by the state, which is then that of the value before.
+bool HasOldState(QorObj button);
 // Gives the button that state, for callers who look at it by themselves. It goes on following its value.
 void FollowValue(QorObj button);
 

@@ -220,16 +220,73 @@ TEST(FilledFields, KeepNoXfaFormThatDoesNotKnowAllPages) {
   KXExtras::SetAcceptXFA(0);
 }
 
-TEST(FilledFields, ShowTheNewColorsOfABox) {
+TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
   ThrowErrors const throws;
+  struct {
+    std::string button;
+    char const *style, *words;
+  } const cases[] = {
+      {"/V/On/AS/On/AP<</N<</On 5 0 R>>>>", "<</BG[1 0 0]>>", "✔"},
+      {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)>>", "Send"},
+      {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)/I<<>>>>", "drawn"},  // an icon
+  };
+  for (auto const& test : cases) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 90 90]/FT/Btn/T(a)" + test.button + ">>", kDrawn}));
+    EXPECT_EQ("drawn", WordsInCopy(document));
+    PutEntry(document.Object(4), Names::MK, NewFromText(test.style));
+    EXPECT_EQ(test.words, WordsOf(Document::Of(document)));
+    EXPECT_EQ(test.words, WordsInCopy(document));
+  }
+}
+
+// As programs make forms: viewers show no button without a look, and cannot switch it on.
+TEST(FilledFields, ThatCallersMakeHaveLooks) {
+  ThrowErrors const throws;
+  struct {
+    std::string entries, states;  // of its looks; the first is its own
+  } const cases[] = {
+      {"/FT/Tx/MK<</BC[0]>>", "form"},
+      {"/FT/Btn/Ff 65536/MK<</CA(Send)>>", "form"},
+      {"/FT/Btn", "Off Yes"},
+      {"/FT/Btn/AS/On/MK<</BC[0]>>", "On Off"},
+      {"/FT/Sig/MK<</BC[0]>>", ""},
+      {"", "Off 0"},
+      {"/AS/b", "b"},
+      {"", "Off 2"},
+  };
   TestDocument const document(
       MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-               "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
-               "<</Subtype/Widget/Rect[0 0 90 90]/FT/Btn/T(a)/V/On/AS/On/AP<</N<</On 5 0 R>>>>>>", kDrawn}));
-  EXPECT_EQ("drawn", WordsInCopy(document));
-  PutEntry(document.Object(4), Names::MK, NewFromText("<</BG[1 0 0]>>"));
-  EXPECT_EQ("✔", WordsOf(Document::Of(document)));
-  EXPECT_EQ("✔", WordsInCopy(document));
+               "<</Type/Page/Parent 2 0 R>>", "<</FT/Btn/Ff 32768/T(group)/Kids[]>>"}));
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  FixedRect const place = {0, 0, 20 << 16, 20 << 16};
+  for (auto const& test : cases) {
+    QorObj const field = RARuziv::AddNewAnnotation(page, AnnotationPosition::Last, Names::Widget, &place);
+    EnumerateEntries(NewFromText("<<" + test.entries + ">>"), [&](QorObj key, QorObj value) {
+      PutEntry(field, GetName(key), value);
+      return true;
+    });
+    if (HasEntry(field, Names::FT)) continue;
+    PutEntry(field, Names::Parent, document.Object(4));
+    QorObj const group = GetEntry(document.Object(4), Names::Kids);
+    InsertItem(group, CountItems(group), field);
+  }
+  RARuziv::ReleasePage(page);
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+  QorObj const fields = GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots);
+  for (int32_t i = 0; i < CountItems(fields); i++) {
+    QorObj const field = GetItem(fields, i), looks = GetEntry(GetEntry(field, Names::AP), Names::N);
+    Atom const own = GetName(GetEntry(field, Names::AS));
+    std::string states = TypeOf(looks) == ObjectType::Stream ? "form" : std::string(AtomText(own));
+    for (Atom const state : {Names::Off, MakeAtom("Yes"), MakeAtom("0"), MakeAtom("2")}) {
+      if (state != own && HasEntry(looks, state)) states += " " + std::string(AtomText(state));
+    }
+    EXPECT_EQ(cases[i].states, states) << i;
+  }
 }
 
 TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
@@ -350,6 +407,18 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       EXPECT_EQ(test.values, valueOf(0) + ' ' + valueOf(2)) << how;
     }
   }
+}
+
+TEST(FilledFields, HaveTheStateOfAValueThatNoButtonShowed) {
+  ThrowErrors const throws;
+  std::string const button = "<</Subtype/Widget/Rect[0 0 9 9]/Parent 4 0 R/AS/Off/AP<</N<</";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R]>>", "<</FT/Btn/Ff 32768/T(a)/V/b/Kids[5 0 R 6 0 R]>>",
+               button + "a 7 0 R>>>>>>", button + "b 7 0 R>>>>>>", kDrawn}));
+  EXPECT_EQ("", WordsInCopy(document));
+  PutEntry(document.Object(4), Names::V, NewName({}, MakeAtom("b")));
+  EXPECT_EQ("drawn", WordsInCopy(document));
 }
 
 TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {

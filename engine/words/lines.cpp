@@ -560,9 +560,11 @@ void LineFinder::SortGlyphs(Line const& line) {
     if (isNext && GoesOn(page_.glyphs[number - 1], glyph)) place = std::max(place, placed.back().place);
     placed.push_back({place, letter, number});
   }
-  std::sort(placed.begin(), placed.end(), [](Placed const& a, Placed const& b) {
+  // Marks that were drawn before their letter, as text from right to left is, are read back from there.
+  auto const steps = [](Placed const& a) { return a.glyph <= a.letter ? a.letter - a.glyph : a.glyph; };
+  std::sort(placed.begin(), placed.end(), [&](Placed const& a, Placed const& b) {
     if (a.letter != b.letter) return a.place != b.place ? a.place < b.place : a.letter < b.letter;
-    return b.letter != b.glyph && (a.letter == a.glyph || a.glyph < b.glyph);
+    return steps(a) < steps(b);
   });
   for (size_t i = 0; i < placed.size(); i++) result_.glyphs[line.begin + i] = placed[i].glyph;
 }

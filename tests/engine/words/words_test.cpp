@@ -392,6 +392,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),
        "\xD7\x90\xD7\x91\xD7\x92"},
       {"from right to left, with marks, drawn as seen", Show("/H 10 Tf (cbPa) Tj"), "אָבג"},
+      {"a letter that takes no room, and its mark, drawn as seen", Show("/H 10 Tf (cPAba) Tj"), "אבאָג"},
       {"from right to left, with marks, drawn as read",
        Show("/H 10 Tf 30 0 Td [(a) 300 (P) 900 (b) 300 (P) 900 (c)] TJ"), "אָבָג"},
       {"from right to left, recognised: mirrored, drawn as read", Show("/H 10 Tf -1 0 0 1 90 200 Tm (aPbc ab 12) Tj"),

@@ -351,9 +351,9 @@ void PlainLook::Caret() {
 // A small sheet of paper with lines, which hides little of the page.
 void PlainLook::Note() {
   if (!hasArea_ || IsReply(annotation_)) return;
-  constexpr double kSide = 20;
+  constexpr double kSide = 20, kLeast = 5;  // what is smaller only tells a place, as for comments of LibreOffice
   double const room = std::min(rectangle_.Width(), rectangle_.Height());
-  double const side = room > 0 ? std::min(room, kSide) : kSide, unit = side / 10;
+  double const side = room < kLeast ? kSide : std::min(room, kSide), unit = side / 10;
   Box const sheet{rectangle_.left, rectangle_.top - side, rectangle_.left + side, rectangle_.top};
   text_ += "[] 0 d " + Spell({unit / 2}, "w") + SpellPath(Rectangle(sheet.Grown(-unit))) + "0 G B ";
   for (double const part : {.3, .5, .7}) {

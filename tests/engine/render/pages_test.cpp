@@ -661,6 +661,7 @@ TEST(RenderedPages, ShowNotesThatTheFileGivesNoLook) {
       {"/Subtype/Square/Rect[40 40 60 60]/BS<</W 90>>" + kRed, 80, 50, "255,255,255"},  // covers nothing around it
       {"/Subtype/FreeText/Rect[40 40 90 60]/DA(/Helv 9 Tf)/Contents(x)" + kRed, 80, 50, "255,0,0"},
       {"/Subtype/Text/Rect[50 50 70 70]" + kRed, 54, 62, "255,0,0"},
+      {"/Subtype/Text/Rect[50 50 50.05 70]" + kRed, 54, 62, "255,0,0"},           // only tells a place
       {"/Subtype/Text/Rect[50 50 70 70]/IRT<<>>" + kRed, 54, 62, "255,255,255"},  // read with what it answers
       {"/Subtype/Text/F 16/Rect[50 50 70 70]" + kRed, 54, 62, "255,0,0"},
       {"/Subtype/Link/Rect[40 40 90 60]/BS<</W 4>>" + kRed, 42, 50, "255,0,0"},

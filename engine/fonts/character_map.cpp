@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "engine/base/error.h"
+#include "engine/base/letters.h"
 #include "engine/base/mapping.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
@@ -49,6 +50,19 @@ Code ReadCode(Token const& token) {
   return code;
 }
 
+// Ghostscript 10.0 mixes up the bytes of two or three letters that one glyph shows: "fi" is 6600 6900, "ffi" 6600 CF00
+// with a sum at its end, and 0644 0627 has become 0644 4427.
+void SortOutBytes(std::u16string& letters) {
+  if (letters.size() != 2) return;
+  char16_t const first = letters[0] >> 8, second = letters[1] >> 8, before = letters[0] & 0xFF;
+  if (!before && !(letters[1] & 0xFF) && first < 0x7F && IsLetter(first)) {
+    char16_t const third = second - first;
+    letters = third >= 'a' && third <= 'z' ? std::u16string{first, first, third} : std::u16string{first, second};
+  } else if (first && first < 0x20 && second == before && !IsInvisible(letters[1])) {
+    letters[1] = static_cast<char16_t>(first << 8 | (letters[1] & 0xFF));
+  }
+}
+
 std::u16string ReadText(Token const& token) {
   if (token.kind == TokenKind::Name) return TextOfGlyphName(token.Bytes());
   if (token.text.size() == 6) {  // "<05D0>", as nearly all are
@@ -60,6 +74,7 @@ std::u16string ReadText(Token const& token) {
   for (size_t i = 0; i + 1 < bytes.size(); i += 2) {
     text += static_cast<char16_t>(static_cast<uint8_t>(bytes[i]) << 8 | static_cast<uint8_t>(bytes[i + 1]));
   }
+  SortOutBytes(text);
   return text;
 }
 

@@ -136,13 +136,15 @@ void Watermark::Put(QorObj form, Box const& box, double unit) {
   unit_ = unit;
   form = Dressed(form);
   Pages& pages = document_.Part<Pages>();
+  NoLosses const noLosses(document_.Store());
   PageStamps stamps(document_);
   std::vector<std::pair<QorObj, ShownPage>> annotated;
   std::unordered_set<uint64_t> seen;  // some files list a page twice
   for (int32_t i = 0, count = pages.Count(); i < count; i++) {
     if (!IsMeant(i)) continue;
     QorObj const page = pages.At(i);
-    if (!seen.insert(page.value).second) continue;
+    bool const isLost = !IsDictionary(page);  // and errors are suppressed
+    if (isLost || !seen.insert(page.value).second) continue;
     ShownPage const shown = Show(document_, page);
     if (placement_.fixedPrint) {
       annotated.emplace_back(page, shown);

@@ -113,7 +113,7 @@ void OperatorFilter::Need(Nested nested) const {
   if (nested == Nested::TooDeep) Refuse("Rewriting content that lies so deep in other content");
 }
 
-std::string OperatorFilter::Edited(std::string_view text, std::vector<Edit> const& edits) {
+std::string OperatorFilter::Edited(std::string_view text, Edits const& edits) {
   std::string result;
   size_t place = 0;
   auto const add = [&result](std::string_view piece) {
@@ -121,10 +121,10 @@ std::string OperatorFilter::Edited(std::string_view text, std::vector<Edit> cons
     if (!result.empty() && !syntax::EndsToken(result.back()) && !syntax::EndsToken(piece[0])) result += ' ';
     result += piece;
   };
-  for (Edit const& edit : edits) {
-    if (edit.range.begin > place) add(text.substr(place, edit.range.begin - place));
+  for (auto const& [begin, edit] : edits) {
+    if (begin.first > place) add(text.substr(place, begin.first - place));
     add(edit.text);
-    place = edit.range.end;
+    place = edit.end;
   }
   add(text.substr(std::min(place, text.size())));
   return Finished(std::move(result));
@@ -198,17 +198,10 @@ QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResou
 // ---- Edits ----------------------------------------------------------------------------------------------------------
 
 void OperatorFilter::Replace(Range range, std::string text) {
-  std::vector<Edit>& edits = levels_.back().edits;
-  auto place = edits.end();
-  auto const isBefore = [&](Edit const& edit) {
-    bool const adds = edit.range.begin == edit.range.end;
-    return edit.range.begin < range.begin || (adds && edit.range.begin == range.begin);
-  };
-  while (place != edits.begin() && !isBefore(*(place - 1))) --place;
-  auto last = place;
-  while (last != edits.end() && last->range.begin < range.end) ++last;
-  place = edits.erase(place, last);
-  edits.insert(place, {range, std::move(text)});
+  Edits& edits = levels_.back().edits;
+  bool const replaces = range.begin < range.end;
+  if (replaces) edits.erase(edits.lower_bound({range.begin, true}), edits.lower_bound({range.end, false}));
+  edits.emplace(EditPlace{range.begin, replaces}, Edit{range.end, std::move(text)});
 }
 
 void OperatorFilter::TakeCutPath(CutPath const& path) {

@@ -132,9 +132,11 @@ class OperatorFilter : public Sink {
 
  private:
   struct Edit {
-    Range range;
+    size_t end;
     std::string text;
   };
+  using EditPlace = std::pair<size_t, bool>;  // where it begins, and whether it replaces something there
+  using Edits = std::multimap<EditPlace, Edit>;
   // Resources that one or more contents name.
   struct ResourceNames {
     QorObj old;
@@ -146,7 +148,7 @@ class OperatorFilter : public Sink {
     std::shared_ptr<ResourceNames> names;
     TextGap gap = {};
     bool isWhole = true;  // else it lacks content around it, which it would have elsewhere
-    std::vector<Edit> edits = {};
+    Edits edits = {};
     std::string onTop = {};  // of a page
     std::vector<std::pair<Atom, QorObj>> newEntries = {};
   };
@@ -162,7 +164,7 @@ class OperatorFilter : public Sink {
   void Need(Nested nested) const;
   QorObj ResourcesAround() const { return levels_.empty() ? QorObj() : levels_.back().names->old; }
   void Run(InnerContent const& inner);
-  std::string Edited(std::string_view text, std::vector<Edit> const& edits);
+  std::string Edited(std::string_view text, Edits const& edits);
   bool DropUnused(ResourceNames& names, std::string_view text);
   void GiveResources(ResourceNames& names, QorObj own, std::string_view text) const;
   void DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const;

@@ -562,16 +562,19 @@ class Copying {
   std::vector<MendedLinks> mended_;
 };
 
-// Now, since what parts write later would be undone when the copying fails.
-void Settle(SourcePages const& source, Document& target) {
-  source.document.Settle(Purpose::Copying);
-  target.Settle(Purpose::Reading);
-}
-
 std::vector<QorObj> PagesOf(SourcePages const& source) {
   std::vector<QorObj> pages;
   for (int32_t i = 0; i < source.count; i++) pages.push_back(source.document.Part<Pages>().At(source.first + i));
   return pages;
+}
+
+// Now, since what parts write later would be undone when the copying fails.
+void Settle(SourcePages const& source, Document& target) {
+  source.document.Settle(Purpose::Copying);
+  target.Settle(Purpose::Reading);
+  std::vector<QorObj> const pages = PagesOf(source);
+  // Where errors are suppressed, an empty page takes the place of one that the file has lost.
+  if (!std::all_of(pages.begin(), pages.end(), IsDictionary)) source.document.Part<Pages>().PutInOrder();
 }
 
 }  // namespace

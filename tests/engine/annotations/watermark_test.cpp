@@ -112,6 +112,22 @@ TEST(Watermarks, ComeOnceOnPagesThatAreListedTwice) {
   EXPECT_EQ(text.find(" Do"), text.rfind(" Do"));
 }
 
+// The tree stands at the beginning of many files, whose uploads lose pages at the end.
+TEST(Watermarks, MissPagesThatTheFileHasLost) {
+  ThrowErrors const errors;
+  std::string const file = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>",
+                                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>", "<</Type/Page/Parent 2 0 R>>"});
+  TestDocument const opened(file.substr(0, file.find("4 0 obj")));
+  CorePage const stamp = RARuziv::AcquirePage(opened, 0);
+  CoreWatermarkRecord const record;
+  EXPECT_FAILS(Damaged, RARuziv::AddPageWatermark(opened, stamp, &record));
+  RARuziv::SetDocumentFlags(opened, DocumentFlags::SuppressErrors);
+  RARuziv::AddPageWatermark(opened, stamp, &record);
+  RARuziv::ReleasePage(stamp);
+  Document& document = Document::Of(opened);
+  EXPECT_NE(std::string::npos, ContentSource::OfPage(document, document.Part<Pages>().At(0)).text.find(" Do"));
+}
+
 TEST(Watermarks, ThatMakeNoSenseChangeNothing) {
   ThrowErrors const errors;
   TestDocument const document(WithPages());

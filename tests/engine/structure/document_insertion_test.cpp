@@ -1406,6 +1406,17 @@ TEST_F(PageCopies, MissWhatTheirFileHasLost) {
   }
 }
 
+TEST_F(PageCopies, AreEmptyWhereTheirFileHasLostThePage) {
+  std::string const file = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[4 0 R 3 0 R]/Count 2>>",
+                                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>", "<</Type/Page/Parent 2 0 R>>"});
+  TestDocument const source(file.substr(0, file.find("4 0 obj"))), target(empty);
+  EXPECT_FAILS(Damaged, Insert(target, -1, source, 0, 2));
+  RARuziv::SetDocumentFlags(source, DocumentFlags::SuppressErrors);
+  Insert(target, -1, source, 0, 2);
+  EXPECT_EQ("[0 0 612 792]", TextAt(Page(target, 0), "MediaBox"));
+  EXPECT_EQ("[0 0 9 9]", TextAt(Page(target, 1), "MediaBox"));
+}
+
 TEST_F(PageCopies, TellHowFarTheyAre) {
   CoreProgressRecord monitor;
   monitor.begin = [](void* log) { *static_cast<std::string*>(log) += "begin"; };

@@ -13,16 +13,18 @@ Path Transformed(Path const& path, Matrix const& matrix) {
 }
 
 std::optional<Box> RectangleOf(Path const& path, Matrix const& matrix) {
-  if (path.operators.size() > 6) return {};
+  if (path.operators.size() > 7) return {};
   struct Corners {
     Point points[6];
     int count = 0, moves = 0;
-    bool isStraight = true;
+    bool isStraight = true, endsWithMove = false;
     void Move(Point p) {
       moves++;
       Line(p);
+      endsWithMove = true;
     }
     void Line(Point p) {
+      endsWithMove = false;
       if (count < 6) points[count] = p;
       count++;
     }
@@ -30,6 +32,7 @@ std::optional<Box> RectangleOf(Path const& path, Matrix const& matrix) {
     void Close() {}
   } corners;
   ForEachSegment(path, matrix, corners);
+  if (corners.endsWithMove) corners.count--, corners.moves--;  // which draws nothing
   Point const* const p = corners.points;
   constexpr double kHair = 1.0 / 256;
   auto const isSame = [](double a, double b) { return std::abs(a - b) <= kHair; };

@@ -24,6 +24,7 @@ constexpr double kMostBytes = size_t{1} << 27;  // of one picture
 struct AreaPainter::Raster {
   Matrix place;
   uint32_t width, height;
+  bool isSmooth = false;  // viewers are to smooth them
 };
 
 struct AreaPainter::Part {
@@ -31,6 +32,7 @@ struct AreaPainter::Part {
   PictureBytes bytes;
   PictureBytes hidden;    // a bit for each pixel that need not be covered; empty: none
   std::vector<Ink> inks;  // of the components; empty: gray, RGB or CMYK
+  bool isSmooth = false;
 };
 
 // ---- Pixels ---------------------------------------------------------------------------------------------------------
@@ -273,7 +275,9 @@ AreaPictures AreaPainter::Paint(QorObj page, Raster const& raster, MixingColors 
       Matrix const part{
           (cover.right - cover.left) / width, 0, 0, (cover.bottom - cover.top) / height, cover.left / width,
           1 - (first + cover.bottom) / height};
-      pictures.push_back({ImageOf(PartOf(shape, pixels, cover, colors), colors), part * raster.place});
+      Part seen = PartOf(shape, pixels, cover, colors);
+      seen.isSmooth = raster.isSmooth;
+      pictures.push_back({ImageOf(std::move(seen), colors), part * raster.place});
     }
     if (ground) *ground = std::move(pixels);
     if (first + shape.height >= raster.height) return pictures;
@@ -288,7 +292,8 @@ QorObj AreaPainter::ImageOf(Part part, MixingColors const& colors) {
   };
   bool const isCut = settings_.isCut && !part.hidden.empty();
   std::string kind = std::to_string(part.shape.width) + ' ' + std::to_string(part.shape.components) + ' ' +
-                     std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0);
+                     std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0) +
+                     (part.isSmooth ? "~" : "");
   for (Ink const& ink : part.inks) kind += '/' + std::string(AtomText(ink.name));
   if (isCut) BlankUnseen(part.shape, part.hidden, colors.format == PageBitmap::Rgb ? 255 : 0, part.bytes);
   Secret const digest = Hasher().Hash(Digest::Sha256, {kind, view(part.bytes), isCut ? view(part.hidden) : ""});
@@ -297,6 +302,7 @@ QorObj AreaPainter::ImageOf(Part part, MixingColors const& colors) {
 
   QorDoc const store = document_.Store().Handle();
   QorObj const entries = NewDictionary({});
+  if (part.isSmooth) PutEntry(entries, Names::Interpolate, NewBoolean({}, true));
   if (isCut) {
     PictureShape shape = part.shape;
     shape.components = shape.bits = 1;
@@ -324,8 +330,9 @@ AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area, std::v
   TurnTo(page);
   MixingColors const& colors = colors_.For(page, area.colors);
   std::optional<Raster> raster;
-  if (area.only && !area.isFine) raster = RasterOf(*area.only, settings_.coarseDpi);
+  if (area.only && !area.isFine) raster = RasterOf(*area.only, settings_.fineDpi);
   if (!raster) raster = RasterFor(area.box, area.isFine ? settings_.fineDpi : settings_.coarseDpi);
+  raster->isSmooth = area.isSmooth;
   bool hasGround = false;
   if (area.ground) {
     Raster const whole = RasterFor(*area.ground, settings_.fineDpi);

@@ -9,9 +9,8 @@
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/transparency.h"
-#include "engine/editing/element.h"
+#include "engine/flattening/text_boxes.h"
 #include "engine/objects/object.h"
-#include "engine/render/glyphs.h"
 #include "engine/render/pixel_colors.h"
 
 namespace {
@@ -155,7 +154,7 @@ class BeneathFinder : public Sink {
     size_t length = 0;
     for (ShownText::Piece const& piece : text.pieces) length += piece.string.size();
     thing.size = Size(length * kBytesPerCharacter);
-    thing.box = isDrawn ? pageBox_ : BoxOf(text);
+    thing.box = isDrawn ? pageBox_ : textBoxes_.Around(text);
     thing.isPlain = !isDrawn;
     Take(std::move(thing), text, paint);
   }
@@ -179,32 +178,6 @@ class BeneathFinder : public Sink {
   static uint32_t Size(size_t bytes) {
     constexpr size_t kAround = 60;
     return static_cast<uint32_t>(std::min(kMostBytes, bytes) + kAround);
-  }
-
-  Box BoxOf(ShownText const& text) {
-    GraphicState const& state = text.state;
-    Font const& font = *state.text.font;
-    // Other programs may have other substitutes.
-    double const margin = font.IsEmbedded() ? kHair : 5 * kHair;
-    Box box = Box::Empty();
-    text.ForEachCharacter([&](FontCode code, Matrix const& place, Point) {
-      auto const [known, isNew] = glyphs_.try_emplace({&font, code.value}, Box::Empty());
-      if (isNew) {
-        fonts_.push_back(state.text.font);
-        Matrix matrix;
-        if (Path const* const outline = OutlineOf(font, code, matrix)) known->second = Bounds(*outline, matrix);
-      }
-      if (!known->second.IsEmpty()) box.Add(known->second.Grown(margin).Transformed(place));
-    });
-    std::optional<Matrix> const back = state.matrix.Inverse();
-    if (!Strokes(state.text.mode) || !back) return box;
-    text.ForEachCharacter([&](FontCode code, Matrix const& place, Point) {
-      EndIfCancelled();
-      Matrix matrix = place;
-      Path const* const outline = OutlineOf(font, code, matrix);
-      if (outline) box.Add(StrokeBounds(Transformed(*outline, matrix * *back), state.line, state.matrix));
-    });
-    return box;
   }
 
   static bool HasPlainColors(GraphicState const& state, PaintOp paint) {
@@ -377,8 +350,7 @@ class BeneathFinder : public Sink {
   int pageComponents_ = 0;  // of the space in which the page mixes; 0: it does not say so
   std::vector<Thing> things_;
   ThingsBeneath found_;
-  std::map<std::pair<Font const*, uint32_t>, Box> glyphs_;  // at size 1
-  std::vector<Ref<Font>> fonts_;
+  TextBoxes textBoxes_;
   int depth_ = 0;
   std::vector<int> isolated_;  // the depths of such groups
   int otherSpace_ = 0;         // the depth of the outermost group that mixes elsewhere; 0: none

@@ -10,7 +10,7 @@
 #include "engine/content/shown_image.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
-#include "engine/editing/element.h"
+#include "engine/flattening/text_boxes.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
 
@@ -37,6 +37,7 @@ class AreaFinder : public Sink {
   size_t CountThings() const { return count_; }
 
   PageTransparency Run(QorObj page) {
+    knockouts_ = GetBoolean(GetEntry(GetEntry(page, Names::Group), Names::K));
     interpreter_.RunPage(page);
     for (Found& found : found_) {
       if (found.isOpen) Close(found, kEndOfPage);
@@ -57,7 +58,7 @@ class AreaFinder : public Sink {
 
  private:
   // What is painted, and where.
-  enum : uint8_t { kFine = 1, kRectangle = 2, kPhotograph = 4, kBand = 8 };
+  enum : uint8_t { kFine = 1, kRectangle = 2, kPhotograph = 4, kBand = 8, kOpaque = 16, kSmooth = 32 };
   struct Thing {
     Box box;
     uint8_t what;
@@ -76,51 +77,33 @@ class AreaFinder : public Sink {
   unsigned Wishes() const override { return kPainted | kClips | kOperators; }
 
   void TakePath(PaintedPath const& path) override {
+    bool const fills = Fills(path.paint) && IsSeen(path.state.effects->fillOpacity),
+               strokes = Strokes(path.paint) && IsSeen(path.state.effects->strokeOpacity);
     Box box = Box::Empty();
-    if (Fills(path.paint)) box.Add(Bounds(path.path, path.state.matrix));
-    if (Strokes(path.paint)) box.Add(StrokeBounds(path.path, path.state.line, path.state.matrix));
+    if (fills) box.Add(Bounds(path.path, path.state.matrix));
+    if (strokes) box.Add(StrokeBounds(path.path, path.state.line, path.state.matrix));
     constexpr double kThin = 3;  // points
     uint8_t what = kFine;
-    if (Strokes(path.paint)) {
+    if (strokes) {
       if (path.state.line.width * path.state.matrix.MeanScale() > kThin) what = kBand;
-    } else if (path.path.operators.size() == 1 && std::min(box.Width(), box.Height()) > kThin) {
+    } else if (RectangleOf(path.path, path.state.matrix) && std::min(box.Width(), box.Height()) > kThin) {
       what = kRectangle;
     }
-    if (Fills(path.paint) && path.state.fill.Space()->IsPattern()) what = kFine;
+    if (fills && path.state.fill.Space()->IsPattern()) {
+      bool const isGradient = path.state.fill.Pattern() && path.state.fill.Pattern()->IsShading();
+      what = isGradient && what == kRectangle ? kPhotograph : kFine;
+    }
     bool const mixes = mixing_.Mixes(path);
-    SeenColors const colors = ColorsOf(path.state, Fills(path.paint), Strokes(path.paint), mixes);
+    SeenColors const colors = ColorsOf(path.state, fills, strokes, mixes);
     Take(path.range, path.state, box, what, colors, mixes);
   }
 
   void TakeText(ShownText const& text) override {
-    // Letters may reach far beyond their widths. Pictures are cut to what is seen in them.
-    constexpr double kReach = 1;
-    Box box = Box::Empty();
-    Ref<Font> const& font = text.state.text.font;
-    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
-      if (font->Type() == FontKind::Type3) {
-        constexpr double kEdge = 0.05;  // pixels that it touches
-        if (Box const& drawn = BoxOf(font, code); !drawn.IsEmpty()) box.Add(drawn.Grown(kEdge).Transformed(glyph));
-        return;
-      }
-      Box const letter = Box{-kReach, -kReach, 1 + kReach, 1 + kReach}.Transformed(glyph);
-      box.Add(letter);
-      box.Add(Point{letter.left, letter.bottom} + advance);
-      box.Add(Point{letter.right, letter.top} + advance);
-    });
+    constexpr double kEdge = 0.5;  // points: pixels that the letters touch
     TextRenderMode const mode = text.state.text.mode;
     bool const mixes = mixing_.Mixes(text);
     SeenColors const colors = ColorsOf(text.state, Fills(mode), Strokes(mode), mixes);
-    Take(text.range, text.state, box, kFine, colors, mixes);
-  }
-
-  Box const& BoxOf(Ref<Font> const& font, FontCode code) {
-    auto const [known, isNew] = glyphs_.try_emplace({font.Get(), code.value});
-    if (isNew) {
-      fonts_.emplace(font.Get(), font);
-      known->second = BoxOfDrawnGlyph(*font, code);
-    }
-    return known->second;
+    Take(text.range, text.state, textBoxes_.Around(text).Grown(kEdge), kFine, colors, mixes);
   }
 
   void TakeImage(ShownImage const& shown) override {
@@ -134,6 +117,7 @@ class AreaFinder : public Sink {
       };
       picture.width = count(Names::Width, image.shape.width), picture.height = count(Names::Height, image.shape.height);
       what = image.isStencil ? kFine : kPhotograph;
+      if (image.isInterpolated) what |= kSmooth;
       bool const isSoft = !IsNull(image.softMask) || image.softMaskInData || IsSoft(shown.state);
       colors =
           image.isStencil ? ColorsOf(shown.state, true, false, mixing_.Mixes(shown)) : ::ColorsOf(*image.space, isSoft);
@@ -162,12 +146,14 @@ class AreaFinder : public Sink {
     if (mixes || inMixingForm_) inMixingForm_++;
     place_.Enter(form.range);
     mixing_.Enter(form);
+    knockouts_ += GetBoolean(GetEntry(form.group, Names::K));
     bool const isIsolated = GetBoolean(GetEntry(form.group, Names::I));
     paintedIn_.push_back(isIsolated ? Box::Empty() : paintedIn_.empty() ? std::nullopt : paintedIn_.back());
     texts_.push_back(std::exchange(isInText_, false));
     return true;
   }
-  void EndForm(PlacedForm const&) override {
+  void EndForm(PlacedForm const& form) override {
+    knockouts_ -= GetBoolean(GetEntry(form.group, Names::K));
     if (inMixingForm_ && !--inMixingForm_) isInSoftForm_ = false;
     place_.Leave();
     mixing_.Leave();
@@ -207,13 +193,14 @@ class AreaFinder : public Sink {
             std::optional<TransparentArea::Picture> const& picture = {}) {
     box = box.Intersection(pageBox_);
     if (state.clip) box = box.Intersection(state.clip->box);
-    if (box.IsEmpty()) return;
+    if (box.IsEmpty() || !(IsSeen(state.effects->fillOpacity) || IsSeen(state.effects->strokeOpacity))) return;
     if (!IsNull(state.effects->softMask)) what |= kPhotograph;
     count_++;
     all_ |= colors;
     blends_ = blends_ || !HasNormalBlending(*state.effects) || (mixes && MayHaveInner(state));
     if (things_.size() < kMostThings) {
       things_.push_back({box, what, colors});
+      if (!mixes && !inMixingForm_ && Hides(state, box, what)) things_.back().what |= kOpaque;
     } else {
       rest_ |= what;
       restOfColors_ |= colors;
@@ -226,12 +213,20 @@ class AreaFinder : public Sink {
       paintedIn_.back()->Add(box);
     }
     if (mixes && !opaque_.count(place_.Of(range))) {
-      Found& found = AreaFor(box);
+      Found& found = AreaFor(box, picture.has_value());
       found.area.only = found.area.things.empty() ? picture : std::nullopt;
       if (found.area.things.empty()) found.first = things_.size() - 1;
       return AddTo(found, place_.Of(range), state, box);
     }
     for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
+  }
+
+  // Slides are full of frames that cannot be seen.
+  bool IsSeen(double opacity) const { return opacity > 0 || knockouts_; }
+
+  // All that was painted in its place before.
+  static bool Hides(GraphicState const& state, Box const& box, uint8_t what) {
+    return what == kRectangle && !state.effects->fillOverprint && Leaves(state.clip, box);
   }
 
   static constexpr double kGap = 1.25;  // between things that are near each other
@@ -240,12 +235,13 @@ class AreaFinder : public Sink {
     return SizeOf(Around(a, b)) / std::max(1e-9, SizeOf(a) + SizeOf(b));
   }
 
-  // One in which there is something near already, or a new one.
-  Found& AreaFor(Box const& box) {
+  // One in which there is something near already, or a new one. Pictures beside each other may keep their own pixels.
+  Found& AreaFor(Box const& box, bool isPicture) {
     auto const growth = [&](Found const& found) { return Growth(found.area.box, box); };
     Found* nearest = nullptr;
     for (Found& found : found_) {
       if (found.isCovered && found_.size() < mostAreas_) continue;  // what covers it would become part of the picture
+      if (isPicture && found.area.only && found_.size() < mostAreas_ && !Overlap(found.area.box, box)) continue;
       if (!nearest || growth(found) < growth(*nearest)) nearest = &found;
     }
     if (nearest && (found_.size() >= mostAreas_ || growth(*nearest) <= kGap)) return *nearest;
@@ -261,6 +257,7 @@ class AreaFinder : public Sink {
         Found &early = found_[i], &late = found_[k];
         if (i == k || late.area.end < early.area.end || early.isCovered) continue;
         if (Growth(early.area.box, late.area.box) > kGap) continue;
+        if (early.area.only && late.area.only && !Overlap(early.area.box, late.area.box)) continue;
         Merge(early, late);
         found_.erase(found_.begin() + static_cast<ptrdiff_t>(i));
         i = SIZE_MAX;  // it may be near others now
@@ -292,7 +289,13 @@ class AreaFinder : public Sink {
     uint8_t what = rest_;
     SeenColors colors = restOfColors_;
     bool hasEdges = what & kBand, isOnPlain = !rest_, isOnRgb = false;
-    for (size_t i = 0; i < found.thingsBefore; i++) {
+    auto const covers = [&](size_t i) {
+      constexpr double kHair = 0.1;
+      return things_[i].box.Grown(kHair).Intersection(found.area.box) == found.area.box;
+    };
+    size_t ground = found.first;  // what it lies upon
+    while (ground > 0 && !(things_[ground].what & kOpaque && covers(ground))) ground--;
+    for (size_t i = ground; i < found.thingsBefore; i++) {
       if (!Overlap(things_[i].box, found.area.box)) continue;
       what |= things_[i].what;
       colors |= things_[i].colors;
@@ -301,11 +304,12 @@ class AreaFinder : public Sink {
       if (i < found.first && !hasEdge && things_[i].what & (kRectangle | kPhotograph)) {
         isOnRgb = Has(things_[i].colors, SeenColors::Rgb);
       }
-      isOnPlain = isOnPlain && (i == found.first || (isRectangle && !hasEdge));
+      isOnPlain = isOnPlain && (i == found.first || (isRectangle && (!hasEdge || covers(i))));
     }
     if (!isOnPlain) found.area.only.reset();  // it may have far fewer pixels than what shines through it
     // Sharp edges of what is plain and broad cost little, but not among photographs.
     found.area.isFine = what & kFine || (hasEdges && !(what & kPhotograph));
+    found.area.isSmooth = what & kSmooth;
     found.area.colors = WithEdges(colors, isOnRgb);
   }
 
@@ -350,9 +354,6 @@ class AreaFinder : public Sink {
     return colors | (isOnRgb ? SeenColors::Black : SeenColors::Cmyk);
   }
 
-  GlyphBoxes glyphs_;
-  std::map<Font const*, Ref<Font>> fonts_;  // that the boxes are for
-
   static constexpr size_t kMostThings = 1 << 18;
 
   Box const pageBox_;
@@ -361,6 +362,7 @@ class AreaFinder : public Sink {
   Interpreter interpreter_;
   MixingThings mixing_;
   PaintPlaces place_;
+  TextBoxes textBoxes_;
   std::vector<Thing> things_;
   size_t count_ = 0;
   uint8_t rest_ = 0;  // of things that are too many for the list
@@ -369,6 +371,7 @@ class AreaFinder : public Sink {
   std::vector<Found> found_;
   size_t openCount_ = 0;
   int inMixingForm_ = 0;  // how many forms deep
+  int knockouts_ = 0;     // groups around, in which also what cannot be seen takes the place of other things
   bool isInSoftForm_ = false;
   bool isInText_ = false, isInPath_ = false;
   std::vector<bool> texts_;  // of the contents around

@@ -35,10 +35,11 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R" + page + ">>",
       Stream("", content),
       "<</ExtGState<</Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>/Screen<</BM/Screen>>/Full<</ca "
-      "1/BM/Normal>>/Fade<</SMask"
+      "1/BM/Normal>>/Unseen<</ca 0/CA 0>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
-      "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 "
+      "R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -70,6 +71,11 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream(form + "/Group<</S/Transparency>>", "/Over gs 0 0 0 1 K .1 w 0 20 m 60 20 l S 20 0 m 20 60 l S"),
       Stream(form + "/Group<</S/Transparency/I true/CS/DeviceCMYK>>",
              "0 0 1 0 k 0 0 25 60 re f 0 1 0 rg 30 0 25 60 re f"),
+      Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Interpolate true"
+             "/SMask 28 0 R",
+             "\x40\xC0"),
+      Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\x80\x80"),
+      Stream(form + "/Group<</S/Transparency/K true>>", "0 0 50 50 re f /Unseen gs 20 20 9 9 re f"),
   });
 }
 
@@ -182,6 +188,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "/Half gs 20 w 1 0 0 rg 0 0 1 RG 20 20 80 80 re B 60 60 80 80 re B 1 0 0 1 20 20 cm 1 1 0 rg 60 60 80 80 re B"},
       {"groups that knock out, and groups in them",
        ".8 g 20 0 30 200 re f /Knockout Do /Half gs 1 0 0 1 90 90 cm /Knockout Do"},
+      {"what cannot be seen, but knocks out", "1 0 0 rg 0 0 99 99 re f 0 g /Lost Do"},
       {"a group that shows its colors as gray", ".6 1 .9 rg 0 0 99 99 re f /Gray Do /Half gs 50 50 99 99 re f"},
       {"a group that shows its colors in inks", "0 .8 .2 rg 0 0 99 99 re f /Artwork Do /Half gs 50 50 99 99 re f"},
       {"other ways of blending, on paper and on colors",
@@ -230,6 +237,7 @@ struct Painted : Sink {
     pictures++;
     hasMask = HasEntry(image.stream, Names::Mask);
     width = GetInteger(GetEntry(image.stream, Names::Width));
+    isSmooth = GetBoolean(GetEntry(image.stream, Names::Interpolate));
     box.Add(Box{0, 0, 1, 1}.Transformed(image.state.matrix));
   }
   void TakePath(PaintedPath const&) override { paths++; }
@@ -237,6 +245,7 @@ struct Painted : Sink {
   int pictures = 0, paths = 0;
   bool hasMask = false;  // the last one
   int width = 0;         // the same
+  bool isSmooth = false;
 };
 
 TEST(FlatTransparency, CoversOnlyWhatChanges) {
@@ -306,6 +315,28 @@ TEST(FlatTransparency, KeepsPicturesWhoseMasksMixNothing) {
     Painted const painted(document, 0);
     EXPECT_TRUE(painted.hasMask);
     EXPECT_EQ(painted.width, 1);
+  }
+}
+
+// More of them take room and time, and show nothing more.
+TEST(FlatTransparency, KeepsThePixelsOfPicturesOnPlainColors) {
+  for (std::string const ground : {
+           ".8 g 0 0 m 200 0 l 200 200 l 0 200 l h 0 0 m f",                        // as slides have it
+           "BT /F 20 Tf 80 80 Td (Hidden) Tj ET 1 0 0 rg 60 60 80 80 re f",         // a frame of the same size
+           "BT /F 20 Tf 63 40 Td (Near) Tj ET",                                     //
+           "q 50 0 0 50 5 60 cm /Image Do Q q 50 0 0 50 5 112 cm /Image Do Q",      // others beside it
+           "q 0 0 1 rg 1 0 0 RG /Unseen gs 50 50 100 100 re f 60 60 99 99 re B Q",  //
+       }) {
+    SCOPED_TRACE(ground);
+    TestDocument const opened(PagesWith(ground + " q 80 0 0 80 60 60 cm /Smooth Do Q"));
+    ThrowErrors const throws;
+    Document& document = Document::Of(opened.doc);
+    Seen const before = Look(document, 0, PageBitmap::Rgb);
+    Flatten(opened);
+    EXPECT_LT(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0.5);
+    Painted const painted(document, 0);
+    EXPECT_EQ(painted.width, 2);
+    EXPECT_TRUE(painted.isSmooth);
   }
 }
 

@@ -11,6 +11,7 @@
 #include "engine/color/profiles.h"
 #include "engine/content/color_rules.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/resource_walk.h"
 #include "engine/crypto/crypto.h"
 #include "engine/document/pages.h"
 #include "engine/imagecodecs/image_codecs.h"
@@ -38,7 +39,7 @@ struct AreaPainter::Part {
 // ---- Pixels ---------------------------------------------------------------------------------------------------------
 
 void AreaPainter::TurnTo(QorObj page) {
-  if (page_ != page.value) shared_ = {}, ground_ = {}, page_ = page.value;
+  if (page_ != page.value) shared_ = {}, ground_ = {}, appearances_ = 0, page_ = page.value;
 }
 
 PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape,
@@ -48,7 +49,7 @@ PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors co
   PictureBytes pixels;
   if (ground && !ground->empty()) {
     pixels = *ground;
-    drawing.flags = DrawFlags::HideAnnotations;
+    drawing.flags = drawing.flags & ~DrawFlags::ClearToPaper;
   } else {
     pixels.resize(shape.RowBytes() * shape.height);
   }
@@ -354,7 +355,53 @@ AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area, std::v
   return pictures;
 }
 
-AreaPictures AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances) {
+// Whether an appearance looks the same upon a picture of the page as upon the page.
+static bool BlendsAsOnPaper(Appearance const& appearance) {
+  ResourceWalk states;
+  states.take = [](ResourceKind kind, QorObj object) {
+    if (kind != ResourceKind::ExtGState || !HasEntry(object, Names::BM)) return true;
+    BlendMode const mode = BlendModeOf(GetEntry(object, Names::BM));
+    return mode == BlendMode::Normal || mode == BlendMode::Multiply;
+  };
+  return states.Run(GetEntry(appearance.form, Names::Resources));
+}
+
+// A part of a picture of the whole page, which pays where there are many notes. Empty where there is none.
+PictureBytes AreaPainter::PageBelow(QorObj page, Box const& pageBox, Raster const& raster, MixingColors const& colors) {
+  constexpr int kFew = 8;
+  TurnTo(page);
+  if (appearances_++ < kFew) return {};
+  Raster const whole = RasterFor(pageBox, settings_.fineDpi);
+  PictureShape shape;
+  shape.components = static_cast<uint8_t>(colors.Components());
+  shape.width = whole.width, shape.height = whole.height;
+  // Both lie on the same grid, unless the page is too large for it.
+  double const scale = settings_.fineDpi / kPointsPerInch;
+  auto const left = std::lround((raster.place.e - whole.place.e) * scale),
+             top = std::lround((whole.place.f + whole.place.d - raster.place.f - raster.place.d) * scale);
+  bool const isWithin =
+      left >= 0 && top >= 0 && left + raster.width <= whole.width && top + raster.height <= whole.height;
+  bool const isOnGrid =
+      std::lround(whole.place.a * scale) == whole.width && std::lround(raster.place.a * scale) == raster.width;
+  if (!isWithin || !isOnGrid || double(shape.RowBytes()) * shape.height > kMostBytes) return {};
+  if (ground_.colors != &colors || ground_.end != kEndOfPage) {
+    PageDrawing drawing;
+    drawing.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
+    drawing.matrix =
+        *whole.place.Inverse() * Matrix{double(whole.width), 0, 0, -double(whole.height), 0, double(whole.height)};
+    ground_ = {&colors, kEndOfPage, Draw(page, drawing, colors, shape, nullptr)};
+  }
+  size_t const rowBytes = raster.width * size_t{shape.components};
+  PictureBytes part(rowBytes * raster.height);
+  for (size_t y = 0; y < raster.height; y++) {
+    std::memcpy(&part[y * rowBytes], &ground_.pixels[(top + y) * shape.RowBytes() + left * size_t{shape.components}],
+                rowBytes);
+  }
+  return part;
+}
+
+AreaPictures AreaPainter::Paint(QorObj page, Box const& pageBox, SeenColors colors,
+                                std::vector<Appearance> const& appearances) {
   Appearance const& last = appearances.back();
   std::optional<Box> const own = ReadBox(GetEntry(last.form, Names::BBox));
   if (!own) return {};
@@ -364,7 +411,13 @@ AreaPictures AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appe
   without.appearances = &below;
   Box const box = own->Transformed(ReadMatrix(GetEntry(last.form, Names::Matrix)) * last.place);
   if (box.IsEmpty()) return {};
-  return Paint(page, RasterFor(box, settings_.fineDpi), colors_.For(page, colors), with, &without);
+  Raster const raster = RasterFor(box, settings_.fineDpi);
+  MixingColors const& mixing = colors_.For(page, colors);
+  PictureBytes ground;
+  if (std::all_of(appearances.begin(), appearances.end(), BlendsAsOnPaper))
+    ground = PageBelow(page, pageBox, raster, mixing);
+  with.isPageThere = without.isPageThere = !ground.empty();
+  return Paint(page, raster, mixing, with, &without, ground.empty() ? nullptr : &ground);
 }
 
 AreaPictures AreaPainter::PaintWhole(QorObj page, SeenColors colors, Box const& box) {

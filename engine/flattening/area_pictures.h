@@ -38,7 +38,7 @@ class AreaPainter {
   AreaPictures Paint(QorObj page, TransparentArea const& area, std::vector<PaintPlace> const& waiting);
 
   // The last one of them, with the page and the others below it.
-  AreaPictures Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances);
+  AreaPictures Paint(QorObj page, Box const& pageBox, SeenColors colors, std::vector<Appearance> const& appearances);
 
   // The page as it is, but for its annotations.
   AreaPictures PaintWhole(QorObj page, SeenColors colors, Box const& box);
@@ -60,6 +60,7 @@ class AreaPainter {
   PictureBytes Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape,
                     PictureBytes const* ground);
   void TurnTo(QorObj page);
+  PictureBytes PageBelow(QorObj page, Box const& pageBox, Raster const& raster, MixingColors const& colors);
   static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
   static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,
                      MixingColors const& colors);
@@ -74,4 +75,5 @@ class AreaPainter {
   uint64_t page_ = 0;
   SharedPictures shared_;
   Ground ground_;
+  int appearances_ = 0;  // that were painted
 };

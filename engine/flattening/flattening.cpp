@@ -413,7 +413,7 @@ class FlatteningFilter : public OperatorFilter {
       if (!box.Intersection(drawnBoxes_[i]).IsEmpty()) appearances.push_back(all[i]);
     }
     appearances.push_back(own);
-    return painter_.Paint(page_, colors_, appearances);
+    return painter_.Paint(page_, BoxOf(document_, page_), colors_, appearances);
   }
 
   FlatteningSettings const& settings_;

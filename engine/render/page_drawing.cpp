@@ -84,7 +84,12 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.pictures = drawing.pictures;
   options.page = EdgesOf(VisibleBox(document, page).Transformed(drawing.matrix), drawing.bitmap);
 
-  ContentSource const source = ContentSource::OfPage(document, page);
+  ContentSource source;
+  if (drawing.isPageThere) {
+    source.resources = document.Part<Pages>().Attribute(page, Names::Resources);
+  } else {
+    source = ContentSource::OfPage(document, page);
+  }
   auto const record = [&](PixelColors const& colors) {
     DisplayList list;
     Recorder recorder(document, list, colors, box, options);
@@ -105,7 +110,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
         });
       }
     }
-    recorder.Finish(Has(drawing.flags, DrawFlags::ClearToPaper));
+    recorder.Finish(drawing.isPageThere || Has(drawing.flags, DrawFlags::ClearToPaper));
     return list;
   };
   if (!own) return record(surface);

@@ -40,7 +40,8 @@ struct PageDrawing {
   CoreOCContext layers = {};                             // null: the document's own state
   std::function<bool(PaintPlace const&)> draws = {};     // which of the page's own things; null: all
   std::vector<Appearance> const* appearances = nullptr;  // in the place of those that the page has
-  SharedPictures* pictures = nullptr;                    // of all drawings of the page that have it
+  bool isPageThere = false;            // in the bitmap, on paper: annotations go upon it, which blend as on paper
+  SharedPictures* pictures = nullptr;  // of all drawings of the page that have it
   std::function<void(RenderStage stage, double progress)> report = {};
 };
 

@@ -146,6 +146,12 @@ bool SayAllGlyphsTheirWidth(Document& document) {
 }
 
 TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
+  std::string notes;  // so many that a picture of the page serves them
+  for (int i = 0; i < 12; i++) {
+    std::string const left = std::to_string(i * 9), right = std::to_string(i * 9 + 50);
+    notes += "<</Subtype/Highlight/Rect[0 0 1 1]/C[1 1 " + std::to_string(i % 2) + "]/CA .5/QuadPoints[" + left +
+             " 50 " + right + " 50 " + left + " 20 " + right + " 20]>>";
+  }
   struct {
     char const* what;
     std::string content, page = "";
@@ -180,6 +186,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"annotations that have no look in the file", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",
        "/Annots[<</Subtype/Highlight/Rect[0 0 1 1]/QuadPoints[10 50 70 50 10 20 70 20]>>"
        "<</Subtype/Highlight/Rect[50 30 90 90]/C[0 0 1]/CA .5>><</Subtype/Highlight/F 36/Rect[0 0 90 90]>>]"},
+      {"many notes", ".5 g 0 40 200 60 re f 0 g BT /F 20 Tf 20 30 Td (Marked) Tj ET", "/Annots[" + notes + "]"},
       {"something that is not seen", "/Multiply gs 1 g 0 0 200 200 re f 1 0 0 rg /Full gs 20 20 10 10 re f"},
       {"large letters over small ones on a plain color",
        ".9 1 1 rg 0 0 200 200 re f 0 g BT /F 12 Tf 10 80 Td 3 Tc 90 Tz (Many small letters) Tj ET q 0 1 0 rg 5 w 1 0 0 "

@@ -25,7 +25,8 @@ constexpr double kMostBytes = size_t{1} << 27;  // of one picture
 struct AreaPainter::Raster {
   Matrix place;
   uint32_t width, height;
-  bool isSmooth = false;  // viewers are to smooth them
+  bool isPicture = false;  // it is one of the page's pictures
+  bool isSmooth = false;   // viewers are to smooth them
 };
 
 struct AreaPainter::Part {
@@ -245,7 +246,7 @@ std::optional<AreaPainter::Raster> AreaPainter::RasterOf(TransparentArea::Pictur
     return static_cast<uint32_t>(std::clamp(std::ceil(length * dpi / kPointsPerInch), 1.0, std::max(1.0, double(own))));
   };
   if (!m.Inverse() || !picture.width || !picture.height) return {};
-  return Raster{m, count(std::hypot(m.a, m.b), picture.width), count(std::hypot(m.c, m.d), picture.height)};
+  return Raster{m, count(std::hypot(m.a, m.b), picture.width), count(std::hypot(m.c, m.d), picture.height), true};
 }
 
 AreaPictures AreaPainter::Paint(QorObj page, Raster const& raster, MixingColors const& colors, PageDrawing const& with,
@@ -273,6 +274,8 @@ AreaPictures AreaPainter::Paint(QorObj page, Raster const& raster, MixingColors 
       cover.Add(shape.width - 1, shape.height - 1);
     }
     if (cover.right > 0) {
+      // Viewers widen pictures to whole pixels of theirs: cut out of its picture, a line would get thicker.
+      if (raster.isPicture) cover.left = cover.top = 0, cover.right = shape.width, cover.bottom = shape.height;
       Matrix const part{
           (cover.right - cover.left) / width, 0, 0, (cover.bottom - cover.top) / height, cover.left / width,
           1 - (first + cover.bottom) / height};

@@ -38,7 +38,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "1/BM/Normal>>/Unseen<</ca 0/CA 0>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
-      "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 "
+      "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 R/Line 30 0 "
       "R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
@@ -76,6 +76,10 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              "\x40\xC0"),
       Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\x80\x80"),
       Stream(form + "/Group<</S/Transparency/K true>>", "0 0 50 50 re f /Unseen gs 20 20 9 9 re f"),
+      Stream("/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 31 0 R",
+             "\x40\x40\x40\x40"),
+      Stream("/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+             std::string("\0\x80\0\0", 4)),
   });
 }
 
@@ -307,6 +311,17 @@ TEST(FlatTransparency, CoversLettersWithWhatLiesUponThem) {
   Painted const painted(Document::Of(opened.doc), 0);
   EXPECT_EQ(painted.pictures, 1);
   EXPECT_FALSE(painted.hasMask);
+}
+
+// Viewers draw whole pixels of theirs: cut out of its picture, a line would get thicker.
+TEST(FlatTransparency, KeepsTheFramesOfPictures) {
+  TestDocument const opened(PagesWith("q 80 0 0 80 60 60 cm /Line Do Q"));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  Seen const before = Look(document, 0, PageBitmap::Rgb);
+  Flatten(opened);
+  EXPECT_EQ(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0);
+  EXPECT_EQ(Painted(document, 0).box, (Box{60, 60, 140, 140}));
 }
 
 // As layered scans have them: the letters are a mask of many more pixels than the picture behind it.

@@ -160,12 +160,14 @@ void TakeTextFrom(std::vector<Glyph>& glyphs, size_t first, size_t last) {
 
 // One glyph for each line on which the replaced ones stand, with the words that find room there.
 std::vector<Glyph> Share(PageGlyphs& page, Replacement const& part) {
+  constexpr float kMarkBefore = 0.2F;  // ems: how far on its left one may stand that was drawn after another
   std::vector<Glyph> lines;
   for (size_t i = part.first; i < part.last; i++) {
     Glyph const& glyph = page.glyphs[i];
     GlyphLook const& look = page.looks[glyph.look];
     bool const follows = !lines.empty() && page.looks[lines.back().look].direction == look.direction &&
-                         std::abs(lines.back().base - glyph.base) < look.size / 2 && glyph.end >= lines.back().start;
+                         std::abs(lines.back().base - glyph.base) < look.size / 2 &&
+                         glyph.end >= lines.back().start - kMarkBefore * look.size;
     if (!follows) {
       lines.push_back(glyph);
     } else {

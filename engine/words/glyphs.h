@@ -113,7 +113,7 @@ struct PageGlyphs {
   }
 
   struct Double {
-    uint32_t glyph, same;  // the second one shows the letter once more, and has kept its text
+    uint32_t glyph, same;  // the second one shows the same letter, or the rest of it, and has kept its text
   };
   std::vector<Double> doubles;  // as FindLines finds them
 

@@ -50,7 +50,10 @@ CharacterKind KindOf(char32_t character) {
 }
 
 CharacterKind KindOf(std::u16string_view text) {
-  while (text.size() > 1 && (IsJoiner(text[0]) || text[0] == ' ')) text.remove_prefix(1);
+  // Marks may stand before a letter, as in "\u0E49\u0E33".
+  while (text.size() > 1 && (text[0] == ' ' || KindOf(char32_t{text[0]}) == CharacterKind::Combining)) {
+    text.remove_prefix(1);
+  }
   CharacterKind const first = text.empty() ? CharacterKind::Other : KindOf(CharacterAt(text, 0));
   for (size_t i = 1; i < text.size() && first == CharacterKind::RightToLeft; i++) {
     // Of several directions: as most of them are.

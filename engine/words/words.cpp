@@ -325,6 +325,21 @@ void WordFinder::AddLines(std::vector<ReadLine> const& order) {
   }
 }
 
+// From Hindi to Khmer, letters have several glyphs, and programs give only the first one their text.
+void NoteParts(PageGlyphs& page) {
+  auto const hasParts = [](Glyph const& letter) { return letter.text[0] >= 0x900 && letter.text[0] < 0x1A00; };
+  uint32_t letter = 0;
+  for (uint32_t i = 0; i < page.glyphs.size(); i++) {
+    Glyph const &part = page.glyphs[i], &said = page.glyphs[letter];
+    if (part.length) {
+      letter = i;
+    } else if (part.kind == CharacterKind::Other && said.length && said.look == part.look && hasParts(said)) {
+      bool const isBeside = std::abs(part.start - page.glyphs[i - 1].end) < 0.1F * page.LookOf(part).size;
+      if (isBeside && part.base == said.base) page.doubles.push_back({i, letter});
+    }
+  }
+}
+
 // Quads are around all that shows a letter: else redaction would leave what lies a little beside it.
 void CoverDoubles(PageGlyphs& page) {
   for (PageGlyphs::Double const& both : page.doubles) {
@@ -356,6 +371,7 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options,
     FitBetweenLines(found.page, lines);
     WordFinder(found, lines).Find();
   }
+  NoteParts(found.page);
   CoverDoubles(found.page);
   return found;
 }

@@ -250,7 +250,7 @@ void Document::AskParts(Step step) {
   for (size_t i = 0; i < parts_.size(); i++) {
     Undo undo{*store_};
     step(*parts_[i]);
-    undo.isDone = true;
+    undo.IsDone();
   }
 }
 

@@ -501,7 +501,7 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages, QorObj name)
     int32_t const first;
     int32_t count = 0;
     ~Placed() {
-      while (count) RemoveItem(kids, first + --count);
+      while (count) IgnoreFailure([&] { RemoveItem(kids, first + --count); });
     }
   } placed{kids, way.back().kid};
   for (QorObj const page : pages) {

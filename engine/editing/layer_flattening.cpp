@@ -307,7 +307,7 @@ class ElementFlattening {
       changed = filter.RewriteForm(stream, resources);
       if (filter.HasHidden()) changed = LayerFilter(document, context_, true).RewriteForm(stream, resources);
     }
-    undo.isDone = true;
+    undo.IsDone();
     return changed;
   }
 

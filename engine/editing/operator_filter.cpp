@@ -15,10 +15,6 @@
 #include "engine/syntax/characters.h"
 #include "engine/writing/spelling.h"
 
-struct OperatorFilter::Work {
-  Undo undo;
-};
-
 OperatorFilter::OperatorFilter(Document& document, CoreOCContext layers)
     : document_(document), interpreter_(document, *this) {
   interpreter_.layers = layers;
@@ -32,7 +28,7 @@ void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
   document_.Settle(Purpose::Reading);
   PageAdditions(document_, pages).Keep();  // which are rewritten, too
-  if (!work_) work_ = std::make_unique<Work>(Work{{document_.Store()}});
+  if (!undo_) undo_ = std::make_unique<Undo>(document_.Store());
   for (QorObj const page : pages) RewritePage(page);
 }
 
@@ -78,6 +74,8 @@ void OperatorFilter::TakeAnnotation(QorObj annotation) {
 }
 
 void OperatorFilter::Apply() {
+  if (!undo_) return;  // nothing was rewritten
+  undo_->IncludeChanges();
   TagReferences tags(document_, pages_);
   for (auto const& [form, to] : movedTags_) tags.Move({{form}}, to);
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
@@ -85,11 +83,11 @@ void OperatorFilter::Apply() {
     if (change.key == Names::AP) document_.Part<CopiedFields>().AcceptLook(change.owner);
   }
   tags.Apply();
-  if (work_) work_->undo.isDone = true;
+  undo_->IsDone();
   LiveContent& live = document_.Part<LiveContent>();
   for (QorObj const page : pages_) live.ReadPageAgain(page);
   Attempt([&] { live.TakeNewForms(movedTags_); });  // else callers go on with what they have
-  work_ = {};
+  undo_ = {};
   changes_.clear();
   movedTags_.clear();
   pages_.clear();

@@ -178,8 +178,7 @@ class OperatorFilter : public Sink {
   static Use KeyOf(QorObj object, QorObj resources, std::string const& use);
   void RewritePage(QorObj page);
 
-  struct Work;
-  std::unique_ptr<Work> work_;  // what is undone without Apply
+  std::unique_ptr<Undo> undo_;  // all, without Apply
   Interpreter interpreter_;
   std::vector<Level> levels_;
   std::map<Use, QorObj> done_;                    // by the old object

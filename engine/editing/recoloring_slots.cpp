@@ -104,7 +104,7 @@ class Recoloring : public DocumentPart {
       copy = element.Clone();
       ElementConversion(document_, work).Convert(*copy);
     });
-    undo.isDone = true;
+    undo.IsDone();
     return copy;
   }
 

@@ -135,6 +135,8 @@ struct Import::State {
   EntryId AddCopy(EntryId from) {
     source.MissLost(from);
     EntryId const to = target.AddObject({});
+    made.push_back({from, to});  // before others know of it, so that Undo makes them forget it
+    pending.push_back({from, to});
     if (auto const part = parted.find(from); part != parted.end()) {
       part->second = to;
       map.parted.insert(from);
@@ -142,8 +144,6 @@ struct Import::State {
       map.copies[from] = to;
     }
     map.sources[to] = from;
-    pending.push_back({from, to});
-    made.push_back({from, to});
     return to;
   }
 

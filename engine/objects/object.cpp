@@ -198,6 +198,24 @@ bool HasIdentity(Found const& found) {
   return found.entry != kNoEntry || (node && node->height);
 }
 
+// Before a change of the container, while an Undo wants to know how to take it back: `makeStep` answers how. A step
+// must do nothing when the change has failed.
+template <class MakeStep>
+void Remember(Found const& container, MakeStep makeStep) {
+  objects::FormerState* const former = container.body->former;
+  if (!former) return;
+  Node const* root = container.value.AsNode();
+  while (root->parent) root = root->parent;
+  if (root->isRoot && root->id < former->count) former->steps.push_back(makeStep());
+}
+
+void RememberEntry(Found const& found, QorObj dictionary, Atom key) {
+  Remember(found, [&] {
+    Value const* const old = objects::Nodes::Find(*found.Dictionary(), key);
+    return [=, value = old ? found.body->HandOut(*old) : QorObj()] { PutEntry(dictionary, key, value); };
+  });
+}
+
 uint64_t Identity(Found const& found) {
   Node const* const node = found.value.AsNode();
   // The dictionary of a stream is another object than the stream.
@@ -431,6 +449,14 @@ void PutItem(QorObj array, int32_t index, QorObj value) {
   if (place < found.Array()->size && IsAt(&found.Array()->items[place], value)) return;
   Value const item = TakeIn(found, array, value);
   ArrayNode& node = *found.Array();
+  Remember(found, [&]() -> std::function<void()> {
+    if (int32_t const size = CountItems(array); index >= size) {
+      return [=] {
+        while (CountItems(array) > size) RemoveItem(array, size);
+      };
+    }
+    return [=, old = found.body->HandOut(node.items[place])] { PutItem(array, index, old); };
+  });
   found.body->NoteChange(node);
   while (node.size <= place) found.body->nodes.Insert(node, node.size, {});
   found.body->nodes.searched.NoteComing(node, item);
@@ -445,6 +471,11 @@ void InsertItem(QorObj array, int32_t index, QorObj value) {
   if (index < 0 || static_cast<uint32_t>(index) > found.Array()->size) Fail(EngineError::BadIndex);
   Value const item = TakeIn(found, array, value);
   ArrayNode& node = *found.Array();
+  Remember(found, [&] {
+    return [=, size = CountItems(array)] {
+      if (CountItems(array) > size) RemoveItem(array, index);
+    };
+  });
   found.body->NoteChange(node);
   found.body->nodes.Insert(node, static_cast<uint32_t>(index), item);
   StoreBody::Adopt(node, item);
@@ -454,6 +485,11 @@ void RemoveItem(QorObj array, int32_t index) {
   Found const found = objects::Resolve(array);
   ArrayNode* const node = found.Array();
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return;
+  Remember(found, [&] {
+    return [=, size = CountItems(array), old = found.body->HandOut(node->items[index])] {
+      if (CountItems(array) < size) InsertItem(array, index, old);
+    };
+  });
   found.body->NoteChange(*node);
   Value const old = objects::Nodes::Remove(*node, static_cast<uint32_t>(index));
   found.body->nodes.searched.NoteGone(*node, old);
@@ -464,6 +500,7 @@ void ShiftIntegers(QorObj array, int32_t step, int32_t least, int32_t by) {
   Found const found = objects::Resolve(array);
   ArrayNode* const node = found.Array();
   bool isChanged = false;
+  Remember(found, [&] { return [=] { ShiftIntegers(array, step, least + by, -by); }; });
   for (int32_t i = CountItems(array) - step; i >= 0; i -= step) {
     Value& item = node->items[i];
     bool const isPlain = item.KindOf() == Value::Kind::Integer;
@@ -483,13 +520,17 @@ void PutEntry(QorObj dictionary, Atom key, QorObj value) {
   if (key == Atom::None) Fail(EngineError::BadArgument);
   if (IsAt(objects::Nodes::Find(*found.Dictionary(), key), value)) return;
   Value const entry = TakeIn(found, dictionary, value);
+  RememberEntry(found, dictionary, key);
   if (entry.IsNull()) return found.body->Remove(*found.Dictionary(), key);
   found.body->Put(*found.Dictionary(), key, entry);
 }
 
 void RemoveEntry(QorObj dictionary, Atom key) {
   Found const found = objects::Resolve(dictionary);
-  if (DictionaryNode* const node = found.Dictionary()) found.body->Remove(*node, key);
+  DictionaryNode* const node = found.Dictionary();
+  if (!node) return;
+  RememberEntry(found, dictionary, key);
+  found.body->Remove(*node, key);
 }
 
 void SetHex(QorObj string, bool hex) {
@@ -497,6 +538,7 @@ void SetHex(QorObj string, bool hex) {
   StringNode* const node = found.String();
   if (!node) Fail(EngineError::BadObject);
   if (node->isHex == hex) return;
+  Remember(found, [&] { return [=, old = node->isHex] { SetHex(string, old); }; });
   found.body->NoteChange(*node);
   node->isHex = hex;
 }
@@ -508,9 +550,16 @@ void Destroy(QorObj object) {
   StoreBody& body = *place.body;
   if (place.entry != kNoEntry) {
     if (!place.entry) Fail(EngineError::BadObject);  // the trailer
+    objects::FormerState* const former = body.former && place.entry < body.former->count ? body.former : nullptr;
+    if (former) {
+      Tolerance const tolerance(body, Damage::Accept);
+      body.Read(place.entry);
+      former->destroyed.reserve(former->destroyed.size() + 1);
+    }
     body.NoteChange(place.entry);
     objects::Entry& entry = body.entries[place.entry];
-    body.Destroy(std::exchange(entry.value, {}));
+    Value const old = std::exchange(entry.value, {});
+    former ? void(former->destroyed.emplace_back(place.entry, old)) : body.Destroy(old);
     entry.state = objects::Entry::State::Gone;
     entry.isRead = true;
     return;
@@ -520,21 +569,22 @@ void Destroy(QorObj object) {
   if (!node) return;
   if (Node* const parent = node->parent) {
     if (node->kind == Node::Kind::Number) return;  // as those do that need no node
-    body.NoteChange(*parent);
+    QorObj const container = body.HandOut(Value(parent));
     if (parent->kind == Node::Kind::Array) {
       auto const& items = static_cast<ArrayNode const&>(*parent);
-      *std::find(items.begin(), items.end(), value) = {};
+      PutItem(container, static_cast<int32_t>(std::find(items.begin(), items.end(), value) - items.begin()), {});
     } else if (parent->kind == Node::Kind::Dictionary) {
       auto& entries = static_cast<DictionaryNode&>(*parent);
       auto const index = std::find(entries.values, entries.values + entries.size, value) - entries.values;
-      objects::Nodes::Remove(entries, entries.Keys()[index]);
+      RemoveEntry(container, entries.Keys()[index]);
     } else {  // a stream is never without a dictionary
+      body.NoteChange(*parent);
       DictionaryNode* const empty = body.nodes.NewDictionary(0);
       empty->parent = parent;
       static_cast<StreamNode*>(parent)->dictionary = empty;
     }
   }
-  body.Destroy(value);
+  if (!body.former) body.Destroy(value);
 }
 
 QorObj NewFromText(std::string_view text) {

@@ -186,6 +186,39 @@ void ObjectStore::TakeBack(EntryId entryCount) {
   body_->changes.Note();
 }
 
+Undo::Undo(ObjectStore& store) : store_(store), count_(store.EntryCount()) {}
+
+void Undo::IncludeChanges() {
+  StoreBody& body = store_.Inside();
+  if (body.former) return;  // that of the work around this one
+  former_ = std::make_unique<objects::FormerState>();
+  former_->count = count_;
+  body.former = former_.get();
+}
+
+void Undo::IsDone() {
+  isDone_ = true;
+  if (!former_) return;
+  StoreBody& body = store_.Inside();
+  body.former = nullptr;
+  for (auto const& [id, value] : former_->destroyed) body.Destroy(value);
+  former_ = {};
+}
+
+Undo::~Undo() {
+  if (isDone_) return;
+  if (former_) {
+    StoreBody& body = store_.Inside();
+    body.former = nullptr;
+    for (auto const& [id, value] : former_->destroyed) {
+      body.entries[id].value = value;
+      body.entries[id].state = objects::Entry::State::Changed;
+    }
+    for (size_t i = former_->steps.size(); i-- > 0;) IgnoreFailure([&] { former_->steps[i](); });
+  }
+  store_.TakeBack(count_);
+}
+
 void ObjectStore::BeforeReading(std::function<void()> step) { body_->beforeReading = std::move(step); }
 
 void ObjectStore::BeforeCopying(std::function<void()> step) { body_->beforeCopying = std::move(step); }

@@ -29,6 +29,7 @@ struct RawObject;
 
 namespace objects {
 class Value;
+struct FormerState;
 struct NextFile;
 struct StreamNode;
 }  // namespace objects
@@ -214,12 +215,21 @@ class ObjectStore {
 };
 
 // Nothing remains of the objects made since, unless the work gets done.
-struct Undo {
-  ObjectStore& store;
-  EntryId const count = store.EntryCount();
-  bool isDone = false;
+class Undo {
+ public:
+  explicit Undo(ObjectStore& store);
+  ~Undo();
+  Undo(Undo const&) = delete;
+  Undo& operator=(Undo const&) = delete;
 
-  ~Undo() {
-    if (!isDone) store.TakeBack(count);
-  }
+  // Nor of what changes in older objects from now on. Until the work is done, nobody else is to write into the
+  // document.
+  void IncludeChanges();
+  void IsDone();
+
+ private:
+  ObjectStore& store_;
+  EntryId const count_;
+  std::unique_ptr<objects::FormerState> former_;
+  bool isDone_ = false;
 };

@@ -58,6 +58,13 @@ class SweepClock {
   uint64_t made_ = 0, dueAt_ = kFirst, count_ = 0;
 };
 
+// What an Undo needs to take changes back, which wants hardly any memory.
+struct FormerState {
+  EntryId count;                             // of entries; newer ones just go
+  std::vector<std::function<void()>> steps;  // back, the last one first
+  std::vector<std::pair<EntryId, Value>> destroyed;
+};
+
 }  // namespace objects
 
 class ObjectStore::Body {
@@ -235,6 +242,7 @@ class ObjectStore::Body {
   std::shared_ptr<objects::LeftFile const> leftFile;  // while they are rescued: copies leave their data there
 
   objects::Changes changes;
+  objects::FormerState* former = nullptr;     // while an Undo includes changes
   std::unique_ptr<objects::UserTable> users;  // once somebody has asked
 
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects

@@ -595,13 +595,14 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   if (withAnnotations == WithAnnotations::Yes) copying.JoinFieldsOf({}, PagesOf(source));
   copying.AddPages(PagesOf(source), copies, withAnnotations);
   copying.CopyEntries(progress);
+  undo.IncludeChanges();
   copying.JoinFields();
   copying.CopyTags(index, index);
   copying.Finish();
   copying.Remember();
   copying.NotePages();
   pages.Insert(index, copies);
-  undo.isDone = true;
+  undo.IsDone();
   copying.PagesAreThere();
 }
 
@@ -647,6 +648,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.KeepNeighbours(pages, start - source.first);
   copying.CopyEntries(progress);
+  undo.IncludeChanges();
   copying.JoinFields();
 
   RemoveTracesOf(pages, target, withAnnotations == WithAnnotations::Yes ? AnnotationTags::Go : AnnotationTags::Stay);
@@ -662,7 +664,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   for (QorObj const page : pages) target.Part<Pages>().StopInheriting(page);
   copying.Remember();
   copying.NotePages();
-  undo.isDone = true;
+  undo.IsDone();
   copying.PagesAreThere();
   for (QorObj const page : pages) target.TellNewContent(page);
 }

@@ -26,8 +26,11 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
     gone.push_back(pages.At(first + i));
     progress.Reach(i + 1);
   }
+  Undo undo(document.Store());
+  undo.IncludeChanges();
   RemoveTracesOf(gone, document, AnnotationTags::Go);
   pages.Delete(first, count);
+  undo.IsDone();
 }
 
 void MovePage(Document& document, int32_t after, int32_t page) {

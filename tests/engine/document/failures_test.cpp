@@ -41,7 +41,7 @@ std::string Stream(std::string const& entries, std::string const& data) {
 std::string FileWithAll(size_t distance) {
   std::string const form = "/Subtype/Form/BBox[0 0 50 50]", font = BytesOnDisk(RESOURCES_DIR "/Font/PlainSymbols.ttf");
   std::vector<std::string> objects = {
-      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K<</S/Figure/Pg 3 0 R/K<</Type/MCR/Stm 12 0 R/MCID 0>>>>>>>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1>>",
       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 50 50]/Contents[4 0 R 5 0 R]/Resources 6 0 R/Annots[21 0 R]>>",
       Stream("",
@@ -182,6 +182,15 @@ TEST(Failures, OfOpeningFilesDoNotMeanThatThereAreNone) {
 std::string GraphOf(CoreDoc doc) {
   Document& document = Document::Of(doc);
   document.Settle(Purpose::Reading);
+  for (int32_t i = 0; i < document.Part<Pages>().Count(); i++) {  // their entries in the same order
+    QorObj const page = document.Part<Pages>().At(i);
+    std::map<Atom, QorObj> entries;
+    EnumerateEntries(page, [&](QorObj key, QorObj value) { return entries.emplace(GetName(key), value).second; });
+    for (auto const& [key, value] : entries) {
+      RemoveEntry(page, key);
+      PutEntry(page, key, value);
+    }
+  }
   return GraphOf(document.Store());
 }
 
@@ -201,6 +210,17 @@ struct {
     {"insert pages",
      [](CoreDoc doc) -> Result {
        RARuziv::InsertPages(doc, -1, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+       return [doc] { return GraphOf(doc); };
+     }},
+    {"replace pages",
+     [](CoreDoc doc) -> Result {
+       static TestDocument const source(FileWithAll(0));
+       RARuziv::ReplacePages(doc, 0, source, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
+       return [doc] { return GraphOf(doc); };
+     }},
+    {"delete pages",
+     [](CoreDoc doc) -> Result {
+       RARuziv::DeletePages(doc, 0, 0, nullptr, nullptr);
        return [doc] { return GraphOf(doc); };
      }},
     {"attach a file",

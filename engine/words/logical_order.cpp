@@ -27,6 +27,7 @@ class Row {
   bool BeginsNumberAbroad(size_t i);
   void PairBrackets();
   void ShowBrackets();
+  void TurnCells();
   void FindLevels();
   void Turn();
   int LevelOf(Kind kind) const { return kind == Right ? 1 : kind == Line ? isRight_ : isRight_ ? 2 : 0; }
@@ -123,6 +124,22 @@ void Row::ShowBrackets() {
   }
 }
 
+// Dates and amounts in the cells of a table that is read from the right were drawn in that order.
+void Row::TurnCells() {
+  std::vector<uint32_t> turned;
+  uint32_t drawn = 0;
+  for (size_t end = glyphs_.size(), begin; end > 0; end = begin ? begin - 1 : 0) {
+    begin = end;
+    while (begin > 0 && glyphs_[begin - 1] != kGap) begin--;
+    if (begin == end) continue;
+    if (glyphs_[begin] < drawn) return;
+    drawn = glyphs_[begin];
+    if (!turned.empty()) turned.push_back(kGap);
+    turned.insert(turned.end(), glyphs_.begin() + begin, glyphs_.begin() + end);
+  }
+  glyphs_ = std::move(turned);
+}
+
 // Both brackets of a pair are read as the line is; around text from left to right, as that before them.
 void Row::PairBrackets() {
   constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
@@ -197,7 +214,11 @@ void Row::Turn() {
 void Row::Order() {
   kinds_.reserve(glyphs_.size());
   for (size_t i = 0; i < glyphs_.size(); i++) kinds_.push_back(KindOf(i));
-  if (std::find(kinds_.begin(), kinds_.end(), Right) == kinds_.end()) return ShowBrackets();
+  if (std::find(kinds_.begin(), kinds_.end(), Right) == kinds_.end()) {
+    ShowBrackets();
+    if (std::find(kinds_.begin(), kinds_.end(), Left) == kinds_.end()) TurnCells();
+    return;
+  }
   JoinSigns();
   isRight_ = BeginsAtRight();
   for (size_t i = 0; i < kinds_.size(); i++) {

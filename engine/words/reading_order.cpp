@@ -598,9 +598,12 @@ void ReadingOrder::NoteEnds() {
 std::vector<ReadLine> ReadingOrder::Find() {
   bool isRightToLeft = false;
   if (page_.Has(CharacterKind::RightToLeft)) {
-    size_t rightToLeft = 0;
-    for (Glyph const& glyph : page_.glyphs) rightToLeft += glyph.kind == CharacterKind::RightToLeft;
-    isRightToLeft = rightToLeft * 2 > page_.glyphs.size();
+    size_t letters[2] = {};  // from left to right, and from right to left; invoices have more digits
+    for (Glyph const& glyph : page_.glyphs) {
+      bool const isRight = glyph.kind == CharacterKind::RightToLeft;
+      letters[isRight] += isRight || (glyph.length && IsLetter(glyph.text[0]));
+    }
+    isRightToLeft = letters[1] > letters[0];
   }
 
   // Text that runs in other directions than most comes last.

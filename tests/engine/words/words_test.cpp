@@ -389,6 +389,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Jim"},
       {"mirrored twice", "1 0 0 -1 0 400 cm BT /F 1 Tf 10 0 0 -10 20 200 Tm (two words) Tj ET", "two words"},
       {"from right to left, drawn as seen", Show("/H 10 Tf (cb a 12) Tj"), "12 \xD7\x90 \xD7\x91\xD7\x92"},
+      {"rows of a table that is read from the right, with more digits than letters",
+       Show("/H 10 Tf 200 0 Td (ba) Tj -70 0 Td (12.10) Tj -70 0 Td (500.00) Tj 140 -30 Td (ca) Tj -70 0 Td (13.11) Tj "
+            "-70 0 Td (700.00) Tj"),
+       "אב 12.10 500.00\nאג 13.11 700.00"},
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),
        "\xD7\x90\xD7\x91\xD7\x92"},
       {"from right to left, with marks, drawn as seen", Show("/H 10 Tf (cbPa) Tj"), "אָבג"},

@@ -55,6 +55,8 @@ void CDocument::Secure(Permissions permissions, Password const* ownerPassword, P
   record.permissions = permissions | Permissions::Open | Permissions::Reserved;
   record.encryptMetadata = encryptMetadata;
   RARuziv::SetSecurityData(document, &record);  // refuses before it changes anything
+  // A copy for archives or print shops is none any more, and may have been of a version without such protection.
+  if (pdfASaveFlags_ != SaveFlags() || pdfXSaveFlags_ != SaveFlags()) *pendingVersion_ = {};
 }
 
 void CDocument::Unsecure() {

@@ -183,6 +183,18 @@ trailer <</Root 1 0 R>>");
     }
   }
 
+  // The oldest archives are of a version that knows no such protection.
+  static void ProtectedArchivesAreArchivesNoMore() {
+    using (var document = new Document()) {
+      document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      using (var copy = document.CloneAsPDFADocument(PdfAType.A1b, new PDFAConvertParams())) {
+        copy.Secure(Permissions.Print, "owner", "");
+        copy.Save(In("protected.pdf"));
+      }
+      Equal(false, OutputOf("pdfinfo -meta " + In("protected.pdf")).Contains("pdfaid:part"));
+    }
+  }
+
   // What a form for print is archived with tells nothing about RGB, in which letters and notes come.
   static void ArchivesInInksTakeWhatIsInRgb() {
     using (var document = new Document()) {
@@ -389,6 +401,7 @@ trailer <</Root 1 0 R>>");
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();
     ArchivesInInksTakeWhatIsInRgb();
+    ProtectedArchivesAreArchivesNoMore();
     Directory.Delete(folder, true);
   }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "engine/api/utf.h"
 #include "engine/base/letters.h"
@@ -303,22 +304,29 @@ std::u16string FieldLook::TextOfChoice(std::u16string const& value) const {
 void FieldLook::AddList() {
   if (!(setting_.size > 0)) setting_.size = 12;
   constexpr int32_t kMostChosen = 10000;
-  std::vector<std::u16string> chosen;
+  std::unordered_set<std::u16string> chosen;
   QorObj const value = ValueOf(widget_);
-  if (!IsNull(value) && !IsArray(value)) chosen.push_back(ReadText(value));
-  for (int32_t i = 0; i < std::min(CountItems(value), kMostChosen); i++) chosen.push_back(ReadText(GetItem(value, i)));
+  if (!IsNull(value) && !IsArray(value)) chosen.insert(ReadText(value));
+  for (int32_t i = 0; i < std::min(CountItems(value), kMostChosen); i++) chosen.insert(ReadText(GetItem(value, i)));
   std::vector<Choice> const choices = Choices();
   // Some programs tell their places alone.
   QorObj const places = IsNull(value) ? Entry(MakeAtom("I")) : QorObj();
   for (int32_t i = 0; i < std::min(CountItems(places), kMostChosen); i++) {
     auto const place = static_cast<size_t>(GetInteger(GetItem(places, i)));
-    if (place < choices.size()) chosen.push_back(choices[place].value);
+    if (place < choices.size()) chosen.insert(choices[place].value);
   }
+  auto const isChosen = [&chosen](Choice const& choice) { return chosen.count(choice.value) != 0; };
   double const height = Lettering::kLineHeight * setting_.size;
+  auto const seen = static_cast<int>(std::clamp(inner_.Height() / height + 0.5, 1.0, 1.0 * kMostChosen));
+  auto first = std::max(GetInteger(Entry(Names::TI)), 0);
+  if (auto const found = std::find_if(choices.begin(), choices.end(), isChosen); found != choices.end()) {
+    auto const place = static_cast<int>(found - choices.begin());
+    first = std::clamp(first, std::max(place - seen + 1, 0), place);
+  }
   Box line = inner_;
-  for (size_t i = std::max(GetInteger(Entry(Names::TI)), 0); i < choices.size(); i++) {
+  for (size_t i = first; i < choices.size(); i++) {
     if (line.top - height / 2 < inner_.bottom) break;
-    if (std::find(chosen.begin(), chosen.end(), choices[i].value) != chosen.end()) {
+    if (isChosen(choices[i])) {
       constexpr double kChosen[] = {0.6, 0.757, 0.855};  // as most viewers show it
       Path path;
       double const inset = border_ + edges_;

@@ -54,6 +54,8 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
       {"/FT/Tx/Ff 16777216/MaxLen 6/V<FEFF05E905DC05D505DD00200037>/Rect[0 0 60 20]", "שלום 7"},
       {"/FT/Ch/Ff 131072/Opt[[(a)(Alpha)][(b)(Beta)]]/V(b)", "Beta"},
       {"/FT/Ch/Opt[(one)(two)(three)]/TI 1/V(two)", "two three"},
+      {"/FT/Ch/Opt[(one)(two)(three)]/TI 2/V(two)", "two three"},
+      {"/FT/Ch/Opt[(one)(two)(three)(four)(five)(six)]/V(five)", "two three four five"},
       {"/FT/Btn/AS/On", "✔"},
       {"/FT/Btn/AS/Off/V/On", ""},
       {"/FT/Btn/V/On", "✔"},

@@ -48,6 +48,11 @@ Ref<Font> InstalledFontLike(Font const& named) {
   return MakeFont(SystemFont::Substitute(wanted), FontCreateFlags::EmbedOnSave);
 }
 
+Ref<Font> Shared(Ref<Font> const& font, FieldFonts* fonts) {
+  SystemFont* const made = fonts ? SystemFontOf(*font) : nullptr;
+  return made ? fonts->made.try_emplace(made, font).first->second : font;
+}
+
 class FieldLook {
  public:
   FieldLook(Document& document, QorObj widget);
@@ -73,7 +78,7 @@ class FieldLook {
   void AddParagraphs(std::u16string const& text);
   void AddComb(std::u16string const& text, int cells);
   void AddList();
-  void AddMark();
+  void AddMark(FieldFonts* fonts);
   void MarkValue(size_t first);  // the elements from there on
   // In the field's font, with others for what it lacks.
   Lettering Letters(std::u16string_view text) {
@@ -343,11 +348,11 @@ void FieldLook::AddList() {
 // ---- Buttons --------------------------------------------------------------------------------------------------------
 
 // The sign of a box or button that is on.
-void FieldLook::AddMark() {
+void FieldLook::AddMark(FieldFonts* fonts) {
   std::string_view const caption = GetString(GetEntry(look_, Names::CA));
   uint8_t const sign = caption.empty() ? (Is(kRadio) ? 'l' : '4') : caption[0];
   std::string_view const name = EncodingOf(GlyphEncoding::ZapfDingbats)[sign];
-  Lettering const lettering(TextOfGlyphName(name, NamesOf::ZapfDingbats), FontCalled("ZapfDingbats"),
+  Lettering const lettering(TextOfGlyphName(name, NamesOf::ZapfDingbats), Shared(FontCalled("ZapfDingbats"), fonts),
                             Lettering::Missing::LeaveOut);
   TextSetting setting = setting_;
   setting.isWrapped = false;
@@ -390,13 +395,11 @@ QorObj FieldLook::Make(std::optional<Atom> state, FieldFonts* fonts) {
   inner_.left += 2 * edges_;
   inner_.right -= 2 * edges_;
   if (isButton && !Is(kPushButton)) {
-    if (state.value_or(StateOf(widget_)) != Names::Off) AddMark();
+    if (state.value_or(StateOf(widget_)) != Names::Off) AddMark(fonts);
   } else {
     font_ = FontCalled(appearance_.font, {Entry(Names::DR), GetEntry(form_, Names::DR)});
     if (fonts && fonts->areEmbedded && !font_->IsEmbedded()) font_ = InstalledFontLike(*font_);
-    if (SystemFont* const made = fonts ? SystemFontOf(*font_) : nullptr) {
-      font_ = fonts->made.try_emplace(made, font_).first->second;
-    }
+    font_ = Shared(font_, fonts);
     if (isButton) {
       AddLine(ReadText(GetEntry(look_, Names::CA)), TextAlign::Center);
     } else if (type == Names::Tx) {

@@ -214,20 +214,33 @@ bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
 }
 
 // Most viewers show nothing of a box or button that has no looks, be it on or not.
-void FilledFields::GiveSigns(Additions& additions, QorObj button, std::vector<Atom> const& wanted) {
+void FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wanted) {
   QorDoc const store = document_.Store().Handle();
-  QorObj const looks = NewDictionary(store), states = NewDictionary(store);
-  for (Atom const state : wanted) {
-    Attempt([&] {
-      QorObj const form = BringInto(store, MakeFieldLook(document_, button, state));
-      if (!form) return;
-      made_.insert(form.value);
-      PutEntry(states, state, form);
-    });
-    if (state != Names::Off && !HasEntry(states, state)) return;
+  FieldFonts fonts;
+  std::vector<std::vector<QorObj>> made;  // all before the first comes into the file, so that their font comes once
+  for (auto const& [button, states] : wanted) {
+    made.emplace_back(states.size());
+    for (size_t i = 0; i < states.size(); i++) {
+      Attempt([&] { made.back()[i] = MakeFieldLook(document_, button, states[i], &fonts); });
+    }
   }
-  PutEntry(looks, Names::N, states);
-  additions.Put(button, Names::AP, looks);
+  for (size_t which = 0; which < wanted.size(); which++) {
+    auto const& [button, states] = wanted[which];
+    QorObj const looks = NewDictionary(store), signs = NewDictionary(store);
+    bool areAllMade = true;
+    for (size_t i = 0; i < states.size(); i++) {
+      Attempt([&] {
+        QorObj const form = BringInto(store, made[which][i]);
+        if (!form) return;
+        made_.insert(form.value);
+        PutEntry(signs, states[i], form);
+      });
+      areAllMade = areAllMade && (states[i] == Names::Off || HasEntry(signs, states[i]));
+    }
+    if (!areAllMade) continue;
+    PutEntry(looks, Names::N, signs);
+    additions.Put(button, Names::AP, looks);
+  }
 }
 
 // Programs that read forms go by the value, which is still the old one where callers have switched buttons alone.
@@ -312,7 +325,7 @@ void FilledFields::Add(Additions& additions) {
   std::vector<QorObj> widgets;
   std::unordered_set<uint64_t> seen;  // the same
   std::vector<std::pair<QorObj, Atom>> buttons;
-  std::vector<std::pair<QorObj, std::vector<Atom>>> signs;
+  std::vector<Signs> signs;
   std::vector<std::pair<QorObj, QorObj>> values;
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
@@ -353,7 +366,7 @@ void FilledFields::Add(Additions& additions) {
   if (isAsked && !pages) ForEachField(document_, takeToo);
   bool const areAllMade =
       GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
-  for (auto const& [button, states] : signs) GiveSigns(additions, button, states);
+  GiveSigns(additions, signs);
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
   if (isAsked && areAllMade && areButtonsDrawn) {
     additions.Put(GetEntry(store.Catalog(), Names::AcroForm), Names::NeedAppearances, {});

@@ -31,7 +31,11 @@ class FilledFields : public DocumentPart {
   bool IsCallersOwn(QorObj look) const;
   bool NeedsLook(QorObj widget) const;  // since callers have changed its field
   bool GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
-  void GiveSigns(Additions& additions, QorObj button, std::vector<Atom> const& wanted);
+  struct Signs {
+    QorObj button;
+    std::vector<Atom> states;  // that get a look
+  };
+  void GiveSigns(Additions& additions, std::vector<Signs> const& wanted);
   std::vector<QorObj> ChangedFieldsOf(std::vector<QorObj> const& widgets) const;
   void AddChosenValues(Additions& additions, std::vector<QorObj> const& changed);
   void DropOldValues(Additions& additions, std::vector<QorObj> const& changed);

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <set>
+
 #include "engine/api/kx_extras.h"
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
@@ -280,15 +282,19 @@ TEST(FilledFields, ThatCallersMakeHaveLooks) {
   Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
   TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
   QorObj const fields = GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots);
+  std::set<int32_t> fonts;
   for (int32_t i = 0; i < CountItems(fields); i++) {
     QorObj const field = GetItem(fields, i), looks = GetEntry(GetEntry(field, Names::AP), Names::N);
     Atom const own = GetName(GetEntry(field, Names::AS));
     std::string states = TypeOf(looks) == ObjectType::Stream ? "form" : std::string(AtomText(own));
     for (Atom const state : {Names::Off, MakeAtom("Yes"), MakeAtom("0"), MakeAtom("2")}) {
       if (state != own && HasEntry(looks, state)) states += " " + std::string(AtomText(state));
+      EnumerateEntries(GetEntry(GetEntry(GetEntry(looks, state), Names::Resources), Names::Font),
+                       [&fonts](QorObj, QorObj font) { return fonts.insert(GetNumber(font)), true; });
     }
     EXPECT_EQ(cases[i].states, states) << i;
   }
+  EXPECT_EQ(1, fonts.size()) << "for all signs";
 }
 
 TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 
 #include "engine/base/names.h"
 #include "engine/color/profile_space.h"
@@ -111,6 +112,9 @@ SeenColors ColorsOf(Color const& color, bool isShadow) {
   ColorSpace const& space = *color.Space();
   if (!color.Pattern()) {
     double const* const inks = color.Components();
+    bool const isPaper =
+        ColorsOf(space, false) == SeenColors::Cmyk && std::all_of(inks, inks + 4, std::logical_not<>());
+    if (isPaper) return SeenColors::None;
     bool const isBlack = isShadow && space.Family() == Names::DeviceCMYK && !inks[0] && !inks[1] && !inks[2];
     return isBlack ? SeenColors::Black : ColorsOf(space, isShadow);
   }

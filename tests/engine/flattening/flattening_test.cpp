@@ -422,7 +422,8 @@ TEST(FlatTransparency, MixesRgbAloneInRgb) {
   std::string const blue = ".2 .2 1 rg 0 0 200 200 re f ";
   for (std::string const& content :
        {blue + "/Half gs 1 0 0 rg 50 50 99 99 re f", blue + "/Half gs 0 0 0 1 k 50 50 99 99 re f",
-        blue + "/Fade gs 0 0 0 1 k 50 50 99 99 re f", blue + "/Multiply gs 100 0 0 100 20 20 cm /Image Do"}) {
+        blue + "/Fade gs 0 0 0 1 k 50 50 99 99 re f", blue + "/Multiply gs 100 0 0 100 20 20 cm /Image Do",
+        std::string("0 0 0 0 k 0 0 200 200 re f 100 0 0 100 20 20 cm /Image Do")}) {
     SCOPED_TRACE(content);
     TestDocument const plain(PagesWith(content)), inks(PagesWith(content, "/Group<</S/Transparency/CS/DeviceCMYK>>"));
     ThrowErrors const throws;

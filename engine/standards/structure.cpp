@@ -291,8 +291,9 @@ void ConformAttachments(Document& document, Standard standard) {
   }
   if (standard.kind != Standard::A3) {
     std::u16string const name = GetText(found[0], HasEntry(found[0], Names::UF) ? Names::UF : Names::F);
-    throw CannotComply{"It has attachments, which only PDF/A-3 allows, such as \"" + Utf16ToUtf8(name, BadText::Keep) +
-                       '"'};
+    throw CannotComply{std::string("It has attachments, which ") +
+                       (standard.IsForArchives() ? "only PDF/A-3 allows" : "are not for print shops") + ", such as \"" +
+                       Utf16ToUtf8(name, BadText::Keep) + '"'};
   }
   for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
 }

@@ -94,8 +94,8 @@ class Redrawing {
       if (kind_ == Codes::New && IsSeen(*font_, code) && font_->GuessesTextOf(code)) continue;  // by its old code
       if (!text.empty() && (IsSeen(*font_, code) || !font_->GuessesTextOf(code))) {
         texts_.push_back({now, text});
-      } else if (font_->Type() != FontKind::Composite) {
-        // Readers guess what the codes of simple fonts mean unless they hear that it is nothing.
+      } else if (font_->Type() != FontKind::Composite || HasEntry(dictionary, Names::ToUnicode)) {
+        // Readers guess what codes mean unless they hear that it is nothing.
         texts_.push_back({now, TextOfNothing(*font_, code)});
       }
     }

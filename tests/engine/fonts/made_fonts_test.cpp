@@ -360,18 +360,32 @@ TEST(EmbeddedPrograms, ServeFontsThatShareADescendant) {
   }
 }
 
+std::string WithComposite(std::string const& entries) {
+  return MakePdf({"<</Type/Catalog>>",
+                  "<</Type/Font/Subtype/Type0/BaseFont/L/Encoding/Identity-H/DescendantFonts[3 0 R]" + entries + ">>",
+                  "<</Type/Font/Subtype/CIDFontType2/BaseFont/L/CIDToGIDMap/Identity/FontDescriptor 4 0 R"
+                  "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>",
+                  "<</Type/FontDescriptor/FontName/L/Flags 4/FontFile2 5 0 R>>",
+                  Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf")),
+                  Stream("begincmap 1 beginbfchar<0004><0041>endbfchar endcmap")});
+}
+
 // Judges of archives count whatever the map of a font tells.
 TEST(ReducedFonts, ListAllThatTheirMapTells) {
-  TestDocument const document(MakePdf(
-      {"<</Type/Catalog>>", "<</Type/Font/Subtype/Type0/BaseFont/L/Encoding/Identity-H/DescendantFonts[3 0 R]>>",
-       "<</Type/Font/Subtype/CIDFontType2/BaseFont/L/CIDToGIDMap/Identity/FontDescriptor 4 0 R"
-       "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>",
-       "<</Type/FontDescriptor/FontName/L/Flags 4/FontFile2 5 0 R>>",
-       Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"))}));
+  TestDocument const document(WithComposite(""));
   ReduceFont(document.Object(2), {{4, 4, 2}, {6, 6, 2}});
   QorObj const descendant = GetItem(GetEntry(document.Object(2), Names::DescendantFonts), 0);
   QorObj const descriptor = GetEntry(descendant, Names::FontDescriptor);
   EXPECT_EQ("\xFE", ReadAll(*OpenStream(GetEntry(descriptor, Names::CIDSet), StreamMode::Decoded)));
+}
+
+// The first glyph, which some programs write for their bullets. It gets another CID, by which other readers guess.
+TEST(ReducedFonts, TellThatTheSignForWhatIsMissingIsNoText) {
+  TestDocument const document(WithComposite("/ToUnicode 6 0 R"));
+  ReduceFont(document.Object(2), {{0, 0, 2}});
+  QorObj const texts = GetEntry(document.Object(2), Names::ToUnicode);
+  ASSERT_EQ(TypeOf(texts), ObjectType::Stream);
+  EXPECT_NE(ReadAll(*OpenStream(texts, StreamMode::Decoded)).find("<0000>"), std::string::npos);
 }
 
 }  // namespace

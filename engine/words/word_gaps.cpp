@@ -52,6 +52,24 @@ bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) const {
          next.kind != CharacterKind::Blank;
 }
 
+// Some offices underline words with blanks that they draw over the letters, or twice in one place.
+bool WordGaps::IsUnderline(Line const& line, uint32_t blank) const {
+  constexpr uint32_t kMost = 8;  // in one place
+  auto const at = [&](uint32_t i) -> Glyph const& { return page_.At(lines_.glyphs[i]); };
+  auto const isBlank = [&](uint32_t i) { return at(i).kind == CharacterKind::Blank; };
+  uint32_t before = blank, next = blank;
+  while (before > line.begin && blank - before < kMost && isBlank(before)) before--;
+  while (next + 1 < line.end && next - blank < kMost && isBlank(next)) next++;
+  if (isBlank(before) || isBlank(next) || page_.LookOf(at(blank)).isInvisible) return false;
+  Glyph const &glyph = at(blank), &last = at(before);
+  float const little = 0.05F * line.size, width = glyph.end - glyph.start;
+  if (std::abs(at(next).start - last.end) > little) return false;
+  auto const isSame = [&](uint32_t i) { return isBlank(i) && std::abs(at(i).start - glyph.start) < little; };
+  bool const isOverLast = lines_.glyphs[before] < lines_.glyphs[blank] && last.end > glyph.start + width / 2 &&
+                          glyph.end < last.end + 0.02F * line.size;
+  return isOverLast || isSame(blank - 1) || isSame(blank + 1);
+}
+
 // From one glyph of a line to another, beyond what the text adds behind every letter.
 float WordGaps::GapBetween(Line const& line, uint32_t place, uint32_t next) {
   return page_.At(lines_.glyphs[next]).start - page_.At(lines_.glyphs[place]).end - SpacingBehind(line, place);
@@ -300,7 +318,7 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
     for (uint32_t i = line.begin; i < line.end; i++) {
       Glyph const& glyph = page_.At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
-      if (isBlank && IsTakenBack(line, i)) continue;
+      if (isBlank && (IsTakenBack(line, i) || IsUnderline(line, i))) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
       if (isCutApart || (last && AreOfTwoNumbers(*last, glyph)) || IsStepBetweenNumbers(line, i)) {

@@ -33,6 +33,7 @@ class WordGaps {
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
   float SpacingBehind(Line const& line, uint32_t place);
   bool IsTakenBack(Line const& line, uint32_t blank) const;
+  bool IsUnderline(Line const& line, uint32_t blank) const;
   bool AreInTwoCells(uint32_t before, uint32_t next) const;
   bool AreOfTwoTexts(uint32_t last, uint32_t next) const;
   bool IsUnknown(Glyph const& glyph, Glyph const& last) const;

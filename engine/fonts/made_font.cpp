@@ -750,6 +750,13 @@ double FullWidthOf(Font const& font, FontCode code) {
   return program ? program->AdvanceOf(glyph & 0xFFFF) : width;
 }
 
+double SeenWidthOf(Font const& font, FontCode code) {
+  double const width = font.WidthOf(code), full = FullWidthOf(font, code);
+  if (!(full > 0 && full < width)) return width;
+  QorObj const descendant = GetItem(GetEntry(font.Dictionary(), Names::DescendantFonts), 0);
+  return HasEntry(descendant, Names::DW) || HasEntry(descendant, Names::W) ? width : full;
+}
+
 Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes) {
   QorObj const dictionary = font->Dictionary();
   Document* const document = Document::Find(dictionary);

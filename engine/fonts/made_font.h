@@ -31,6 +31,8 @@ std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16
 // The width of a code, which is that of its glyph where the font of a file leaves it out, as many do for all letters
 // that nothing shows.
 double FullWidthOf(Font const& font, FontCode code);
+// As wide as a letter looks: some programs leave out all widths, which makes each an em, and place every letter alone.
+double SeenWidthOf(Font const& font, FontCode code);
 // The font for new text with these codes: the same, or for a font of a file that leaves out their widths or what they
 // mean, a copy in that file which says both. The font itself stays as it is, so that no other text moves.
 Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes);

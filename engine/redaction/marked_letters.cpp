@@ -7,6 +7,7 @@
 
 #include "engine/base/error.h"
 #include "engine/editing/element.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/redacted_words.h"
 
@@ -67,7 +68,7 @@ bool MarkedLetters::AreIn(RedactedArea const& area, RedactedArea const& lines, F
   Matrix const upright = font.UprightBefore(placed), glyph = upright * placed, straight = WithoutSlant(glyph);
   Box const& own = InkOf(font, code);
   Box const ink = own.IsEmpty() ? own : own.Transformed(upright);  // which undoes itself
-  double const width = font.WidthOf(code);
+  double const width = SeenWidthOf(font, code);
   // Where every line has its letters, whatever this one draws.
   double const high = font.Type() == FontKind::Type3 ? measures.ascent : 0.7, low = high * 0.65;
   // What draws far beside its place is no letter, but may be a word or a picture.

@@ -13,6 +13,7 @@
 #include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/blanked_image.h"
 #include "engine/redaction/content_remarks.h"
@@ -480,10 +481,10 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
   if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
   Clip const& clip = text.state.clip;
-  double const ascent = AscentOf(text);
-  bool const isCutOff = IsCutOff(clip, glyph, font.WidthOf(code), ascent);
+  double const ascent = AscentOf(text), width = SeenWidthOf(font, code);
+  bool const isCutOff = IsCutOff(clip, glyph, width, ascent);
   auto const isIn = [&](RedactedArea const& area) { return letters_.AreIn(area, font, code, glyph); };
-  Box const letter = BoundsOf(PolygonAround({0, 0, font.WidthOf(code), ascent / 2}, glyph)),
+  Box const letter = BoundsOf(PolygonAround({0, 0, width, ascent / 2}, glyph)),
             seen = clip && !isCutOff ? letter.Intersection(clip->box) : letter;
   bool const isCutInPart = seen != letter;
   if (isCutInPart && ofPage.ShareOf(PolygonAround(seen)) > 0.5) return true;
@@ -496,8 +497,8 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   if (letters_.AreIn(*wordsAround_, font, code, glyph) && IsUnseen(text, glyph)) return true;
   if (!isOfPart || !letters_.AreIn(*ofPart_, font, code, glyph)) return false;
   Font::Measures const& measures = font.GetMeasures();  // whole letters go, but none that anybody sees
-  Box const around = BoundsOf(
-      PolygonAround({0, measures.descent, font.WidthOf(code), measures.ascent}, font.UprightBefore(glyph) * glyph));
+  Box const around =
+      BoundsOf(PolygonAround({0, measures.descent, width, measures.ascent}, font.UprightBefore(glyph) * glyph));
   return around.Intersection(seen_).IsEmpty();
 }
 

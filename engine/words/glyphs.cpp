@@ -242,7 +242,8 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     Point const place = toLine(isVertical ? origin + size(text.font->VerticalOf(code).origin) : origin);
     Point const step = staysThere ? size(Point{text.font->WidthOf(code), 0}) : advance;
     double const next = place.x + toLine.Direction(step).x;
-    double const end = next - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
+    double const room = character.room && !isVertical ? toLine.Direction(size(Point{character.room, 0})).x : 0,
+                 end = next - room - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
     auto const start = static_cast<float>(std::min(place.x, end)), right = static_cast<float>(std::max(place.x, end));
     auto const base = static_cast<float>(place.y);
     if (!(base >= lowest && base <= highest)) return;

@@ -8,6 +8,7 @@
 #include "engine/base/error.h"
 #include "engine/base/letters.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/made_font.h"
 
 namespace {
 
@@ -194,6 +195,7 @@ WordFont::Character const& WordFont::Find(FontCode code) {
       found->kind = CharacterKind::Blank;
     }
   }
+  Attempt([&] { found->room = static_cast<float>(font_->WidthOf(code) - SeenWidthOf(*font_, code)); });
   found->isKnown = true;
   return *found;
 }

@@ -45,6 +45,7 @@ class WordFont {
     uint16_t length = 0;             // 0: nothing tells what it is
     CharacterKind kind = CharacterKind::Other;
     bool isKnown = false;
+    float room = 0;  // in ems: what its width has beyond what is seen
   };
   Character const& CharacterOf(FontCode code) {
     Row& row = rows_[code.size < 2 ? 0 : code.value >> 8 & 0xFF];

@@ -11,6 +11,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/utf.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/font_program.h"
 #include "engine/words/words.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/support.h"
@@ -740,6 +741,28 @@ TEST(Words, HaveQuadsAroundWhatScansShow) {
   }
   EXPECT_EQ(sides, (std::vector<std::pair<long, long>>{{20, 50}, {60, 80}, {20, 30}, {35, 45}}));
   EXPECT_LT(found.QuadsOf(found.words[0])[0].bottomLeft.y, 197.5);  // below a "g" of any font
+}
+
+// Offices on phones leave out all widths, which makes each letter an em wide, and the blanks.
+TEST(Words, ArePartedWhereTheFileSaysNoWidths) {
+  std::string const text = "ill at ease", program = BytesOnDisk(RESOURCES_DIR "/Font/DejaVuSans.ttf");
+  std::shared_ptr<FontProgram const> const font = FontProgram::Read(program);
+  std::string content = "BT /F 10 Tf 20 200 Td ";
+  for (char const letter : text) {
+    uint32_t const glyph = font->GlyphOfCharacter(static_cast<char32_t>(letter));
+    char code[8];
+    std::snprintf(code, sizeof code, "<%04X>", glyph);
+    if (letter != ' ') content += code + std::string(" Tj ");
+    content += std::to_string(10 * font->AdvanceOf(glyph)) + " 0 Td ";
+  }
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
+       Stream(content + "ET"),
+       "<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2"
+       "/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor 6 0 R>>]>>",
+       "<</Type/FontDescriptor/FontName/B/Flags 4/FontFile2 7 0 R>>", Stream(program)}));
+  EXPECT_EQ(WordsOf(document, 0), text);
 }
 
 // They are kept for whoever asks again.

@@ -45,7 +45,8 @@ class CharacterMap {
   std::vector<uint32_t> CodesOfText(char16_t character) const;  // that mean it alone, without those of its base
   // Whether it says that the code has no text, and gives others that of several: some writers do so with letters that
   // join.
-  bool IsSilent(uint32_t code) const { return !strings_.empty() && Find(silent_, code); }
+  bool IsSilent(uint32_t code) const { return HasSilentCodes() && Find(silent_, code); }
+  bool HasSilentCodes() const { return !strings_.empty() && !silent_.empty(); }
   // Those codes, and the others with texts of so many units; nothing if there are none of the latter.
   struct SharedTexts {
     std::vector<uint32_t> silent, telling;

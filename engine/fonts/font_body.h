@@ -95,6 +95,8 @@ struct Font::Body {
   std::optional<bool> hasUsualOrder;
   std::u16string TextOfTeXLetter(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
+  std::u16string SaidText(FontCode code);  // by the map to text
+  bool HasTextOfOthers(FontCode code, std::u16string_view said);
   bool CodesAreNumbers();
   std::u16string LettersCutTo(std::u16string_view said, FontCode code);
   std::u16string FindSign(FontCode code, std::u16string_view said);

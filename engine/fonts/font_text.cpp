@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/base/atom.h"
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/fonts/font_body.h"
@@ -20,12 +21,11 @@ using std::string_literals::operator""s;
 namespace {
 
 constexpr bool IsPrivate(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
+constexpr bool IsControl(char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }
 
 // Whether it is something to read. Many a map leads to nothing, to a control character, or to a place for private use.
 bool IsTelling(std::u16string_view text) {
-  auto const isEmpty = [](char16_t unit) {
-    return unit < 0x20 || (unit >= 0x7F && unit < 0xA0) || IsPrivate(unit) || unit >= 0xFFFD;
-  };
+  auto const isEmpty = [](char16_t unit) { return IsControl(unit) || IsPrivate(unit) || unit >= 0xFFFD; };
   return !std::all_of(text.begin(), text.end(), isEmpty);
 }
 
@@ -63,6 +63,12 @@ std::u16string WithoutVariant(std::u16string text) {
 // Windows has characters of its own for three signs of the Japanese code, and so have those who type them there.
 std::u16string SignOfWindows(uint32_t code, std::u16string usual) {
   return code == 0x8160 ? u"～" : code == 0x8161 ? u"∥" : code == 0x817C ? u"－" : std::move(usual);
+}
+
+// Texts that went through several programs may still have its codes for dashes and curly quotes.
+std::u16string CharacterOfWindows(std::u16string said) {
+  bool const isCode = said.size() == 1 && said[0] >= 0x80 && said[0] < 0xA0;
+  return isCode ? TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[said[0]]) : std::move(said);
 }
 
 size_t LengthOfCharacter(std::u16string_view text) {
@@ -251,6 +257,12 @@ std::string Font::Body::Collection() {
   return {};
 }
 
+bool Font::HasTextOfOthers(FontCode code) const {
+  if (!body_->text) body_->ReadText();
+  CharacterMap::Shared const& map = body_->text->toUnicode;
+  return map && body_->HasTextOfOthers(code, map->TextOf(code.value));
+}
+
 bool Font::GuessesTextOf(FontCode code) const {
   if (!body_->text) body_->ReadText();
   return !body_->FindKnownText(code) && body_->FindJoinedLetters(code).empty();
@@ -380,9 +392,25 @@ bool Font::Body::HasUsualOrder() {
   return *hasUsualOrder;
 }
 
+// Some versions of a widespread office give a letter of another font the text of all that follows it, too.
+bool Font::Body::HasTextOfOthers(FontCode code, std::u16string_view said) {
+  if (said.size() <= LengthOfCharacter(said) || text->toUnicode->HasSilentCodes() || CodeOfSign(said)) return false;
+  if (IsControl(said[0]) || IsPrivate(said[0])) return true;  // which are parts of no ligature
+  constexpr int kLine = 4;
+  constexpr double kNarrowest = 0.11;  // ems
+  auto const letters = std::count_if(said.begin(), said.end(), [](char16_t c) { return IsLetter(c) || IsDigit(c); });
+  return letters >= kLine && font.WidthOf(code) < kNarrowest * static_cast<double>(letters);
+}
+
+std::u16string Font::Body::SaidText(FontCode code) {
+  std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
+  if (HasTextOfOthers(code, said)) said.resize(LengthOfCharacter(said));
+  return said;
+}
+
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   if (auto const known = text->ofProgram.find(code.value); known != text->ofProgram.end()) return known->second;
-  std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
+  std::u16string said = SaidText(code);
   if (std::u16string letters = LettersCutTo(said, code); !letters.empty()) return letters;
   if (std::u16string sign = FindSign(code, said); !sign.empty()) return sign;
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;
@@ -392,7 +420,7 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   // Browsers say so of pieces of letters.
   if (font.kind_ == FontKind::Type3 && said.size() == 1 && !said[0]) return u"";
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
-  if (!said.empty() && said[0] && said[0] < 0xFFFD) return said;
+  if (!said.empty() && said[0] && said[0] < 0xFFFD) return CharacterOfWindows(std::move(said));
   if (font.kind_ == FontKind::Composite) return GuessText(code).empty() ? std::optional(u""s) : std::nullopt;
   CodeNames const& given = GlyphNamesByCode();
   if (given.byCode[code.value & 0xFF].empty() && (given.isKnown || CodesAreNumbers())) return u"";
@@ -436,9 +464,10 @@ std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
     bool const isSign = isLetter && embedded->GlyphOfTableCode(kMicrosoft, kSymbol, 0xF000 + code.value);
     if (isSign) place = static_cast<uint8_t>(code.value);
   }
-  return place ? TextOfGlyphName(EncodingOf(*signs)[*place],
-                                 *signs == GlyphEncoding::ZapfDingbats ? NamesOf::ZapfDingbats : NamesOf::AllFonts)
-               : std::u16string();
+  if (!place) return {};
+  NamesOf const list = *signs == GlyphEncoding::ZapfDingbats ? NamesOf::ZapfDingbats : NamesOf::AllFonts;
+  std::u16string const sign = TextOfGlyphName(EncodingOf(*signs)[*place], list);
+  return sign.empty() ? std::u16string(said.substr(said.empty() ? 0 : said.size() - 1)) : sign;  // no letter
 }
 
 bool Font::Body::HasNoGlyph(FontCode code) {

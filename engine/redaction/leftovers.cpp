@@ -100,7 +100,7 @@ void ForgetTextsOfOthers(QorObj dictionary, std::vector<FontCode> const& codes) 
   bool areAll = true;
   for (FontCode const code : codes) {
     bool const saysMore = SaysMoreThanItShows(*font, code);
-    areAll = areAll && !saysMore;
+    areAll = areAll && !saysMore && !font->HasTextOfOthers(code);
     texts.push_back({code, saysMore ? IconOf(font->TextOf(code)) : font->TextOf(code)});
   }
   if (areAll) return;
@@ -113,7 +113,7 @@ void ForgetTextsOfOthers(QorObj dictionary, std::vector<FontCode> const& codes) 
 
 void Leftovers::NoteDrawnLetter(Font const& font, FontCode code) {
   drawn_.letters[font.Dictionary().value].insert(code.value);
-  if (SaysMoreThanItShows(font, code)) NoteLostLetter(font, code);  // by its text
+  if (SaysMoreThanItShows(font, code) || font.HasTextOfOthers(code)) NoteLostLetter(font, code);  // by its text
 }
 
 // Pages from which something leads to these objects.

@@ -180,6 +180,12 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfrange <41> <43> [<0020> <0020> <0020>] endbfrange", "ABC", "ABC"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfchar <0041> <0416> endbfchar", "A", "Ж"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 begincidchar <41> 1046 endcidchar", "A", "Ж"},
+      // Letters of another font with the text of all that follows them, and a dash as Windows counts it.
+      {"/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</W[1[300 1000 1000 800]]>>]/ToUnicode 3 0 R",
+       "4 beginbfchar <0001> <003A006D00610072007900400061> <0002> <00920073> <0003> <0096> <0004> <006600660069> "
+       "endbfchar",
+       {"\0\1\0\2\0\3\0\4", 8},
+       ":’–ffi"},
       // Ligatures of which the map kept the last letter.
       {"/Subtype/Type1/ToUnicode 3 0 R/Encoding<</Differences[65/fi/T_h/i]>>",
        "1 beginbfrange <41> <43> [<0069> <0068> <0069>] endbfrange", "ABC", "fiThi"},

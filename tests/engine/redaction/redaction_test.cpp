@@ -822,6 +822,14 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "",
        "/Resources<</Font<</L 20 0 R>>>>",
        {"><0042>", "><D83DDCDE>", "><004B>"}},
+      // A sign that has the text behind it, too, though the letters there have their own.
+      {"BT /L 10 Tf 20 26 Td (AB) Tj 0 44 Td (BK) Tj ET",
+       {"<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[500 500 0 0 0 0 0 0 0 0 500]/ToUnicode 21 0 R>>",
+        Stream("1 begincodespacerange <00> <FF> endcodespacerange 3 beginbfchar <41> <005A> "
+               "<42> <003A005A0045004200520041> <4B> <004B> endbfchar")},
+       "",
+       "/Resources<</Font<</L 20 0 R>>>>",
+       {"><003A>", "><004B>"}},
       // Files that tell of the page, or of a tag; but not those of other tags, even where a link leads to these.
       {"/P <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]>>",

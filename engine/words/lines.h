@@ -15,7 +15,12 @@ struct Line {
 };
 
 // Of Chinese, Japanese and Korean.
-inline bool IsUpright(Glyph const& glyph) { return glyph.length && *glyph.text >= 0x2E80; }
+inline bool IsUpright(Glyph const& glyph) {
+  if (!glyph.length || *glyph.text < 0x2E80) return false;
+  constexpr char16_t kSurrogates = 0xD800, kIdeographs = 0xD840, kOthers = 0xD880, kBehindPrivate = 0xF900;
+  char16_t const first = *glyph.text;  // icons and bullets are none
+  return first < kSurrogates || (first >= kIdeographs && first < kOthers) || first >= kBehindPrivate;
+}
 
 // Browsers draw such text that runs down letter by letter: each is a line of its own. Whether the second one follows.
 bool RunsDown(Glyph const& above, Glyph const& below);

@@ -364,6 +364,14 @@ void ReadingOrder::Split(Place begin, Place end, std::vector<int> const& partOf,
   for (int i = 0; i < parts; i++) Arrange(begin + ends[i], begin + ends[i + 1], depth + 1);
 }
 
+// Whether each part has as many as a column of text.
+bool HaveLines(std::vector<Block>::const_iterator first, Parts const& parts) {
+  constexpr uint32_t kFewest = 5;
+  std::vector<uint32_t> lines(parts.Count());
+  for (size_t i = 0; i < parts.of.size(); i++) lines[parts.of[i]] += first[i].end - first[i].begin;
+  return *std::min_element(lines.begin(), lines.end()) >= kFewest;
+}
+
 void ReadingOrder::Arrange(Place begin, Place end, int depth) {
   size_t const count = end - begin;
   if (count < 2 || options_.noXYSort) return Take(begin, end);
@@ -373,8 +381,16 @@ void ReadingOrder::Arrange(Place begin, Place end, int depth) {
     std::stable_sort(begin, end, [](Block const& a, Block const& b) { return a.top > b.top; });
     return Take(begin, end);
   }
-  Parts columns = Cut(
-      begin, count, 0.2F * begin->size, [](Block const& b) { return b.left; }, [](Block const& b) { return b.right; });
+  auto const cutColumns = [&](float gap) {
+    return Cut(
+        begin, count, gap * begin->size, [](Block const& b) { return b.left; }, [](Block const& b) { return b.right; });
+  };
+  Parts columns = cutColumns(0.2F);
+  if (columns.Count() == 1 && rows.Count() > 1 && rows.Least() > 1) {
+    // A line of one column may reach into the next one, which was drawn behind it.
+    Parts near = cutColumns(-0.5F);
+    if (near.Count() == 2 && near.Least() == 1 && HaveLines(begin, near)) columns = std::move(near);
+  }
   if (isRightToLeft_) {
     for (int& part : columns.of) part = columns.Count() - 1 - part;
     std::reverse(columns.crossings.begin(), columns.crossings.end());

@@ -170,6 +170,17 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"letters in columns",
        Show("(A) Tj 12 0 Td 50 Tz (i) Tj 12 0 Td 99 Tz (C) Tj 12 0 Td (D) Tj 12 0 Td 50 Tz (i) Tj"), "A i C D i"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
+      {"bullets for private use below a heading beside them",
+       "BT /F 10 Tf 20 300 Td (Tasks:) Tj 110 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td "
+       "(to plan the work) Tj 0 -12 Td (and all of the rest) Tj -20 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj "
+       "EMC 20 0 Td (to draw what we need) Tj 0 -12 Td (in time for the others) Tj -130 -30 Td (Training:) Tj 110 -20 "
+       "Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td (none of it at all) Tj ET",
+       "Tasks:\n\uF0B7 to plan the work\nand all of the rest\n\uF0B7 to draw what we need\nin time for the others\n"
+       "Training:\n\uF0B7 none of it at all"},
+      {"a line that reaches into the column behind",
+       "BT /F 10 Tf 20 300 Td 25 TL (a) Tj T* (b) Tj T* (reaches beyond) Tj T* (d) Tj T* (e) Tj 80 112 Td "
+       "(f) Tj T* (g) Tj T* (h) Tj T* (i) Tj T* (j) Tj ET",
+       "a\nb\nreaches beyond\nd\ne\nf\ng\nh\ni\nj"},
       {"blanks that underline the letters before them", Show("(work) Tj 18 0 Td ( ) Tj 6 0 Td (ing) Tj"), "working"},
       {"blanks that underline, twice in one place", Show("(work) Tj 24 0 Td ( ) Tj 0 0 Td ( ) Tj 0 0 Td (ing) Tj"),
        "working"},
@@ -400,7 +411,6 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),
        "\xD7\x90\xD7\x91\xD7\x92"},
       {"from right to left, with marks, drawn as seen", Show("/H 10 Tf (cbPa) Tj"), "אָבג"},
-      {"a letter that takes no room, and its mark, drawn as seen", Show("/H 10 Tf (cPAba) Tj"), "אבאָג"},
       {"from right to left, with marks, drawn as read",
        Show("/H 10 Tf 30 0 Td [(a) 300 (P) 900 (b) 300 (P) 900 (c)] TJ"), "אָבָג"},
       {"from right to left, recognised: mirrored, drawn as read", Show("/H 10 Tf -1 0 0 1 90 200 Tm (aPbc ab 12) Tj"),

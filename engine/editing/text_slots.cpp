@@ -240,6 +240,21 @@ struct RunStyle {
   FixedMatrix const* matrix;
 };
 
+// Word spacing follows the one-byte code 32 alone. Blanks with other codes, as in composite fonts, get a gap instead.
+std::vector<TextRun::Piece> SpaceWords(std::string_view codes, TextState const& text) {
+  double const gap = text.size != 0 ? -1000 * text.wordSpacing / text.size : 0;
+  std::vector<TextRun::Piece> pieces{{}};
+  while (!codes.empty()) {
+    std::string_view const rest = codes;
+    FontCode const code = text.font->Next(codes);
+    pieces.back().string += rest.substr(0, rest.size() - codes.size());
+    if (gap == 0 || Font::IsBlank(code) || text.font->TextOf(code) != u" ") continue;
+    pieces.back().adjustment = gap;
+    if (!codes.empty()) pieces.push_back({});
+  }
+  return pieces;
+}
+
 // `encode` answers the codes in the font.
 template <class EncodeCodes>
 Ref<TextRun> NewRun(RunStyle const& style, EncodeCodes encode) {
@@ -250,8 +265,9 @@ Ref<TextRun> NewRun(RunStyle const& style, EncodeCodes encode) {
   GraphicState& state = run->ChangeState();
   state.text.font = Ref<Font>(&CountedOf<Font>(style.font));
   FromRecord(*style.textState, state.text);
-  run->pieces = {{encode(*state.text.font), 0}};
-  state.text.font = FontForNewText(state.text.font, run->pieces[0].string);
+  std::string const codes = encode(*state.text.font);
+  run->pieces = SpaceWords(codes, state.text);
+  state.text.font = FontForNewText(state.text.font, codes);
   run->TakeState(*style.graphicState);
   run->SetMatrix(FromFixed(*style.matrix));
   return run;

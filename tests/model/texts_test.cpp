@@ -140,6 +140,24 @@ TEST_F(Texts, RunDownInVerticalFonts) {
   EXPECT_FALSE(CSharp_Text_PointIntersectsTextRun(text, beside, 0));
 }
 
+TEST_F(Texts, WordSpacingWidensTheBlanksOfAllScripts) {
+  Object const font = CSharp_new_Font__SWIG_0(GivenText(u"DejaVu Sans")), graphicState = CSharp_new_GraphicState(),
+               textState = CSharp_new_TextState(), matrix = CSharp_new_Matrix__SWIG_0();
+  CSharp_TextState_FontSize_set(textState, 10);
+  for (char16_t const* const words : {u"a b c", u"\u0436 \u0438 \u044F"}) {
+    double widths[2];
+    for (int spacing : {0, 1}) {
+      CSharp_TextState_WordSpacing_set(textState, spacing * 7);
+      Object const text = CSharp_new_Text(),
+                   run = CSharp_new_TextRun(GivenText(words), font, graphicState, textState, matrix);
+      CSharp_Text_AddRun__SWIG_0(text, run);
+      Object const advance = CSharp_Text_GetAdvanceForTextRun(text, 0);
+      widths[spacing] = CSharp_Point_H_get(advance);
+    }
+    EXPECT_NEAR(widths[1] - widths[0], 2 * 7, 0.01);
+  }
+}
+
 TEST_F(Texts, StatesReadAsTheyWereSet) {
   Object const state = CSharp_new_TextState();
   EXPECT_EQ(CSharp_TextState_HScale_get(state), 0);

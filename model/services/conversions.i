@@ -24,8 +24,7 @@ struct CFlattenTransparencyParams {
   PROPERTY(int32_t, ExternalDPI)
   /// Whether inks that are printed over others stay so.
   FIELD(bool, PreserveOverprint)
-  /// How much stays text and lines: from 0, which makes one image of each page, to 100, which keeps everything that can
-  /// stay.
+  /// At 0, a page with transparency becomes one image; otherwise all that can stay text and lines does.
   PROPERTY(int32_t, Quality)
   /// The description of the color profile in which things are mixed; empty for the document's own.
   FIELD(WString, ProfileDescription)
@@ -64,7 +63,7 @@ struct CPDFAConvertParams {
   FIELD(bool, AbortIfXFAIsPresent)
   /// Whether the copy is returned without checking that it complies.
   FIELD(bool, NoValidationErrors)
-  /// The pixels per inch of what has to become an image. Text and lines get at least 300.
+  /// The pixels per inch of what has to become an image. Text and lines get at least 300, all else 150.
   FIELD(uint16_t, RasterizationResolution)
   /// The description of the color profile for which the new document is meant; empty for the document's own, or sRGB.
   FIELD(WString, ProfileDesc)

@@ -32,7 +32,8 @@ Enclosure EnclosureOf(std::string_view content) {
   Enclosure result;
   size_t saved = 0, copied = 0, marked = 0;
   bool isInText = false, isInPath = false, isStateSet = false;  // the last outside of all "q"
-  std::string ends;  // of operands that no operator has taken, in the order in which they close
+  std::string ends;    // of operands that no operator has taken, the first to close last
+  std::string cutEnd;  // of what the text breaks off in
   syntax::Lexer lexer(content);
   auto const drop = [&](Token const& what) {
     size_t const place = lexer.PositionOf(what);
@@ -44,18 +45,21 @@ Enclosure EnclosureOf(std::string_view content) {
     switch (token.kind) {
       case TokenKind::LiteralString:
       case TokenKind::HexString:
-        if (token.isCut) ends = EndOf(token) + ends;
+        if (token.isCut) cutEnd = EndOf(token);
         break;
       case TokenKind::ArrayStart:
-        ends = "]" + ends;
+        ends += ']';
         break;
       case TokenKind::DictionaryStart:
-        ends = ">>" + ends;
+        ends += ">>";
         break;
       case TokenKind::ArrayEnd:
-      case TokenKind::DictionaryEnd:
-        if (ends.compare(0, token.text.size(), token.text) == 0) ends.erase(0, token.text.size());
+      case TokenKind::DictionaryEnd: {
+        size_t const size = token.text.size();
+        if (ends.size() >= size && ends.compare(ends.size() - size, size, token.text) == 0)
+          ends.resize(ends.size() - size);
         break;
+      }
       case TokenKind::Keyword: {
         OperatorInfo const& info = OperatorNamed(token.text);
         if (!info.IsKnown()) break;
@@ -71,7 +75,7 @@ Enclosure EnclosureOf(std::string_view content) {
         if (token.text == "EMC" && marked) marked--;
         if (token.text == "BI") {
           ReadInlineImage(content, lexer);
-          if (lexer.Position() == content.size() && content.substr(content.size() - 2) != "EI") ends = "\nEI";
+          if (lexer.Position() == content.size() && content.substr(content.size() - 2) != "EI") cutEnd = "\nEI";
         }
         break;
       }
@@ -80,6 +84,7 @@ Enclosure EnclosureOf(std::string_view content) {
     }
   }
   if (result.mended) *result.mended += content.substr(copied);
+  ends = cutEnd.append(ends.rbegin(), ends.rend());
   result.after = "\n" + ends;  // a comment may be open, too
   bool const isOpen = isStateSet || saved || marked || isInText || isInPath || !ends.empty();
   if (!isOpen && !result.mended) return result;

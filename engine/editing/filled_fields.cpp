@@ -31,7 +31,7 @@ bool HasText(QorObj field) {
   return type == Names::Tx || type == Names::Ch;
 }
 
-bool IsField(QorObj dictionary) { return !IsNull(InheritedEntry(dictionary, Names::FT)); }
+bool IsField(QorObj dictionary) { return GetName(InheritedEntry(dictionary, Names::FT)) != Atom::None; }
 
 bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
 

@@ -125,7 +125,8 @@ struct Import::State {
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return false;
     auto const& dictionary = static_cast<DictionaryNode&>(*node);
-    return !body.Look(dictionary, Names::Subtype).IsNull() && !body.Look(dictionary, Names::Rect).IsNull();
+    Value const kind = body.Look(dictionary, Names::Subtype);  // unless it is a font or picture that is called so
+    return kind.KindOf() == Value::Kind::Name && !body.Look(dictionary, Names::Rect).IsNull();
   }
 
   bool IsLeftOut(EntryId from) const {

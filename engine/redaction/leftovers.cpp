@@ -9,6 +9,7 @@
 #include "engine/base/names.h"
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
+#include "engine/document/dictionary_kinds.h"
 #include "engine/document/pages.h"
 #include "engine/editing/cut_fonts.h"
 #include "engine/editing/live_content.h"
@@ -132,9 +133,9 @@ std::vector<QorObj> Leftovers::PagesWith(std::vector<QorObj> const& objects) {
         isInherited = true;  // what they share with the pages below
       } else if (type == Names::Page || type == MakeAtom("Template")) {
         found.push_back(user);
-      } else if (type == Names::Catalog || (HasEntry(user, Names::S) && HasEntry(user, Names::P))) {
+      } else if (type == Names::Catalog || IsTag(user)) {
         continue;  // draws nothing
-      } else if (IsDictionary(user) && HasEntry(user, Names::Rect)) {
+      } else if (IsArray(GetEntry(user, Names::Rect))) {
         QorObj const page = GetEntry(user, Names::P);  // of an annotation
         IsDictionary(page) ? found.push_back(page) : open.push_back(user);
       } else {

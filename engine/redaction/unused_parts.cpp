@@ -6,6 +6,7 @@
 
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
+#include "engine/document/dictionary_kinds.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -30,16 +31,10 @@ std::unordered_set<uint64_t> AnnotationsOn(std::vector<QorObj> const& pages) {
   return all;
 }
 
-bool IsPageOrNode(QorObj object) {
-  Atom const type = GetName(GetEntry(object, Names::Type));
-  return type == Names::Page || type == Names::Pages || type == MakeAtom("Template") ||
-         HasEntry(object, Names::MediaBox);
-}
-
 bool IsAnnotationOrField(QorObj object) {
   auto const has = [object](Atom key) { return HasEntry(object, key); };
-  return GetName(GetEntry(object, Names::Type)) == Names::Annot || (has(Names::Subtype) && has(Names::Rect)) ||
-         has(Names::FT) || (has(Names::T) && (has(Names::Kids) || has(Names::Parent)));
+  bool const isNamed = TypeOf(GetEntry(object, Names::T)) == ObjectType::String;
+  return IsAnnotation(object) || IsField(object) || (isNamed && (has(Names::Kids) || has(Names::Parent)));
 }
 
 void RemoveNullKids(QorObj field) {

@@ -97,8 +97,6 @@ int CountUntold(Document& document, QorObj page) {
   return untold.count;
 }
 
-bool IsTag(QorObj object) { return IsDictionary(object) && HasEntry(object, Names::S) && HasEntry(object, Names::P); }
-
 static Atom MeaningOf(Document& document, QorObj tag) {
   return MeaningOf(GetName(GetEntry(tag, Names::S)), GetEntry(TagRoot(document), MakeAtom("RoleMap")));
 }

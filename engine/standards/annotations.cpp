@@ -7,6 +7,7 @@
 #include "engine/base/text.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/containers.h"
+#include "engine/document/dictionary_kinds.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/editing/appearances.h"
@@ -243,8 +244,7 @@ class NewNotes : public DocumentPart {
   void Add(Additions& additions) override {
     std::vector<QorObj> notes;
     for (QorObj const changed : document_.Store().ChangedObjects()) {
-      bool const isNote = IsDictionary(changed) && HasEntry(changed, Names::Rect) && HasEntry(changed, Names::Subtype);
-      if (isNote && !HasNormalLook(changed)) notes.push_back(changed);
+      if (IsAnnotation(changed) && !HasNormalLook(changed)) notes.push_back(changed);
     }
     std::optional<Standard> const standard = notes.empty() ? std::nullopt : NamedStandard(document_);
     if (!standard || !standard->IsForArchives() || standard->IsOld()) return;
@@ -302,7 +302,7 @@ void ConformAnnotations(Document& document, Standard standard) {
   // There are more of them: tags, replies, destinations and fields lead to some that no page has, or to pages that the
   // document has not.
   ForEachSaved(document, [&](QorObj owner) {
-    if (IsDictionary(owner) && HasEntry(owner, Names::Rect) && HasEntry(owner, Names::Subtype)) {
+    if (IsAnnotation(owner)) {
       ConformAction(owner, Names::A, standard);
       for (Atom const key : {Names::AA, Names::PA}) RemoveEntry(owner, key);
     }

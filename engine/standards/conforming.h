@@ -85,7 +85,6 @@ bool IsNamedPdfUa(Document& document);  // which asks for a title, as PDF/X does
 bool HasLostTitle(Document& document);
 void RemoveAccessibleLabel(Document& document);
 int CountUntold(Document& document, QorObj page);  // things on it that have no tag and are no artifacts
-bool IsTag(QorObj object);
 bool HasKnownType(Document& document, QorObj tag);
 bool LacksText(Document& document, QorObj tag);             // as figures need one
 std::optional<Standard> NamedStandard(Document& document);  // nothing: none, or one that nobody here knows

@@ -15,6 +15,7 @@
 #include "engine/base/thread.h"
 #include "engine/content/all_content.h"
 #include "engine/crypto/encryption.h"
+#include "engine/document/dictionary_kinds.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/metadata.h"
 #include "engine/document/pages.h"
@@ -64,7 +65,7 @@ void Check(Document& document, Standard standard) {
 bool HasNewAttachment(Document& document) {
   bool hasOne = false;
   for (QorObj const changed : document.Store().ChangedObjects()) {
-    ForEachContainer(changed, [&](QorObj container) { hasOne = hasOne || HasEntry(container, Names::EF); });
+    ForEachContainer(changed, [&](QorObj container) { hasOne = hasOne || HasFiles(container); });
   }
   return hasOne;
 }

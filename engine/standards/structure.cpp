@@ -4,6 +4,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
+#include "engine/document/dictionary_kinds.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
 #include "engine/editing/layer_flattening.h"
@@ -255,7 +256,7 @@ void ConformAttachments(Document& document, Standard standard) {
   ForEachSaved(document, [&](QorObj dictionary) {
     // So that the catalog can name the same one as whatever describes it, such as an annotation or a name tree.
     EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
-      bool const isWithin = IsDictionary(value) && !IsIndirect(value) && HasEntry(value, Names::EF);
+      bool const isWithin = IsDictionary(value) && !IsIndirect(value) && HasFiles(value);
       if (isWithin) Put(dictionary, key, Copy(value, store, Indirect::Yes));
       return true;
     });
@@ -268,14 +269,13 @@ void ConformAttachments(Document& document, Standard standard) {
     if (!CountItems(files)) RemoveEntry(dictionary, related);
   });
   ForEachSaved(document, [&](QorObj dictionary) {
-    QorObj const files = GetEntry(dictionary, Names::EF);
-    if (IsNull(files)) {
+    if (!HasFiles(dictionary)) {
       // What names itself a file would have to be one of the document's, even where a link leads out of it.
       bool const isElsewhere = IsOneOf(GetName(GetEntry(dictionary, Names::Type)), {"Filespec", "F"});
       if (standard.kind == Standard::A3 && isElsewhere) RemoveEntry(dictionary, Names::Type);
       return;
     }
-    bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
+    bool const hasNone = EnumerateEntries(GetEntry(dictionary, Names::EF),
                                           [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
     (hasNone ? empty : found).push_back(dictionary);
   });

@@ -1832,6 +1832,17 @@ TEST(Redaction, LeavesTextReadableToOtherReaders) {
   EXPECT_FALSE(IsAlphabetical(document));  // the codes are the old ones
 }
 
+// Such as "FT", which would tell the kind of a form field.
+TEST(Redaction, LeavesFontsWhateverPagesCallThem) {
+  TestDocument const document(Marked("BT /FT 9 Tf 20 26 Td (gone) Tj 0 44 Td (stays) Tj ET",
+                                     {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",
+                                     "/Resources<</Font<</FT 20 0 R/MediaBox 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  QorObj const page = Document::Of(document).Part<Pages>().At(0);
+  EXPECT_TRUE(HasEntry(GetEntry(GetEntry(page, Names::Resources), Names::Font), Names::FT));
+}
+
 // Browsers write a large font as several of Type 3. Other readers take the size of each from its first letter.
 TEST(Redaction, LeavesWordsWholeWhoseFontsHaveNoSize) {
   auto const part = [](char const* texts, char const* widths) {

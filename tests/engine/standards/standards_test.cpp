@@ -257,6 +257,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string lost = PdfWith("");  // a font whose program is something else
   lost.insert(lost.find("/BaseFont/Unheard"), "/FontDescriptor<</Type/FontDescriptor/FontName/Unheard/FontFile[1]>>");
   EXPECT_NE(Converted(lost, kArchive), "nothing");
+  std::string called = PdfWith("", "", "BT /EF 20 Tf 10 50 Td (Words) Tj ET");  // as files of attachments are
+  called.replace(called.find("/F<<"), 2, "/EF");
+  EXPECT_NE(Converted(called, kArchive).find("/Font<</EF"), std::string::npos);
   std::string byString = PdfWith("");
   byString.replace(byString.find("/Unheard"), 8, "(Unhear)");
   EXPECT_EQ(Converted(byString, kArchive).find("/BaseFont("), std::string::npos);

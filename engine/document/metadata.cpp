@@ -405,7 +405,7 @@ void EditDates(Document& document, time_t now, Edits& edits) {
   std::string const date = FormatDate(now);
   Tolerance const tolerance(document.Store(), Damage::Accept);
   QorObj info = GetEntry(document.Store().Trailer(), Names::Info);
-  bool const hasInfo = !EnumerateEntries(info, [](QorObj, QorObj) { return false; });
+  bool const hasInfo = IsDictionary(info) && !EnumerateEntries(info, [](QorObj, QorObj) { return false; });
   if (hasInfo && !IsIndirect(info)) {  // some files have it in the trailer itself, where nothing can be edited
     info = Copy(info, document.Store().Handle(), Indirect::Yes);
     PutEntry(document.Store().Trailer(), Names::Info, info);

@@ -518,6 +518,7 @@ class XmpPacket::Tree {
   }
 
   void Declare(std::string_view prefix, std::string_view namespaceUri) {
+    if (!Rdf()) Fail(EngineError::Damaged);
     if (!NamespaceOf(Rdf(), prefix).empty()) return;
     size_t const end = EndOfName(Rdf());
     Replace({end, end}, " xmlns:" + std::string(prefix) + "=\"" + EscapeAttribute(namespaceUri) + '"');

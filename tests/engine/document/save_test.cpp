@@ -694,6 +694,8 @@ TEST(Save, WritesDatesAndVersion) {
   WriteFile(path, pdf.replace(info, 11, "/Info<</ModDate(D:2001)>>"));
   Save(TestDocument(OpenOnDisk(path)), Target(SaveFlags::Full | SaveFlags::Copy, copy));
   EXPECT_NE("D:2001", date(TestDocument(OpenOnDisk(copy))));
+  WriteFile(path, pdf.replace(info, 25, "/Info[(odd)]"));
+  Save(TestDocument(OpenOnDisk(path)), Target(SaveFlags::Full | SaveFlags::Copy, copy));
 }
 
 // Other programs show nothing of a file whose tree of pages leads back or has holes.

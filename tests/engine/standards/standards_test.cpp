@@ -358,6 +358,8 @@ TEST(Standards, KeepPropertiesThatTheFileDescribes) {
   std::string const stream = "<</Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream";
   std::string pdf = PdfWith("", "/Metadata 7 0 R", "", stream);
   pdf.insert(pdf.rfind("/Root"), "/Info<</Author(Ann)>>");
+  std::string const odd = PdfWith("", "/Metadata 7 0 R", "", "<</Length 4>>stream\n<a/>\nendstream");
+  EXPECT_NE(Converted(odd, {Standard::A3}), "nothing");
   std::string const text = Converted(pdf, {Standard::A3});
   // But for what it says to follow.
   EXPECT_EQ(text.find("2005"), text.npos);

@@ -374,7 +374,7 @@ DocumentFlags Document::Flags() {
   add(NeedsFullSave(), DocumentFlags::RequiresFullSave);
 
   FileFacts const& facts = store_->Facts();
-  add(facts.wasRepaired || facts.lacksChanges, DocumentFlags::WasRepaired);
+  add(facts.wasRepaired || facts.hasOldRest || facts.lacksChanges, DocumentFlags::WasRepaired);
   add(facts.isLinearized, DocumentFlags::IsLinearized);
   add(facts.isLinearized && !facts.isAppendedTo && !isNotOptimized_, DocumentFlags::IsOptimized);
 

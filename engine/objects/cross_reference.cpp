@@ -17,6 +17,9 @@
 namespace objects {
 namespace {
 
+constexpr std::string_view kStartXref = "startxref";
+constexpr int kMostTries = 1000;          // to find that word
+constexpr uint64_t kBeginning = 1 << 16;  // of the file, which has been read anyway
 constexpr size_t kLargestTrailer = size_t{1} << 20;
 
 class Sections {
@@ -34,7 +37,7 @@ class Sections {
       if (!seen_.insert(position).second) return false;
       if (!ReadSection(position, hasMore)) return false;
     }
-    if (HasMore()) {
+    if (HasMore(body_.end)) {
       if ((IsFinished() || HasAllChanges()) && !EndOfSignedPart(body_)) return false;
       body_.facts.lacksChanges = true;
       body_.MeetDamage(Damage::Repair, StoreBody::kLacksChanges);
@@ -49,6 +52,19 @@ class Sections {
       if (!IsInPlace(number)) return false;
     }
     return !entries_.TakeDamage();
+  }
+
+  uint64_t FindEndBeforeRest() {
+    uint64_t place = body_.file->Size();
+    FindLast(kStartXref, place, place);  // which the rest ends with
+    if (LeadToObjects()) place = std::min(place, kBeginning);
+    for (int i = 0; i < kMostTries && FindLast(kStartXref, place, place); i++) {
+      uint64_t end = place, position;
+      bool const leadsToList = ReadStartXref(end, position) && IsSection(body_.facts.start + position);
+      // Changes begin with an object or a list, other files with a header.
+      if (leadsToList && !HasMore(end) && !IsSection(end)) return IsFollowed(position, end) ? 0 : end;
+    }
+    return 0;
   }
 
   // What the lists at these places tell, whatever leads there.
@@ -71,17 +87,11 @@ class Sections {
   // Of the newest state of the file that is complete. Behind it may lie what a save has not finished, however much
   // that is.
   bool FindNewest(uint64_t& position) {
-    constexpr std::string_view kWord = "startxref";
-    constexpr int kMostTries = 1000;
     uint64_t const size = body_.file->Size();
     uint64_t place = size;
-    for (int i = 0; i < kMostTries && FindLast(kWord, place, place); i++) {
-      body_.end = place + kWord.size();
-      std::string_view const text = body_.file->View(body_.end, 64);
-      char const* const end = text.data() + text.size();
-      char const* next = syntax::SkipSpace(text.data(), end);
-      bool const hasNumber = syntax::ReadNumber(next, end, position, size);
-      body_.end += next - text.data();
+    for (int i = 0; i < kMostTries && FindLast(kStartXref, place, place); i++) {
+      body_.end = place;
+      bool const hasNumber = ReadStartXref(body_.end, position);
       bool const isCut = body_.end == size;
       bool const isThere = hasNumber && IsSection(body_.facts.start + position);
       // Files that one program has linearized begin alike: behind this one, another one's word leads into both.
@@ -107,6 +117,49 @@ class Sections {
     return false;
   }
 
+  // Moves from the word behind the number there.
+  bool ReadStartXref(uint64_t& place, uint64_t& position) {
+    place += kStartXref.size();
+    std::string_view const text = body_.file->View(place, 64);
+    char const* const end = text.data() + text.size();
+    char const* next = syntax::SkipSpace(text.data(), end);
+    bool const hasNumber = syntax::ReadNumber(next, end, position, body_.file->Size());
+    place += next - text.data();
+    return hasNumber;
+  }
+
+  // Whether the first objects of the file lie where the lists say: those at its beginning, or one more if they are few,
+  // as where it begins with a scan.
+  bool LeadToObjects() {
+    constexpr uint32_t kKnown = 1024;
+    constexpr int kFew = 8;
+    uint32_t next = 0;
+    uint64_t nearest = UINT64_MAX;
+    int count = 0;
+    for (uint32_t number = 1; number < kKnown; number++) {
+      EntryId const id = entries_.Find(number);
+      if (id == kNoEntry || entries_[id].state != Entry::State::InFile) continue;
+      uint64_t const position = entries_[id].position;
+      if (position < kBeginning && !IsInPlace(number)) return false;
+      if (position < kBeginning) count++;
+      if (position >= kBeginning && position < nearest) nearest = position, next = number;
+    }
+    return !body_.hasNoLists && (count > kFew || IsInPlace(next));
+  }
+
+  // Whether later lists behind that end go on from those at the position, or another file begins there.
+  bool IsFollowed(uint64_t position, uint64_t end) {
+    uint64_t place = body_.file->Size(), previous;
+    if (FindLast("%PDF-", place, place) && place > end) return true;
+    place = body_.file->Size();
+    while (FindLast("/Prev", place, place) && place > end) {
+      std::string_view const text = body_.file->View(place + 5, 64);
+      char const* next = syntax::SkipSpace(text.data(), text.data() + text.size());
+      if (syntax::ReadNumber(next, text.data() + text.size(), previous) && previous == position) return true;
+    }
+    return false;
+  }
+
   // Whether an object begins before the place, and does not end there.
   bool IsInObject(uint64_t place) {
     return FindLast("obj", place, place) && (place < 3 || body_.file->View(place - 3, 3).substr(0, 3) != "end");
@@ -118,9 +171,9 @@ class Sections {
     return StoreBody::ReadHeader(body_.file->View(entries_[id].position, 64)).number == number;
   }
 
-  // Whether objects follow the state that is read.
-  bool HasMore() {
-    std::string_view text = body_.file->View(body_.end, 4096);
+  // Whether objects follow the state that ends there.
+  bool HasMore(uint64_t end) {
+    std::string_view text = body_.file->View(end, 4096);
     while (!text.empty() && syntax::IsSpace(text.front())) text.remove_prefix(1);
     if (text.substr(0, 5) == "%%EOF") text.remove_prefix(5);
     return StoreBody::ReadHeader(text).size;
@@ -588,5 +641,7 @@ bool ReadCrossReferences(StoreBody& body) {
   body.end = body.file->Size();
   return false;
 }
+
+uint64_t FindEndBeforeRest(StoreBody& body) { return Sections(body).FindEndBeforeRest(); }
 
 }  // namespace objects

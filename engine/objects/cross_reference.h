@@ -12,6 +12,11 @@ namespace objects {
 // Fills the entries, the facts and the trailer. False when the data are missing or wrong: then only Repair can help.
 bool ReadCrossReferences(ObjectStore::Body& body);
 
+// Where the file ends when it was written over a longer one that nobody has cut, such as with C#'s File.OpenWrite; else
+// 0. The rest of that lies behind it, and its lists, which come last, name objects that are gone. Call it once the
+// lists are read.
+uint64_t FindEndBeforeRest(ObjectStore::Body& body);
+
 // For a file that has lost the way to its lists, such as one that lacks a piece amid: learns from them which of the
 // objects that are not there have been. `lists` are the places of tables and streams, the newest last.
 void LearnWhatIsLost(ObjectStore::Body& body, std::vector<uint64_t> const& lists);

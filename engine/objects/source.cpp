@@ -119,7 +119,7 @@ std::unique_ptr<Reader> Source::Open(uint64_t position, uint64_t count) {
   return std::make_unique<Part>(shared_from_this(), position, count);
 }
 
-void Source::GrowTo(uint64_t size) {
+void Source::SetSize(uint64_t size) {
   size_ = size;
   spanSize_ = 0;
   for (Block& block : blocks_) block = {};

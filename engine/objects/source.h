@@ -30,7 +30,7 @@ class Source : public std::enable_shared_from_this<Source> {
   // Part of the file as a stream that stays readable after LetGo, and as long as it lives.
   std::unique_ptr<Reader> Open(uint64_t position, uint64_t count);
 
-  void GrowTo(uint64_t size);
+  void SetSize(uint64_t size);                                        // what lies behind it is no part of the file
   void Own(std::unique_ptr<File> file) { owned_ = std::move(file); }  // the one that it reads
 
   // The store reads no more. A caller's file may be closed after this; open streams take copies of what is left.

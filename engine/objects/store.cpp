@@ -43,7 +43,7 @@ void FinishOpening(StoreBody& body) {
   }
 }
 
-std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage) {
+std::unique_ptr<StoreBody> ReadLists(std::shared_ptr<Source> file, Damage damage) {
   auto body = std::make_unique<StoreBody>();
   body->file = std::move(file);
   body->end = body->file->Size();
@@ -51,11 +51,23 @@ std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage
   bool const hasHeader = objects::ReadFileHeader(*body);
   if (!hasHeader && damage == Damage::Refuse) Fail(EngineError::NotPdf);
   body->hasNoLists = !hasHeader || !objects::ReadCrossReferences(*body);
+  return body;
+}
+
+std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> const& file, Damage damage) {
+  auto body = ReadLists(file, damage);
+  if (uint64_t const end = damage == Damage::Refuse ? 0 : objects::FindEndBeforeRest(*body)) {
+    body->file.reset();
+    file->SetSize(end);
+    body = ReadLists(file, damage);
+    body->facts.hasOldRest = true;
+    body->MeetDamage(Damage::Repair, "The rest of another file lies behind its end.");
+  }
   if (body->hasNoLists) {
     body->entries.Reserve(4096);
     if (!objects::Repair(*body)) Fail(EngineError::Damaged, kNeedsRepair);
     bool const hasAny = !body->found.catalogs.empty() || !body->found.objectStreams.empty() || body->entries[0].isRead;
-    if (!hasHeader && !hasAny) Fail(EngineError::NotPdf);
+    if (!hasAny && !objects::ReadFileHeader(*body)) Fail(EngineError::NotPdf);
   }
   objects::TakeLostLock(*body);
   body->lock = objects::ReadLock(*body);

@@ -45,6 +45,7 @@ struct FileFacts {
   bool hasGap = false;        // a piece amid it is missing
   bool isGarbled = false;     // a program has taken it for text, and changed its data
   bool wasRepaired = false;   // its cross-reference data were missing or wrong
+  bool hasOldRest = false;    // behind it, of a longer file that it was written over
   bool lacksChanges = false;  // its last save was cut off, and the state before it is read
   uint64_t size = 0;
   uint64_t start = 0;      // bytes before the header; all positions in the file's own data count from here

@@ -218,7 +218,7 @@ std::shared_ptr<objects::NextFile> StoreBody::PrepareToContinue(SavedFile saved)
 }
 
 void StoreBody::ContinueAfterAppend(objects::NextFile& next) {
-  file->GrowTo(next.saved.facts.size);
+  file->SetSize(next.saved.facts.size);
   Continue(next.saved);
   TakeIdentity(next);
 }

@@ -21,7 +21,7 @@ std::vector<Value> ListOf(ObjectStore& store, DictionaryNode const& dictionary, 
 
 uint64_t MostStored(ObjectStore& store, StreamNode const& stream) { return MostStored(store.Inside(), stream); }
 
-bool HasNoLists(ObjectStore& store) { return store.Inside().hasNoLists; }
+bool HasNoLists(ObjectStore& store) { return store.Inside().hasNoLists || store.Facts().hasOldRest; }
 bool IsUnsaved(ObjectStore& store, EntryId id) {
   Entry const& entry = store.Inside().entries[id];
   return entry.state == Entry::State::Changed && (entry.isListed || !entry.wasSaved);

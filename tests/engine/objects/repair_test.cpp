@@ -227,6 +227,22 @@ TEST(Repair, AWholeFileBehindAnotherHasNothingOfIt) {
   }
 }
 
+// As programs leave them that write over a longer one and do not cut it: its lists come last.
+TEST(Repair, TheRestOfAnotherFileIsNoPartOfTheOneWrittenOverIt) {
+  auto const make = [](std::string const& name, size_t size) {
+    auto const file = FileOf(
+        MakePdf({"<</Type/Catalog/Pages 3 0 R/Data 2 0 R>>", Stream(std::string(size, ' ')), "<</Kids[]>>", "(last)"}));
+    auto const store = ObjectStore::Open(*file, Damage::Repair);
+    PutEntry(store->Catalog(), MakeAtom("Name"), NewString({}, name));
+    WriteChanges(*store, *file, {});
+    return BytesOf(*file);
+  };
+  std::string const last = make("new", 10), old = make("old", 3000);
+  auto const store = OpenPdf(last + old.substr(last.size()));
+  EXPECT_EQ(GraphOf(*OpenPdf(last)), GraphOf(*store));
+  EXPECT_FAILS(FullSaveNeeded, WriteChanges(*store, *FileOf(""), {}));
+}
+
 // Their lists lie at the same place of each.
 TEST(Repair, OfLinearizedFilesBehindEachOtherTheLastOneCounts) {
   auto const make = [](std::string const& name) {

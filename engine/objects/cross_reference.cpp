@@ -109,7 +109,7 @@ class Sections {
       // is damaged: an older one would lack something.
       bool const isOfAnother = FindLast("%PDF-", place, place) && IsSection(place + position);
       if (!isOfAnother || place <= body_.facts.start) return isThere;
-      if (!IsInObject(place)) {  // a whole one behind this one: the last one counts, and nothing of the others
+      if (!IsStartOfData(place)) {  // a whole one behind this one: the last one counts, and nothing of the others
         ReadFileHeader(body_, place);
         return true;
       }
@@ -160,9 +160,15 @@ class Sections {
     return false;
   }
 
-  // Whether an object begins before the place, and does not end there.
-  bool IsInObject(uint64_t place) {
-    return FindLast("obj", place, place) && (place < 3 || body_.file->View(place - 3, 3).substr(0, 3) != "end");
+  // Whether the data of a stream or a string begin there, such as an attached file. An upload may break off anywhere.
+  bool IsStartOfData(uint64_t place) {
+    constexpr std::string_view kWord = "stream";
+    uint64_t const from = place - std::min<uint64_t>(place, 16);
+    std::string_view before = body_.file->View(from, 16).substr(0, place - from);
+    while (!before.empty() && syntax::IsSpace(before.back())) before.remove_suffix(1);
+    if (!before.empty() && before.back() == '(') return true;
+    size_t const word = before.rfind(kWord);
+    return word != before.npos && word + kWord.size() == before.size() && before.find("endstream") == before.npos;
   }
 
   bool IsInPlace(uint32_t number) {

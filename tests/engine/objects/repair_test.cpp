@@ -219,9 +219,12 @@ TEST(Repair, ReadsObjectStreamsWithoutTheirList) {
 // As uploads are glued together. Objects of the first one would show up in the last one, in place of its own.
 TEST(Repair, AWholeFileBehindAnotherHasNothingOfIt) {
   std::string const last = MakePdf({"<</Type/Catalog/Pages 2 0 R/More 4 0 R>>", "<</Kids[]>>"});
-  for (char const* between : {"", "\r\n--next\r\nContent-Type: application/pdf\r\n\r\n"}) {
-    SCOPED_TRACE(between);
-    auto const store = OpenPdf(Good() + between + last);
+  std::string const brokenOff = "%PDF-1.7\n4 0 obj<</JS(function show";
+  for (std::string const& before :
+       {Good(), Good() + "\r\n--next\r\nContent-Type: application/pdf\r\n\r\n", brokenOff}) {
+    SCOPED_TRACE(before);
+    auto const store = OpenPdf(before + last);
+    EXPECT_FALSE(store->Facts().wasRepaired);
     EXPECT_EQ("<</Kids[]>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
     EXPECT_TRUE(IsNull(GetEntry(store->Catalog(), MakeAtom("More"))));
   }

@@ -292,9 +292,17 @@ FlateState CheckFlate(std::string_view data, size_t most) {
   if (made && *made < room) return FlateState::Good;
   if (made && room == most) return FlateState::Unknown;
   data.remove_prefix(std::min(data.find_first_not_of("\r\n"), data.size()));
-  if (!IsZlibHeader(data)) return FlateState::Unknown;
+  bool const isBare = !IsZlibHeader(data);
+  // Short ones may look like anything. Some writers forget to name the filter that makes text of them, as for
+  // thumbnails.
+  constexpr size_t kSample = 64;
+  auto const isText = [](char c) { return c >= ' ' || c == '\r' || c == '\n'; };
+  if (isBare && (data.size() < kSample || std::all_of(data.begin(), data.begin() + kSample, isText))) {
+    return FlateState::Unknown;
+  }
+  if (isBare) data.remove_prefix(std::min(DeflateStart(data), data.size()));
   z_stream stream{};
-  if (inflateInit(&stream) != Z_OK) throw std::bad_alloc();
+  if (inflateInit2(&stream, isBare ? -MAX_WBITS : MAX_WBITS) != Z_OK) throw std::bad_alloc();
   stream.next_in = Bytes(data.data());
   stream.avail_in = Clamp(data.size());
   int status = Z_OK;
@@ -307,7 +315,7 @@ FlateState CheckFlate(std::string_view data, size_t most) {
   }
   uInt const left = stream.avail_in;
   inflateEnd(&stream);
-  if (status == Z_STREAM_END) return FlateState::Good;
+  if (status == Z_STREAM_END) return isBare ? FlateState::Unknown : FlateState::Good;
   constexpr uInt kEnd = 32;
   if (status != Z_DATA_ERROR) return FlateState::Unknown;
   return left > kEnd ? FlateState::Broken : FlateState::WrongSum;

@@ -278,12 +278,15 @@ TEST(Repair, SavingMissesDataThatWereTakenForText) {
   std::string const stream =
       "<</Filter/FlateDecode/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
   std::string const whole = MakePdf({"<</Type/Catalog/Pages<<>>/Data[2 0 R 3 0 R 4 0 R]>>", stream, stream, stream});
-  std::string characters, lines;  // with others in the place of unknown characters, and of the ends of lines
+  // With others in the place of unknown characters, and of the ends of lines.
+  std::string characters, marks, lines;
   for (char const byte : whole) {
-    characters += static_cast<unsigned char>(byte) < 0x80 ? std::string(1, byte) : "\xEF\xBF\xBD";
+    bool const isKnown = static_cast<unsigned char>(byte) < 0x80;
+    characters += isKnown ? std::string(1, byte) : "\xEF\xBF\xBD";
+    marks += isKnown ? byte : '?';
     lines += byte == '\n' ? "\r\n" : std::string(1, byte);
   }
-  for (std::string const& text : {characters, lines}) {
+  for (std::string const& text : {characters, marks, lines}) {
     auto const store = OpenPdf(text);
     EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
     store->SuppressErrors(true);

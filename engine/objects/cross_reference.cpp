@@ -604,41 +604,18 @@ void AddToTrailer(StoreBody& body, DictionaryNode* dictionary) {
   body.parser.Discard(Value(dictionary));
 }
 
-namespace {
-
-struct ListedPlace {
-  uint64_t listed, found;
-};
-
-// Whether a piece is missing: from somewhere on, all objects lie as many bytes too early. Those of which only an older
-// state is left lie earlier still.
-bool HasGap(std::vector<ListedPlace> const& places) {
-  constexpr uint64_t kLeast = 512;  // fewer may come from somebody who has edited the file by hand
-  auto const isBefore = [](ListedPlace const& a, ListedPlace const& b) { return a.found < b.found; };
-  auto const last = std::max_element(places.begin(), places.end(), isBefore);
-  if (last == places.end() || last->listed < last->found + kLeast) return false;
-  uint64_t const gap = last->listed - last->found;
-  auto const isInPlace = [](ListedPlace const& place) { return place.listed == place.found; };
-  return std::any_of(places.begin(), places.end(), isInPlace) &&
-         std::all_of(places.begin(), places.end(),
-                     [&](ListedPlace const& place) { return isInPlace(place) || place.listed >= place.found + gap; });
-}
-
-}  // namespace
-
-void LearnWhatIsLost(StoreBody& body, std::vector<uint64_t> const& lists) {
+std::vector<ListedPlace> LearnWhatIsLost(StoreBody& body, std::vector<uint64_t> const& lists) {
   EntryTable known;
   Sections(body).ReadFound(lists, known);
   std::vector<ListedPlace> places;
   for (EntryId id = 1; id < known.Count(); id++) {
     if (!known[id].IsFromFile() || !known[id].number) continue;
-    Entry& entry = body.entries[body.entries.FindOrAdd(known[id].number)];
+    EntryId const found = body.entries.FindOrAdd(known[id].number);
+    Entry& entry = body.entries[found];
     entry.wasSaved = entry.wasSaved || entry.IsMissing();
-    if (known[id].state == Entry::State::InFile && entry.state == Entry::State::InFile) {
-      places.push_back({known[id].position, entry.position});
-    }
+    if (known[id].state == Entry::State::InFile) places.push_back({found, known[id].position});
   }
-  body.facts.hasGap = HasGap(places);
+  return places;
 }
 
 bool ReadCrossReferences(StoreBody& body) {

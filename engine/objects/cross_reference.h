@@ -18,8 +18,13 @@ bool ReadCrossReferences(ObjectStore::Body& body);
 uint64_t FindEndBeforeRest(ObjectStore::Body& body);
 
 // For a file that has lost the way to its lists, such as one that lacks a piece amid: learns from them which of the
-// objects that are not there have been. `lists` are the places of tables and streams, the newest last.
-void LearnWhatIsLost(ObjectStore::Body& body, std::vector<uint64_t> const& lists);
+// objects that are not there have been, and answers where they say that objects lie. `lists` are the places of tables
+// and streams, the newest last.
+struct ListedPlace {
+  EntryId id;
+  uint64_t position;
+};
+std::vector<ListedPlace> LearnWhatIsLost(ObjectStore::Body& body, std::vector<uint64_t> const& lists);
 
 // The header's version and place, which is shortly behind the given one; false when there is none.
 bool ReadFileHeader(ObjectStore::Body& body, uint64_t from = 0);

@@ -270,6 +270,40 @@ void NoteLock(StoreBody& body, Findings const& found) {
   body.found.isTakenForText = found.lines >= kManyLines && found.endedTwice == found.lines;
 }
 
+// Whether something is missing between the objects that are there. `lists` says where they lay.
+bool LacksPieces(StoreBody& body, std::vector<ListedPlace> const& lists) {
+  struct Place {
+    uint64_t listed, found;
+  };
+  std::vector<Place> places;
+  for (ListedPlace const& place : lists) {
+    Entry const& entry = body.entries[place.id];
+    if (entry.state == Entry::State::InFile) places.push_back({place.position, entry.position});
+  }
+  auto const isInPlace = [](Place const& place) { return place.listed == place.found; };
+  auto const isBefore = [](Place const& a, Place const& b) { return a.found < b.found; };
+  std::sort(places.begin(), places.end(), isBefore);
+  auto const right = std::find_if(places.rbegin(), places.rend(), isInPlace);
+  if (right == places.rend()) return false;
+  constexpr uint64_t kLeast = 512;  // less may come from somebody who has edited the file by hand
+
+  // Behind a gap, all lie as many bytes too early. Those of which only an older state is left lie earlier still.
+  Place const last = places.back();
+  auto const isEarly = [&](Place const& place) { return place.listed >= place.found + (last.listed - last.found); };
+  if (last.listed >= last.found + kLeast &&
+      std::all_of(places.begin(), places.end(), [&](Place const& p) { return isInPlace(p) || isEarly(p); })) {
+    return true;
+  }
+
+  // Where somebody else has written to the file, too, objects of his are found in place of others.
+  constexpr int kFew = 1;  // may be listed wrong
+  auto const isReplaced = [&](Place const& place) {
+    bool const isAmid = !isInPlace(place) && place.listed < right->listed;
+    return isAmid && !StoreBody::ReadHeader(body.file->View(place.listed, 64)).size;
+  };
+  return std::count_if(places.begin(), places.end(), isReplaced) > kFew;
+}
+
 bool IsCatalog(StoreBody& body, EntryId id) {
   bool isCatalog = false;
   Attempt([&] {
@@ -302,8 +336,10 @@ bool Repair(StoreBody& body) {
   body.found.objectStreams = std::move(found.objectStreams);
   body.objectStreams.Forget();
   body.entries.DropSource();
+  std::vector<ListedPlace> listed;
   for (EntryId id = 1; id < body.entries.Count(); id++) {
     Entry& entry = body.entries[id];
+    if (entry.state == Entry::State::InFile) listed.push_back({id, entry.position});
     if (entry.state == Entry::State::Changed || entry.state == Entry::State::Gone) continue;
     if (body.found.lists.Keep(id)) continue;
     entry.wasSaved = entry.wasSaved || entry.IsFromFile();
@@ -319,7 +355,8 @@ bool Repair(StoreBody& body) {
     entry.position = object.position;
     entry.generation = object.generation;
   }
-  if (body.hasNoLists) LearnWhatIsLost(body, found.lists);
+  if (body.hasNoLists) listed = LearnWhatIsLost(body, found.lists);
+  body.facts.hasGap = LacksPieces(body, listed);
   // What a damaged one says may be cut off. So it counts only where the others say nothing.
   bool hasTrailer = false;
   for (Trailers const wanted : {Trailers::Whole, Trailers::Damaged}) {
@@ -402,17 +439,19 @@ bool RepairAll(StoreBody& body) {
   bool const wasRepaired = body.facts.wasRepaired;
   // Where this comes amid the reading of an object stream, the repair needs to read it, too.
   std::vector<uint32_t> const reading = body.objectStreams.SetReading({});
+  bool isRepaired = false;
   try {
-    bool const isRepaired = Repair(body);
+    isRepaired = Repair(body);
     if (isRepaired) FinishRepair(body);
     body.objectStreams.SetReading(reading);
-    return isRepaired;
   } catch (...) {
     body.objectStreams.SetReading(reading);
     body.facts.wasRepaired = wasRepaired;
     body.entries.NoteDamage();
     throw;
   }
+  if (isRepaired && body.missesLost) body.MissPieces();
+  return isRepaired;
 }
 
 namespace {

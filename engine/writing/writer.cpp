@@ -447,9 +447,9 @@ SavedFile WriteFrom(uint64_t start, ObjectStore& store, File& target, Write cons
 }  // namespace
 
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
-  store.MissPieces();
   store.ReadAllReferences();
   return WriteFrom(0, store, target, [&] {
+    store.MissPieces();
     return settings.isLinearized ? objects::WriteLinearized(store, target, settings)
                                  : WholeWriter(store, target, settings).Write();
   });

@@ -385,6 +385,29 @@ TEST(Repair, SavingMissesAPieceOfData) {
   }
 }
 
+// As programs leave them that stop amid writing over an older one: some of its objects are found, with the numbers of
+// others.
+TEST(Repair, SavingMissesWhatTheBeginningOfAnotherFileHasReplaced) {
+  auto const make = [](std::string const& name) {
+    return MakePdf({"<</Type/Catalog/Pages 2 0 R/All[3 0 R 4 0 R 5 0 R]>>", "<</Kids[]/Name(" + name + ")>>", "(first)",
+                    "(second)", "(last)"});
+  };
+  std::string const old = make(std::string(99, 'o')), begun = make("new");
+  size_t const rest = old.find("5 0 obj");
+  std::string file = begun.substr(0, begun.find("5 0 obj"));
+  file.resize(rest, 'x');
+  auto const store = OpenPdf(file + old.substr(rest)), target = ObjectStore::Create();
+  auto const merge = [&] {
+    NoLosses const noLosses(*store);
+    Import(*store, *target).Bring(store->Catalog());
+  };
+  EXPECT_FAILS(Damaged, merge());
+  EXPECT_FAILS(Damaged, WriteWhole(*store, *FileOf(""), {}));
+  EXPECT_FAILS(Damaged, WriteWhole(*OpenPdf(file + old.substr(rest)), *FileOf(""), {}));
+  store->SuppressErrors(true);
+  WriteWhole(*store, *FileOf(""), {});
+}
+
 TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
   std::string const file =
       "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages<<>>/All[2 0 R 3 0 R 4 0 R]>>endobj\n2 0 obj(two)endobj\n"

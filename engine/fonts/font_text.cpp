@@ -20,6 +20,8 @@ using std::string_literals::operator""s;
 
 namespace {
 
+constexpr bool IsRightToLeft(char16_t unit) { return unit >= 0x590 && unit < 0x900; }
+
 constexpr bool IsPrivate(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
 constexpr bool IsControl(char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }
 
@@ -240,12 +242,20 @@ void Font::Body::SortOutLines() {
   bool const areTold = std::all_of(shared.telling.begin(), shared.telling.end(), [&](uint32_t code) {
     std::u16string const line = text->toUnicode->TextOf(code), plain = PlainForm(own[code]);
     if (plain.empty()) return false;
-    isOwnInLine = isOwnInLine || line.find(plain) != line.npos;
-    bool const isOfOtherFonts = line.find(u' ') != line.npos && line.rfind(plain) == line.size() - plain.size();
+    bool const isFromRight = std::any_of(line.begin(), line.end(), IsRightToLeft), isLetter = plain.size() == 1;
+    isOwnInLine = isOwnInLine || line.find(plain) != line.npos || (isFromRight && IsRightToLeft(plain[0]));
+    bool const isOfOtherFonts =
+        line.find(u' ') != line.npos && ((isFromRight && isLetter) || line.rfind(plain) == line.size() - plain.size());
     return isOfOtherFonts ||
            std::all_of(line.begin(), line.end(), [&](char16_t unit) { return shared.letters.test(unit); });
   });
-  if (areTold && isOwnInLine) text->ofProgram = std::move(own);
+  if (!areTold || !isOwnInLine) return;
+  constexpr size_t kBegin = 2;  // of a word, which is too short to tell by itself
+  for (uint32_t const code : text->toUnicode->FindSharedTexts(kBegin).telling) {
+    std::u16string letter = ownText(code);
+    if (!letter.empty()) own[code] = std::move(letter);
+  }
+  text->ofProgram = std::move(own);
 }
 
 std::string Font::Body::Collection() {

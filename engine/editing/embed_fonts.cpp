@@ -116,17 +116,18 @@ void DocumentFontsEmbedding::Embed(AlikeFonts const& alike, CoreEmbedFontsRecord
   QorObj const dictionary = alike.fonts[0];
   std::vector<FontCode> const& codes = alike.codes;
   Ref<Font> const font = Font::Of(dictionary);
-  if (SystemFontOf(*font)) {
-    EmbedMadeFont(*font, document_.Store().Handle());
-    return;
-  }
   bool const isWhole =
       Has(flags_, EmbedFlags::WholeFonts) ||
       std::any_of(alike.fonts.begin(), alike.fonts.end(), [this](QorObj one) { return ofFields_.count(one.value); });
+  EmbeddedPart const part = isWhole ? EmbeddedPart::Whole : EmbeddedPart::Subset;
+  if (SystemFontOf(*font)) {
+    EmbedMadeFont(*font, document_.Store().Handle(), part);
+    return;
+  }
   if (!isWhole && codes.empty()) return;
   std::vector<std::u16string> texts;
   for (FontCode const code : codes) texts.emplace_back(font->TextOf(code));
-  EmbedInstalledFont(dictionary, codes, isWhole ? EmbeddedPart::Whole : EmbeddedPart::Subset);
+  EmbedInstalledFont(dictionary, codes, part);
   UseFirst(alike);
 
   Ref<Font> const embedded = Font::Of(dictionary);
@@ -157,7 +158,7 @@ void EmbedFonts(Document& document, std::vector<QorObj> const* fonts, EmbedFlags
 }
 
 bool EmbedFont(Font const& font, QorDoc store) {
-  if (SystemFontOf(font)) return EmbedMadeFont(font, store);
+  if (SystemFontOf(font)) return EmbedMadeFont(font, store, EmbeddedPart::Subset);
   QorObj dictionary = font.Dictionary();
   if (IsNull(dictionary)) Fail(EngineError::CannotEmbed, "it has gone with its document");
   if (GetStore(dictionary) != store) {

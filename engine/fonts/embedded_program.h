@@ -12,6 +12,8 @@
 
 #include "engine/fonts/font_program.h"
 
+enum class EmbeddedPart : bool { Subset, Whole };  // of a font
+
 struct EmbeddedProgram {
   enum class Kind : uint8_t { TrueType, Cff, CidCff };  // FontFile2; FontFile3 with Type1C or CIDFontType0C
   Kind kind;

@@ -3,9 +3,8 @@
 
 #include <vector>
 
+#include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font.h"
-
-enum class EmbeddedPart : bool { Subset, Whole };
 
 // Puts the installed font of that name into a font dictionary that has no program, with the glyphs of these codes.
 // Raises CannotEmbed when there is none, when its licence forbids it, or when it cannot show them.

@@ -19,7 +19,6 @@
 #include "engine/base/thread.h"
 #include "engine/document/document.h"
 #include "engine/document/metadata.h"
-#include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/shaping.h"
@@ -106,6 +105,7 @@ struct Use {
   std::vector<bool> isShown;  // by CID
   size_t written = 0;         // codes that the dictionary knows of
   bool isWanted = false;      // embedded, since a caller has asked for it
+  bool isWhole = false;       // with all characters, shown or not
   bool isEmbedded = false;
   TextPurpose purpose;  // in the temporary document
 };
@@ -224,6 +224,7 @@ class MadeFont final : public Font {
   uint32_t CidOf(uint32_t glyph) const;                            // in the font itself
   uint32_t CidOf(uint32_t glyph, std::u16string_view text) const;  // that stands for the text; 0: there are no more
   uint32_t FreeCid() const;
+  std::vector<FontCode> AllCodes() const;
   NewProgram WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap) const;
   QorObj NewGlyphList(QorDoc store, Use const& use) const;
 
@@ -476,6 +477,18 @@ void MadeFont::Show(QorDoc store, std::vector<FontCode> const& codes) {
   }
 }
 
+// Of a simple font, or one with an Identity map.
+std::vector<FontCode> MadeFont::AllCodes() const {
+  std::vector<FontCode> codes;
+  for (GlyphOfByte const& one : plan_.bytes) {
+    if (one.glyph) codes.push_back({one.code, one.code, 1});
+  }
+  for (uint32_t cid = 1; IsIdentity() && cid < kCidCount; cid++) {
+    if (program_.GlyphOfCid(cid)) codes.push_back({cid, cid, 2});
+  }
+  return codes;
+}
+
 NewProgram MadeFont::WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap) const {
   bool const isWhole = !program_.GetFacts().mayBeSubset;
   if (!plan_.map) {
@@ -513,6 +526,7 @@ void MadeFont::Write(QorDoc store) {
   if (IsNull(use.dictionary) || !IsPending(use)) return;
   bool const embeds = IsToBeEmbedded(use);
   if (embeds) CheckRights();
+  if (use.isWhole) Show(store, AllCodes());
   std::sort(use.codes.begin(), use.codes.end(), [](FontCode a, FontCode b) { return a.cid < b.cid; });
   std::vector<CodeText> texts;
   std::vector<CodeWidth> widths;
@@ -824,7 +838,7 @@ SystemFont* SystemFontOf(Font const& font) {
   return made ? made->GetPlan().font.Get() : nullptr;
 }
 
-bool EmbedMadeFont(Font const& font, QorDoc store) {
+bool EmbedMadeFont(Font const& font, QorDoc store, EmbeddedPart part) {
   MadeFont* const made = AsMade(font);
   if (!made) Refuse("Embedding a file's font");
   made->CheckRights();
@@ -833,6 +847,10 @@ bool EmbedMadeFont(Font const& font, QorDoc store) {
   }
   Use& use = made->UseIn(store);
   use.isWanted = true;
+  if (part == EmbeddedPart::Whole && !use.isWhole) {
+    use.isWhole = true;
+    use.isEmbedded = false;
+  }
   made->Write(store);
   return !use.codes.empty();
 }

@@ -15,6 +15,7 @@
 
 #include "engine/api/codes_text.h"
 #include "engine/fonts/cmap.h"
+#include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/system_font.h"
 
@@ -56,6 +57,6 @@ bool ShowOnly(QorDoc store, Font const& font, std::vector<FontCode> const& codes
 SystemFont* SystemFontOf(Font const& font);  // that it was made from; null for fonts of files
 
 // Embeds the font in the store from now on. Answers whether it shows it. Raises CannotEmbed.
-bool EmbedMadeFont(Font const& font, QorDoc store);
+bool EmbedMadeFont(Font const& font, QorDoc store, EmbeddedPart part);
 // Brings its dictionary up to date, which a save does by itself. Nothing for other fonts.
 void WritePendingFont(Font const& font, QorDoc store);

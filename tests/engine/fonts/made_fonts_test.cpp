@@ -6,6 +6,7 @@
 #include "engine/base/text.h"
 #include "engine/codecs/codec.h"
 #include "engine/document/document.h"
+#include "engine/document/pages.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/objects/object.h"
@@ -108,6 +109,27 @@ TEST(MadeFonts, GrowWithTheTextAfterASave) {
   EXPECT_EQ("", OutputOfTool("(qpdf --check '" + path + "' 2>&1 >/dev/null)"));
   EXPECT_EQ("QUICK\nЕщё\n\ffirst\nπρώτα\n\f", TextOf(path));
   EXPECT_EQ("2\n", OutputOfTool("pdffonts '" + path + "' | grep -c 'yes yes yes'"));
+}
+
+// For whoever changes the text later.
+TEST(MadeFonts, HaveMoreThanTheyShowWhereAskedTo) {
+  std::vector<Line> const lines = {{"Helvetica", nullptr, "first"}, {"Liberation Serif", "Identity-H", "πρώτα"}};
+  std::u16string const later[] = {u"QUICK", u"Ещё"};
+  Folder const folder;
+  ThrowErrors const throws;
+  for (EmbedFlags const flags : {EmbedFlags::None, EmbedFlags::WholeFonts}) {
+    TestDocument const document(RARuziv::CreateDocument());
+    AddPage(document, lines, FontsOf(lines));
+    KXExtras::EmbedAllFonts(document, flags, nullptr);
+    std::string const path = folder / "whole.pdf";
+    Save(document, Target(SaveFlags::Full, path));
+    TestDocument const saved(OpenOnDisk(path));
+    QorObj const fonts = GetEntry(GetEntry(Document::Of(saved.doc).Part<Pages>().At(0), Names::Resources), Names::Font);
+    for (int i = 0; i < 2; i++) {
+      Ref<Font> const font = Font::Of(GetEntry(fonts, MakeAtom("F" + std::to_string(i))));
+      EXPECT_EQ(font->Encode(later[i]).has_value(), flags == EmbedFlags::WholeFonts) << lines[i].font;
+    }
+  }
 }
 
 TEST(MadeFonts, TellWhatTheyLack) {

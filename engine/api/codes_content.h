@@ -25,7 +25,7 @@ enum class LineJoin : int32_t {  // How lines meet.
   Bevel = 2,                     // with the corner cut off
 };
 
-enum class TextRenderMode : int32_t {  // What is done with letters.
+enum class TextRenderMode : int32_t {  // What is done with letters. New ones clip only what has them in its `Clip`.
   Fill = 0,                            // they are filled; the default
   Stroke = 1,                          // their outlines are drawn
   FillStroke = 2,                      // they are filled, and their outlines are drawn

@@ -36,9 +36,9 @@ class CImage : public CElement {
   READ_ONLY(bool, IsImageMask)
   /// The samples without compression: rows from the top, each filled up to whole bytes.
   READ_ONLY(std::vector<uint8_t>, Data)
-  /// The compression of the samples. Reading it throws for one that `ImageCompression` lacks, such as JBIG2. Setting it
-  /// stores the image again, which content shows when the image is added to it again. `DCT` loses details and is
-  /// refused for images with a palette; `CCITTG3` and `CCITTG4` are for images in black and white.
+  /// The compression of the samples. Reading it throws for JPEG 2000 and JBIG2. Setting it stores the image again,
+  /// which content shows when the image is added to it again. `DCT` loses details and is refused for images with a
+  /// palette; `CCITTG3` and `CCITTG4` are for images in black and white.
   PROPERTY(ImageCompression, Compression)
   /// How colors are converted that the device does not have, such as "Perceptual". Throws for an image that stands in
   /// the content itself.

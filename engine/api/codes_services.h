@@ -21,9 +21,9 @@ enum class PdfXType : int32_t {  // A version of the standard for printing press
 
 enum class EmbedFlags : uint32_t {  // How fonts are embedded.
   None = 0,                         // the characters that the document shows, of all fonts
-  WholeFonts = 0x00001,             // all characters of each font, also those that the document does not show
+  WholeFonts = 0x00001,             // all characters of fonts that are not embedded yet, also those that nothing shows
   SkipStandard14 = 0x00002,         // leave the 14 standard fonts out
-  PerFont = 0x10000,                // the given fonts one by one; progress, cancel and report procedures are not called
+  PerFont = 0x10000,                // the given fonts one by one; other flags do not count, and no procedure is called
 };
 
 enum class TransparencyScope : uint16_t {  // Where transparency is looked for.

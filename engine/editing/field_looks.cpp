@@ -38,6 +38,22 @@ struct Choice {
   std::u16string value, text;  // what the field has then, and what is shown
 };
 
+std::vector<Choice> ChoicesOf(QorObj field) {
+  constexpr int32_t kMostChoices = 10000;
+  std::vector<Choice> choices;
+  QorObj const options = InheritedEntry(field, Names::Opt);
+  for (int32_t i = 0; i < std::min(CountItems(options), kMostChoices); i++) {
+    QorObj const option = GetItem(options, i);
+    if (IsArray(option)) {
+      choices.push_back({ReadText(GetItem(option, 0)), ReadText(GetItem(option, 1))});
+    } else {
+      std::u16string const text = ReadText(option);
+      choices.push_back({text, text});
+    }
+  }
+  return choices;
+}
+
 // For one that the form only names, and that the machine may not have either.
 Ref<Font> InstalledFontLike(Font const& named) {
   if (Ref<Font> const same = FontCalled(named.Name())) return same;
@@ -67,7 +83,6 @@ class FieldLook {
     return IsNull(own) ? GetEntry(form_, key) : own;
   }
   bool Is(FieldFlags flag) const { return flags_ & flag; }
-  std::vector<Choice> Choices() const;
   std::u16string TextOfChoice(std::u16string const& value) const;
 
   void AddPath(Path path, PaintOp paint, Color const& color, LineStyle const& line = {});
@@ -283,24 +298,8 @@ void FieldLook::AddText() {
 
 // ---- Choices --------------------------------------------------------------------------------------------------------
 
-std::vector<Choice> FieldLook::Choices() const {
-  constexpr int32_t kMostChoices = 10000;
-  std::vector<Choice> choices;
-  QorObj const options = Entry(Names::Opt);
-  for (int32_t i = 0; i < std::min(CountItems(options), kMostChoices); i++) {
-    QorObj const option = GetItem(options, i);
-    if (IsArray(option)) {
-      choices.push_back({ReadText(GetItem(option, 0)), ReadText(GetItem(option, 1))});
-    } else {
-      std::u16string const text = ReadText(option);
-      choices.push_back({text, text});
-    }
-  }
-  return choices;
-}
-
 std::u16string FieldLook::TextOfChoice(std::u16string const& value) const {
-  for (Choice const& choice : Choices()) {
+  for (Choice const& choice : ChoicesOf(widget_)) {
     if (choice.value == value) return choice.text;
   }
   return value;
@@ -311,9 +310,9 @@ void FieldLook::AddList() {
   constexpr int32_t kMostChosen = 10000;
   std::unordered_set<std::u16string> chosen;
   QorObj const value = ValueOf(widget_);
-  if (!IsNull(value) && !IsArray(value)) chosen.insert(ReadText(value));
+  if (!IsNull(value) && !IsArray(value)) chosen.insert(ValueOfChoice(widget_, ReadText(value)));
   for (int32_t i = 0; i < std::min(CountItems(value), kMostChosen); i++) chosen.insert(ReadText(GetItem(value, i)));
-  std::vector<Choice> const choices = Choices();
+  std::vector<Choice> const choices = ChoicesOf(widget_);
   // Some programs tell their places alone.
   QorObj const places = IsNull(value) ? Entry(MakeAtom("I")) : QorObj();
   for (int32_t i = 0; i < std::min(CountItems(places), kMostChosen); i++) {
@@ -424,6 +423,16 @@ QorObj FieldLook::MakeText(Box const& box) {
 }
 
 }  // namespace
+
+std::u16string ValueOfChoice(QorObj field, std::u16string const& given) {
+  std::vector<Choice> const choices = ChoicesOf(field);
+  auto const find = [&](std::u16string Choice::*member) {
+    return std::find_if(choices.begin(), choices.end(), [&](Choice const& one) { return one.*member == given; });
+  };
+  if (given.empty() || find(&Choice::value) != choices.end()) return given;
+  auto const shown = find(&Choice::text);
+  return shown == choices.end() ? given : shown->value;
+}
 
 QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box) {
   ShowTemporarilyFor(document.Store().Handle());

@@ -22,3 +22,6 @@ struct FieldFonts {
 QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state = {}, FieldFonts* fonts = nullptr);
 // The text alone of a note that is text on the page, set into a box of that size.
 QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box);
+
+// The value of a list or a combo box, for which callers may have given the text that a choice is shown with.
+std::u16string ValueOfChoice(QorObj field, std::u16string const& given);

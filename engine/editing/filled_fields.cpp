@@ -123,9 +123,12 @@ QorObj ProperValue(QorObj field) {
     default:
       return {};
   }
-  if (TypeOf(value) == proper || (!isText && !HasStates(field))) return {};
+  bool const isChoice = GetName(InheritedEntry(field, Names::FT)) == Names::Ch;
+  if ((TypeOf(value) == proper && !isChoice) || (!isText && !HasStates(field))) return {};
   std::u16string const text = TextOfValue(value, 1 << 20);
-  return isText ? NewString({}, EncodeTextString(text)) : NewName({}, Utf16ToUtf8(text));
+  std::u16string const known = isChoice ? ValueOfChoice(field, text) : text;
+  if (TypeOf(value) == proper && known == text) return {};
+  return isText ? NewString({}, EncodeTextString(known)) : NewName({}, Utf16ToUtf8(known));
 }
 
 // Whether viewers that are not asked for looks show a button, or a signature, as those that are.

@@ -429,6 +429,27 @@ TEST(FilledFields, HaveTheStateOfAValueThatNoButtonShowed) {
   EXPECT_EQ("drawn", WordsInCopy(document));
 }
 
+TEST(FilledFields, HaveTheValueOfTheChoiceThatCallersNameAsItIsShown) {
+  ThrowErrors const throws;
+  struct {
+    char const *given, *value, *shown;
+  } const cases[] = {
+      {"Bavaria", "BY", "Bavaria"}, {"BY", "BY", "Bavaria"}, {"HE", "HE", "Hesse"}, {"other", "other", "other"}};
+  for (auto const& test : cases) {
+    TestDocument const document(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+         "<</Subtype/Widget/Rect[0 0 90 20]/FT/Ch/Ff 131072/T(a)/Opt[[(BY)(Bavaria)][(HE)(Hesse)][(X)(HE)]]>>"}));
+    PutEntry(document.Object(4), Names::V, NewString({}, test.given));
+    EXPECT_EQ(test.shown, WordsInCopy(document));
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const fields = GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots);
+    EXPECT_EQ(test.value, GetString(GetEntry(GetItem(fields, 0), Names::V)));
+  }
+}
+
 TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   ThrowErrors const throws;
   std::string const box = "<</Subtype/Widget/Parent 3 0 R/AS/Off/AP<</N<</Yes 6 0 R>>>>>>";

@@ -411,9 +411,14 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
   QorObj result = font;
   if (changed || names->changed) {
     if (namesItself) Refuse("Rewriting a font that shows itself");
-    result = Copy(font, document_.Store().Handle(), Indirect::Yes);
-    if (changed) PutEntry(result, Names::CharProcs, changed);
-    if (names->changed) PutEntry(result, Names::Resources, names->changed->Dictionary());
+    QorObj const newNames = names->changed ? names->changed->Dictionary() : QorObj();
+    QorObj& shared = done_[{font.value, "changed " + Spelled(changed) + ' ' + Spelled(newNames)}];  // on other pages
+    if (!shared) {
+      shared = Copy(font, document_.Store().Handle(), Indirect::Yes);
+      if (changed) PutEntry(shared, Names::CharProcs, changed);
+      if (newNames) PutEntry(shared, Names::Resources, newNames);
+    }
+    result = shared;
   }
   Remember(std::move(key), result, isWhole);
   return result;

@@ -245,6 +245,32 @@ TEST(Filters, GetEachUseForItself) {
   }
 }
 
+// Browsers write icons as fonts without resources, which show what the page around has.
+TEST(Filters, GivePagesOneFontOfGlyphs) {
+  struct Tidier : OperatorFilter {
+    using OperatorFilter::OperatorFilter;
+    bool DropsUnused() const override { return true; }
+  };
+  std::string const page = "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</Font<</F 6 0 R>>/ExtGState<</";
+  TestDocument const opened(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]>>",
+      page + "A<</LW 1>>>>>>>>",
+      page + "B<</LW 2>>>>>>>>",
+      Stream("BT /F 10 Tf (A) Tj ET"),
+      "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 1 1]/FirstChar 65/Widths[1]"
+      "/Encoding<</Differences[65/a]>>/CharProcs<</a 7 0 R>>>>",
+      Stream("1 0 d0 0 0 1 1 re f"),
+  }));
+  Document& document = Document::Of(opened.doc);
+  std::vector<QorObj> const pages = document.Part<Pages>().All();
+  Tidier filter(document);
+  filter.Rewrite(pages);
+  filter.Apply();
+  auto const fontsOf = [](QorObj one) { return GetEntry(GetEntry(one, Names::Resources), Names::Font); };
+  EXPECT_EQ(GetEntry(fontsOf(pages[0]), MakeAtom("F")), GetEntry(fontsOf(pages[1]), MakeAtom("F")));
+}
+
 TEST(Pages, TellWhetherTheyAreTransparent) {
   struct {
     char const* content;

@@ -18,36 +18,62 @@ struct DeepestStates : Sink {
 };
 
 // Takes out each pair of "q" and "Q" behind which the state around it is restored at once, and each "q" that no "Q"
-// answers: what they save is never seen.
+// answers: what they save is never seen. Of several "q" in a row, each moves behind the "Q" of the next one, where the
+// state is the same.
 class FewerStates : public OperatorFilter {
  public:
   using OperatorFilter::OperatorFilter;
 
  private:
+  struct Save {
+    Range place;
+    bool followsSave;                    // with nothing between them
+    std::optional<size_t> movedTo = {};  // the end of a "Q"
+  };
   struct Content {
-    std::vector<Range> open = {};
-    std::optional<std::pair<Range, Range>> last = {};  // if nothing has come since that shows
+    std::vector<Save> open = {};
+    std::optional<std::pair<Save, Range>> last = {};  // if nothing has come since that shows
+    bool isBehindSave = false;
   };
 
   void BeginContent(ContentKind, GraphicState const&) override { contents_.emplace_back(); }
   void EndContent() override {
-    for (Range const save : contents_.back().open) Drop(save);
+    KeepLast();
+    for (Save const& save : contents_.back().open) Drop(save.place);
     contents_.pop_back();
   }
   void TakeOperator(Operator const& op) override {
     OperatorFilter::TakeOperator(op);
-    auto& [open, last] = contents_.back();
-    if (op.info.Does(OperatorInfo::kRestores) && !open.empty()) {
-      if (last) {
-        Drop(last->first);
-        Drop(last->second);
+    Content& content = contents_.back();
+    if (op.info.Does(OperatorInfo::kRestores) && !content.open.empty()) {
+      if (content.last) {
+        Drop(content.last->first.place);
+        Drop(content.last->second);
       }
-      last = {open.back(), op.range};
-      open.pop_back();
+      content.last = {content.open.back(), op.range};
+      content.open.pop_back();
     } else if (op.name != "EMC") {
-      last.reset();
-      if (op.info.Does(OperatorInfo::kSaves)) open.push_back(op.range);
+      KeepLast();
+      if (op.info.Does(OperatorInfo::kSaves)) {
+        content.open.push_back({op.range, content.isBehindSave});
+        content.isBehindSave = true;
+        return;
+      }
     }
+    content.isBehindSave = false;
+  }
+
+  void KeepLast() {
+    Content& content = contents_.back();
+    if (!content.last) return;
+    auto const [save, restore] = *content.last;
+    content.last.reset();
+    if (save.movedTo) Replace({*save.movedTo, *save.movedTo}, " q");
+    if (!save.followsSave || content.open.empty()) return;
+    Save& around = content.open.back();
+    Drop(around.place);
+    around.movedTo = restore.end;
+    content.isBehindSave = true;
   }
 
   std::vector<Content> contents_;

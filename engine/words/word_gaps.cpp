@@ -292,7 +292,9 @@ float WordGaps::LeastGapOf(Line const& line) {
   if (!blanks.empty()) {
     auto const middle = blanks.begin() + static_cast<ptrdiff_t>(blanks.size() / 2);
     std::nth_element(blanks.begin(), middle, blanks.end());
-    bool const areKerned = blanks.size() > (*middle > 2 * kWidestKerning ? wide : 2 * wide);
+    // In a font that is wider than the one shown, nearly all letters stand apart.
+    bool const areLoose = (gaps.size() + blanks.size()) * 5 > letters * 4,
+               areKerned = areLoose || blanks.size() > (*middle > 2 * kWidestKerning ? wide : 2 * wide);
     return areKerned ? std::clamp(0.7F * *middle, kWordGap, kWidestKerning) : kWordGap;
   }
   constexpr size_t kFewest = 3, kLettersOfWord = 3;

@@ -181,6 +181,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "BT /F 10 Tf 20 300 Td 25 TL (a) Tj T* (b) Tj T* (reaches beyond) Tj T* (d) Tj T* (e) Tj 80 112 Td "
        "(f) Tj T* (g) Tj T* (h) Tj T* (i) Tj T* (j) Tj ET",
        "a\nb\nreaches beyond\nd\ne\nf\ng\nh\ni\nj"},
+      {"letters set for a wider font",
+       Show("[(D) -60 (E) -150 (S) -60 (I) -150 (G) -60 (N) -50 ( ) -90 (A) -50 (N) -150 (D) -60 ( ) -150 (F) -60 (A) "
+            "-90 "
+            "(B)] TJ"),
+       "DESIGN AND FAB"},
       {"blanks that underline the letters before them", Show("(work) Tj 18 0 Td ( ) Tj 6 0 Td (ing) Tj"), "working"},
       {"blanks that underline, twice in one place", Show("(work) Tj 24 0 Td ( ) Tj 0 0 Td ( ) Tj 0 0 Td (ing) Tj"),
        "working"},

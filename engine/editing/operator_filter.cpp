@@ -79,11 +79,9 @@ void OperatorFilter::Apply() {
   TagReferences tags(document_, pages_);
   for (auto const& [form, to] : movedTags_) tags.Move({{form}}, to);
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
-  IgnoreFailure([&] {  // else a field that somebody fills in keeps this look
-    for (Change const& change : changes_) {
-      if (change.key == Names::AP) document_.Part<CopiedFields>().AcceptLook(change.owner);
-    }
-  });
+  for (Change const& change : changes_) {  // until somebody fills the fields in
+    if (change.key == Names::AP) document_.Part<CopiedFields>().AcceptLook(change.owner);
+  }
   tags.Apply();
   undo_->IsDone();
   LiveContent& live = document_.Part<LiveContent>();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "engine/api/utf.h"
@@ -308,10 +309,12 @@ std::u16string FieldLook::TextOfChoice(std::u16string const& value) const {
 void FieldLook::AddList() {
   if (!(setting_.size > 0)) setting_.size = 12;
   constexpr int32_t kMostChosen = 10000;
-  std::unordered_set<std::u16string> chosen;
+  std::vector<std::u16string> given;
   QorObj const value = ValueOf(widget_);
-  if (!IsNull(value) && !IsArray(value)) chosen.insert(ValueOfChoice(widget_, ReadText(value)));
-  for (int32_t i = 0; i < std::min(CountItems(value), kMostChosen); i++) chosen.insert(ReadText(GetItem(value, i)));
+  if (!IsNull(value) && !IsArray(value)) given.push_back(ReadText(value));
+  for (int32_t i = 0; i < std::min(CountItems(value), kMostChosen); i++) given.push_back(ReadText(GetItem(value, i)));
+  given = ValuesOfChoices(widget_, std::move(given));
+  std::unordered_set<std::u16string> chosen(given.begin(), given.end());
   std::vector<Choice> const choices = ChoicesOf(widget_);
   // Some programs tell their places alone.
   QorObj const places = IsNull(value) ? Entry(MakeAtom("I")) : QorObj();
@@ -424,14 +427,16 @@ QorObj FieldLook::MakeText(Box const& box) {
 
 }  // namespace
 
-std::u16string ValueOfChoice(QorObj field, std::u16string const& given) {
+std::vector<std::u16string> ValuesOfChoices(QorObj field, std::vector<std::u16string> given) {
+  std::unordered_map<std::u16string, std::u16string> values;
   std::vector<Choice> const choices = ChoicesOf(field);
-  auto const find = [&](std::u16string Choice::*member) {
-    return std::find_if(choices.begin(), choices.end(), [&](Choice const& one) { return one.*member == given; });
-  };
-  if (given.empty() || find(&Choice::value) != choices.end()) return given;
-  auto const shown = find(&Choice::text);
-  return shown == choices.end() ? given : shown->value;
+  for (Choice const& choice : choices) values.emplace(choice.value, choice.value);
+  for (Choice const& choice : choices) values.emplace(choice.text, choice.value);
+  for (std::u16string& one : given) {
+    auto const known = values.find(one);
+    if (!one.empty() && known != values.end()) one = known->second;
+  }
+  return given;
 }
 
 QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box) {

@@ -4,7 +4,9 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "engine/base/geometry.h"
 #include "engine/document/document.h"
@@ -23,5 +25,5 @@ QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> stat
 // The text alone of a note that is text on the page, set into a box of that size.
 QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box);
 
-// The value of a list or a combo box, for which callers may have given the text that a choice is shown with.
-std::u16string ValueOfChoice(QorObj field, std::u16string const& given);
+// The values of a list or a combo box, for which callers may have given the texts that choices are shown with.
+std::vector<std::u16string> ValuesOfChoices(QorObj field, std::vector<std::u16string> given);

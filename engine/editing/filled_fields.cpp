@@ -107,13 +107,29 @@ void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& proce
   }
 }
 
+// Null: they are known as they are.
+QorObj ProperChoices(QorObj list, QorObj chosen) {
+  std::vector<std::u16string> given;
+  for (int32_t i = 0; i < CountItems(chosen); i++) given.push_back(TextOfValue(GetItem(chosen, i), 1 << 20));
+  std::vector<std::u16string> const known = ValuesOfChoices(list, given);
+  if (known == given) return {};
+  QorObj const values = NewArray({});
+  for (size_t i = 0; i < known.size(); i++) {
+    PutItem(values, static_cast<int32_t>(i), NewString({}, EncodeTextString(known[i])));
+  }
+  return values;
+}
+
 // The text or the name that viewers look for, where a caller has given something else that says the same. Null: they
 // know it as it is.
 QorObj ProperValue(QorObj field) {
   bool const isText = HasText(field);
   ObjectType const proper = isText ? ObjectType::String : ObjectType::Name;
+  bool const isChoice = GetName(InheritedEntry(field, Names::FT)) == Names::Ch;
   QorObj const value = GetEntry(field, Names::V);
   switch (TypeOf(value)) {
+    case ObjectType::Array:
+      return isChoice ? ProperChoices(field, value) : QorObj();
     case ObjectType::Integer:
     case ObjectType::Real:
     case ObjectType::Boolean:
@@ -123,10 +139,9 @@ QorObj ProperValue(QorObj field) {
     default:
       return {};
   }
-  bool const isChoice = GetName(InheritedEntry(field, Names::FT)) == Names::Ch;
   if ((TypeOf(value) == proper && !isChoice) || (!isText && !HasStates(field))) return {};
   std::u16string const text = TextOfValue(value, 1 << 20);
-  std::u16string const known = isChoice ? ValueOfChoice(field, text) : text;
+  std::u16string const known = isChoice ? ValuesOfChoices(field, {text})[0] : text;
   if (TypeOf(value) == proper && known == text) return {};
   return isText ? NewString({}, EncodeTextString(known)) : NewName({}, Utf16ToUtf8(known));
 }

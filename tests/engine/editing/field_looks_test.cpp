@@ -435,18 +435,25 @@ TEST(FilledFields, HaveTheValueOfTheChoiceThatCallersNameAsItIsShown) {
     char const *given, *value, *shown;
   } const cases[] = {
       {"Bavaria", "BY", "Bavaria"}, {"BY", "BY", "Bavaria"}, {"HE", "HE", "Hesse"}, {"other", "other", "other"}};
+  std::string const options = "/Opt[[(BY)(Bavaria)][(HE)(Hesse)][(X)(HE)]]>>";
   for (auto const& test : cases) {
-    TestDocument const document(MakePdf(
-        {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-         "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
-         "<</Subtype/Widget/Rect[0 0 90 20]/FT/Ch/Ff 131072/T(a)/Opt[[(BY)(Bavaria)][(HE)(Hesse)][(X)(HE)]]>>"}));
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 90 20]/FT/Ch/Ff 131072/T(a)" + options,
+                 "<</Subtype/Widget/Rect[0 0 0 0]/FT/Ch/Ff 2097152/T(b)" + options}));
     PutEntry(document.Object(4), Names::V, NewString({}, test.given));
+    QorObj const several = NewArray({});
+    PutItem(several, 0, NewString({}, "X"));
+    PutItem(several, 1, NewString({}, test.given));
+    PutEntry(document.Object(5), Names::V, several);
     EXPECT_EQ(test.shown, WordsInCopy(document));
     Folder const folder;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
     TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
     QorObj const fields = GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots);
     EXPECT_EQ(test.value, GetString(GetEntry(GetItem(fields, 0), Names::V)));
+    EXPECT_EQ(test.value, GetString(GetItem(GetEntry(GetItem(fields, 1), Names::V), 1)));
   }
 }
 

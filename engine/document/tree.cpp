@@ -406,8 +406,8 @@ void MoveKeysOf(QorDoc store, QorObj node, std::vector<MovedKey>& keys) {
         std::all_of(first, last, [way](MovedKey const& key) { return key.now - key.then == way; })) {
       keys.resize(keys.size() - count);
       if (!way) return;
-      ShiftIntegers(pairs, 2, INT32_MIN, way);
-      return ShiftIntegers(GetEntry(node, Names::Limits), 1, INT32_MIN, way);
+      ShiftIntegers(pairs, 2, way);
+      return ShiftIntegers(GetEntry(node, Names::Limits), 1, way);
     }
   }
   for (int32_t i = CountItems(kids); i-- > 0;) {

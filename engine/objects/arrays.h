@@ -16,9 +16,9 @@ inline QorObj NewArray(QorDoc store, Indirect indirect, std::initializer_list<Qo
   return array;
 }
 
-// Adds to the integer in every place that is a multiple of `step` from the last one back, down to the first that is
-// smaller than `least`.
-void ShiftIntegers(QorObj array, int32_t step, int32_t least, int32_t by);
+// Adds to the integer in every place that is a multiple of `step` from the last one back. Without an array it does
+// nothing.
+void ShiftIntegers(QorObj array, int32_t step, int32_t by);
 
 // Whole numbers are integers in it; all others are as short as they can be to read back the same.
 template <class Numbers>

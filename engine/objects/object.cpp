@@ -496,16 +496,16 @@ void RemoveItem(QorObj array, int32_t index) {
   found.body->LetGo(old);
 }
 
-void ShiftIntegers(QorObj array, int32_t step, int32_t least, int32_t by) {
+void ShiftIntegers(QorObj array, int32_t step, int32_t by) {
   Found const found = objects::Resolve(array);
   ArrayNode* const node = found.Array();
+  if (!node) return;
   bool isChanged = false;
-  Remember(found, [&] { return [=] { ShiftIntegers(array, step, least + by, -by); }; });
+  Remember(found, [&] { return [=] { ShiftIntegers(array, step, -by); }; });
   for (int32_t i = CountItems(array) - step; i >= 0; i -= step) {
     Value& item = node->items[i];
     bool const isPlain = item.KindOf() == Value::Kind::Integer;
     int32_t const old = isPlain ? item.AsInteger() : GetInteger(found.body->HandOut(item));
-    if (old < least) break;
     if (!isPlain) found.body->LetGo(item);
     int64_t const shifted = std::clamp<int64_t>(int64_t{old} + by, INT32_MIN, INT32_MAX);
     item = Value::Integer(static_cast<int32_t>(shifted));

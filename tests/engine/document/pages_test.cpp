@@ -334,6 +334,14 @@ TEST_F(PagesOfDocuments, LabelsStayWithTheirPages) {
          RARuziv::InsertPages(doc, -1, doc, 0, 3, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
        },
        "[0<</S/r>>5<</S/D>>12<</P(end)>>]"},
+      {"insert before labels that begin behind the first page",
+       [](CoreDoc doc) {
+         QorObj const catalog = Qor::GetCatalog(RARuziv::GetObjectStore(doc));
+         QorObj const ranges = Qor::GetByKey(Qor::GetByKey(catalog, "PageLabels"), "Nums");
+         for (int i = 0; i < 2; i++) Qor::RemoveItemAt(ranges, 0);
+         RARuziv::InsertPages(doc, -1, doc, 0, 3, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+       },
+       "[0<</S/D>>5<</S/D>>12<</P(end)>>]"},
       {"insert between ranges",
        [](CoreDoc doc) {
          RARuziv::InsertPages(doc, 1, doc, 0, 3, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);

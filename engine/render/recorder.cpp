@@ -72,11 +72,9 @@ Recorder::Recorder(Recorder const& around, DisplayList& list, PixelBox const& bo
 }
 
 void Recorder::Finish(bool isOnWhitePaper) {
-  // On white, these two give the color itself, as if there was nothing.
-  constexpr uint32_t kHarmless =
-      1u << static_cast<int>(BlendMode::Multiply) | 1u << static_cast<int>(BlendMode::Darken);
   layers_.back().blendModes &= ~kOverprints;  // there is nothing around the page
-  if (isOnWhitePaper) layers_.back().blendModes &= ~kHarmless;
+  // On white, it gives the color itself, as if there was nothing, and a mean where half of something is.
+  if (isOnWhitePaper) layers_.back().blendModes &= ~(1u << static_cast<int>(BlendMode::Multiply));
   EndLayer();
 }
 

@@ -554,7 +554,8 @@ void Destroy(QorObj object) {
     if (former) {
       Tolerance const tolerance(body, Damage::Accept);
       body.Read(place.entry);
-      former->destroyed.reserve(former->destroyed.size() + 1);
+      auto& destroyed = former->destroyed;
+      if (destroyed.capacity() == destroyed.size()) destroyed.reserve(2 * destroyed.size() + 1);
     }
     body.NoteChange(place.entry);
     objects::Entry& entry = body.entries[place.entry];

@@ -550,7 +550,7 @@ void Pages::Delete(int32_t first, int32_t count) {
   if (first < 0 || count < 0 || count > Count() - first) Fail(EngineError::BadPage);
   document_.TellPagesMove();
   PutInOrder();  // so that no page is deleted that has a second place
-  LabelsFollowDeletion(document_, first, count, Count());
+  int32_t const countBefore = Count();
   for (int32_t index = first + count; index-- > first;) {
     QorObj const page = At(index);
     TakeOut(index);
@@ -559,6 +559,7 @@ void Pages::Delete(int32_t first, int32_t count) {
     Destroy(page);
     HasLostPage();  // that one is known
   }
+  LabelsFollowDeletion(document_, first, count, countBefore);  // last, since Undo knows nothing of them
 }
 
 void Pages::Move(int32_t page, int32_t index) {

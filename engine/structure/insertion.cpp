@@ -10,10 +10,12 @@
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
 #include "engine/document/page_additions.h"
+#include "engine/document/page_labels.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/structure/actions.h"
+#include "engine/structure/bookmarks.h"
 #include "engine/structure/copied_scripts.h"
 #include "engine/structure/copies.h"
 #include "engine/structure/destinations.h"
@@ -580,7 +582,7 @@ void Settle(SourcePages const& source, Document& target) {
 }  // namespace
 
 void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
-                 Progress& progress) {
+                 WithBookmarks withBookmarks, Progress& progress) {
   Settle(source, target);
   PageAdditions const additions(source.document, PagesOf(source));
   Undo undo{target.Store()};
@@ -602,8 +604,21 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.Remember();
   copying.NotePages();
   pages.Insert(index, copies);
-  undo.IsDone();
   copying.PagesAreThere();
+  if (withBookmarks == WithBookmarks::Yes) {
+    struct Labels {  // which Undo knows nothing of
+      Document& document;
+      int32_t const index, count;
+      bool stay = false;
+      ~Labels() {
+        if (stay) return;
+        IgnoreFailure([this] { LabelsFollowDeletion(document, index, count, document.Part<Pages>().Count()); });
+      }
+    } labels{target, index, source.count};
+    CopyBookmarks(source, target);
+    labels.stay = true;
+  }
+  undo.IsDone();
 }
 
 namespace {
@@ -613,7 +628,7 @@ void ReplaceOverlapping(Document& document, int32_t start, SourcePages const& so
                         Progress& progress) {
   int32_t const end = document.Part<Pages>().Count();
   Copies::Between(document, document).BeginSet();  // they stay apart from copies that were added there
-  InsertPages(document, end, source, withAnnotations, progress);
+  InsertPages(document, end, source, withAnnotations, WithBookmarks::No, progress);
   struct Guests {
     Document& document;
     SourcePages const pages;

@@ -14,6 +14,7 @@
 #include "engine/document/progress.h"
 
 enum class WithAnnotations : bool { No, Yes };
+enum class WithBookmarks : bool { No, Yes };
 
 struct SourcePages {
   Document& document;
@@ -22,7 +23,7 @@ struct SourcePages {
 
 // `progress` counts pages. When it is cancelled, or anything else fails, nothing has changed.
 void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
-                 Progress& progress);
+                 WithBookmarks withBookmarks, Progress& progress);
 
 // Puts the copies in the place of as many pages. These stay the pages that links and bookmarks lead to. Without
 // annotations of the new pages, they also keep their own.

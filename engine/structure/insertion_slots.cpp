@@ -4,7 +4,6 @@
 #include "engine/base/tables.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
-#include "engine/structure/bookmarks.h"
 #include "engine/structure/insertion.h"
 #include "engine/structure/moved_tags.h"
 #include "engine/structure/page_removal.h"
@@ -71,8 +70,8 @@ void FillInsertionSlots() {
          SourcePages const pages = FindSource(from, first, count);
          Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
          bool const isBare = Has(flags, InsertFlags::WithoutAnnotations);
-         InsertPages(target, index, pages, isBare ? WithAnnotations::No : WithAnnotations::Yes, progress);
-         if (hasBookmarks) CopyBookmarks(pages, target);
+         InsertPages(target, index, pages, isBare ? WithAnnotations::No : WithAnnotations::Yes,
+                     hasBookmarks ? WithBookmarks::Yes : WithBookmarks::No, progress);
        });
   Fill(RARuziv::ReplacePages,
        [](CoreDoc doc, int32_t start, CoreDoc source, int32_t first, int32_t count, Bool16 flag,

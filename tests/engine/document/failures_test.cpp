@@ -41,7 +41,8 @@ std::string Stream(std::string const& entries, std::string const& data) {
 std::string FileWithAll(size_t distance) {
   std::string const form = "/Subtype/Form/BBox[0 0 50 50]", font = BytesOnDisk(RESOURCES_DIR "/Font/PlainSymbols.ttf");
   std::vector<std::string> objects = {
-      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K<</S/Figure/Pg 3 0 R/K<</Type/MCR/Stm 12 0 R/MCID 0>>>>>>>>",
+      "<</Type/Catalog/Pages 2 0 R/PageLabels<</Nums[0<</S/r>>]>>"
+      "/StructTreeRoot<</K<</S/Figure/Pg 3 0 R/K<</Type/MCR/Stm 12 0 R/MCID 0>>>>>>>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1>>",
       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 50 50]/Contents[4 0 R 5 0 R]/Resources 6 0 R/Annots[21 0 R]>>",
       Stream("",
@@ -293,10 +294,10 @@ TEST(Failures, OfMemoryLeaveDocumentsAsTheyWere) {
   }
 }
 
-TEST(Failures, OfMemoryLetNoTaggedPageInHalfway) {
-  // The first of the pages lies amid a paragraph, whose rest comes along.
+TEST(Failures, OfMemoryLetNoPageInHalfway) {
+  // The first of the pages lies amid a paragraph, whose rest comes along. A bookmark leads there.
   TestDocument const source(MakePdf({
-      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>",
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R/Outlines 9 0 R>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
       "<</Type/Page/Parent 2 0 R>>",
       "<</Type/Page/Parent 2 0 R>>",
@@ -304,9 +305,11 @@ TEST(Failures, OfMemoryLetNoTaggedPageInHalfway) {
       "<</Type/StructTreeRoot/K[7 0 R 8 0 R]>>",
       "<</S/P/P 6 0 R/K[<</Type/MCR/Pg 3 0 R/MCID 0>><</Type/MCR/Pg 5 0 R/MCID 0>>]>>",
       "<</S/Figure/P 6 0 R/Pg 4 0 R/K 0>>",
+      "<</First 10 0 R/Last 10 0 R/Count 1>>",
+      "<</Title(A)/Parent 9 0 R/A<</S/GoTo/D[4 0 R/Fit]>>>>",
   }));
   auto const insert = [&](CoreDoc doc) {
-    RARuziv::InsertPages(doc, 0, source, 1, 2, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    RARuziv::InsertPages(doc, 0, source, 1, 2, InsertFlags::WithBookmarks, nullptr, nullptr, nullptr, nullptr);
   };
   std::string const bytes = FileWithAll(0);
   TestDocument const expected(bytes);

@@ -707,8 +707,7 @@ Nested Run::Inner(InnerContent const& inner) {
   Nested const nested = nesting.StateOf(inner.stream, Nesting::kInner);
   if (nested != Nested::Runs) return nested;
   std::shared_ptr<ContentSource const> const source = inner.source ? inner.source : nesting.Read(inner.stream);
-  QorObj resources = IsNull(inner.resources) ? source->resources : inner.resources;
-  if (IsNull(resources)) resources = nesting.Resources();
+  QorObj const resources = nesting.ResourcesOf(inner);
   Nesting::Level const level(nesting, inner.stream, resources, Nesting::kInner);
   if (inner.kind == InnerContent::Glyph || !Wants(Sink::kClips)) {
     Content(*this, *source, resources, inner.state, inner.isColored).Execute();
@@ -769,5 +768,7 @@ Nested Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj res
 Nested Interpreter::Run(InnerContent const& inner) {
   return ::Run{document_, sink_, sink_.Wishes(), layers, *nesting_}.Inner(inner);
 }
+
+QorObj Interpreter::ResourcesOf(InnerContent const& inner) const { return nesting_->ResourcesOf(inner); }
 
 std::shared_ptr<ContentSource const> Interpreter::Read(QorObj stream) { return nesting_->Read(stream); }

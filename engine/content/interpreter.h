@@ -40,6 +40,9 @@ class Interpreter {
   // Clipped to its box, too, if it has one. Sinks call this while they are told what paints with it.
   Nested Run(InnerContent const& inner);
 
+  // Its own ones, or those of the content that is being run.
+  QorObj ResourcesOf(InnerContent const& inner) const;
+
   // A form, pattern or glyph. Small ones are remembered, since maps and texts show the same one many times.
   std::shared_ptr<ContentSource const> Read(QorObj stream);
 

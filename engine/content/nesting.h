@@ -29,6 +29,10 @@ class Nesting {
   }
   bool IsOutermost() const { return open_.empty(); }
   QorObj Resources() const { return open_.empty() ? QorObj() : open_.back().resources; }
+  QorObj ResourcesOf(InnerContent const& inner) const {
+    QorObj const own = IsNull(inner.resources) ? GetEntry(inner.stream, Names::Resources) : inner.resources;
+    return IsNull(own) ? Resources() : own;
+  }
 
   // Marks the content as being run while it lives.
   class Level {

@@ -41,7 +41,7 @@ class PaintedWalk : public Sink {
   }
   bool BeginInner(InnerContent const& inner) override {
     return inner.kind == InnerContent::Mask ||
-           IsNew(inner.stream, inner.resources, inner.state);  // a mask's form follows
+           IsNew(inner.stream, interpreter_.ResourcesOf(inner), inner.state);  // a mask's form follows
   }
 
  private:

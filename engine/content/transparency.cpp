@@ -149,7 +149,8 @@ void MixingThings::Enter(PlacedForm const& form) {
 
 bool MixingThings::Mixes(InnerContent const& inner) {
   Groups const groups = Around();
-  auto const [known, isNew] = inner_.try_emplace({inner.stream.value, groups.areGray, groups.areCmyk});
+  auto const [known, isNew] =
+      inner_.try_emplace({inner.stream.value, interpreter_.ResourcesOf(inner).value, groups.areGray, groups.areCmyk});
   if (!isNew) return known->second;
   TransparencyFinder finder(interpreter_);
   finder.RunInner(inner);

@@ -42,6 +42,7 @@ class MixingThings {
   Groups Around() const { return groups_.empty() ? Groups() : groups_.back(); }
 
   Interpreter const& interpreter_;
-  std::map<std::tuple<uint64_t, bool, bool>, bool> inner_;  // tiles and glyphs by their streams and the groups around
+  // Tiles and glyphs, by their streams, resources and the groups around.
+  std::map<std::tuple<uint64_t, uint64_t, bool, bool>, bool> inner_;
   std::vector<Groups> groups_;
 };

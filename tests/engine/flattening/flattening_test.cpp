@@ -39,7 +39,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
       "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 R/Line 30 0 "
-      "R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Full 34 0 R/Half 35 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -80,6 +80,13 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              "\x40\x40\x40\x40"),
       Stream("/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
              std::string("\0\x80\0\0", 4)),
+      "<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 1000 1000]/FirstChar 65/Widths[1000]"
+      "/Encoding<</Differences[65/a]>>/CharProcs<</a 33 0 R>>>>",
+      Stream("", "1000 0 d0 /State gs 0 0 1000 1000 re f"),
+      Stream("/Type/XObject/Subtype/Form/BBox[0 0 60 60]/Resources<</Font<</F 32 0 R>>/ExtGState<</State<</ca 1>>>>>>",
+             "BT /F 40 Tf (A) Tj ET"),
+      Stream("/Type/XObject/Subtype/Form/BBox[0 0 60 60]/Resources<</Font<</F 32 0 R>>/ExtGState<</State<</ca .5>>>>>>",
+             "BT /F 40 Tf (A) Tj ET"),
   });
 }
 
@@ -183,6 +190,8 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"a mask that the picture's own one replaces", "/Fade gs 100 0 0 100 20 20 cm /Image Do"},
       {"tiles and drawn letters",
        "q /Pattern cs /Tiles scn 0 140 100 60 re f Q /Half gs BT /T 30 Tf 20 20 Td (AA) Tj ET"},
+      {"drawn letters that are opaque only with the resources of the first form",
+       "/Full Do 0 1 0 rg 1 0 0 1 20 20 cm /Half Do"},
       {"inks", "/Gold cs 1 scn 20 20 100 100 re f /Half gs 1 0 0 0 k 60 60 100 100 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
       {"an annotation", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",

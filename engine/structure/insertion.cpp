@@ -209,8 +209,8 @@ class Copying {
   void NotePages() {
     for (NewPage const& page : pages_) {
       target_.Part<CopiedPages>().originals[page.to.value] = import_ ? QorObj() : page.from;
-      QorObj const twin = linked_ ? linked_->FindFormerPage(page.from) : QorObj();
-      if (QorObj const older = twin || import_ ? twin : page.from) target_.Part<TwinPages>().Add(page.to, older);
+      TwinPages& twins = target_.Part<TwinPages>();
+      copies_ ? twins.Add(page.to, copies_->FindFormerPage(page.from)) : twins.AddCopy(page.to, page.from);
       PagesWithLosses& losses = source_.Part<PagesWithLosses>();
       if (losses.all.count(page.from.value)) target_.Part<PagesWithLosses>().Add(page.to, losses.own[page.from.value]);
     }

@@ -166,6 +166,7 @@ void RemoveFromArticles(Document& document, std::vector<QorObj> const& pages) {
 
 void RemoveTracesOf(std::vector<QorObj> const& pages, Document& document, AnnotationTags annotations) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
+  document.Part<TwinPages>().BeforeDeletion(pages);
   RemoveTags(document, pages, annotations);
   RemoveFromArticles(document, pages);
   document.Part<DeletedPages>().Add(pages, annotations);

@@ -1234,6 +1234,82 @@ TEST_F(PageCopies, AreWhereLinksToDeletedPagesLead) {
   }
 }
 
+// Letters that are made of one template differ once they are filled in, and a corrected page keeps what led to it.
+TEST_F(PageCopies, AreNoHeirsOfOthersThatShowSomethingElse) {
+  std::string const letter = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>",
+      Stream("q Q"),
+  });
+  auto const fillIn = [](CoreDoc document, int32_t page) {
+    Qor::PutByKey(Page(document, page), "Contents", Qor::NewArray(RARuziv::GetObjectStore(document), true, 0));
+  };
+  auto const remove = [](CoreDoc document, int32_t page) {
+    RARuziv::DeletePages(document, page, page, nullptr, nullptr);
+  };
+  struct {
+    char const* what;
+    std::function<void(CoreDoc, CoreDoc)> change;  // of three copies, of which a bookmark leads to the second
+    int32_t to;                                    // -1: nowhere
+  } const cases[] = {
+      {"as they came", [&](CoreDoc letters, CoreDoc) { remove(letters, 1); }, 1},
+      {"filled in as they came",
+       [&](CoreDoc letters, CoreDoc source) {
+         for (int32_t const page : {3, 4}) Insert(letters, page - 1, source, 0, 1), fillIn(letters, page);
+         Qor::PutItem(At(Catalog(letters), "Outlines/First/Dest"), 0, Page(letters, 3));
+         remove(letters, 3);
+       },
+       -1},
+      {"filled in",
+       [&](CoreDoc letters, CoreDoc) {
+         for (int32_t const page : {0, 1, 2}) fillIn(letters, page);
+         remove(letters, 1);
+       },
+       -1},
+      {"the others filled in",
+       [&](CoreDoc letters, CoreDoc) { fillIn(letters, 0), fillIn(letters, 2), remove(letters, 1); }, -1},
+      {"taken back",
+       [&](CoreDoc letters, CoreDoc source) {
+         fillIn(letters, 1), Insert(letters, 2, source, 0, 1), remove(letters, 1);
+       },
+       2},
+      {"moved, then filled in",
+       [&](CoreDoc letters, CoreDoc) {
+         remove(letters, 0), remove(letters, 1), Insert(letters, 0, letters, 0, 1), fillIn(letters, 1),
+             remove(letters, 0);
+       },
+       0},
+      {"moved, then replaced",
+       [&](CoreDoc letters, CoreDoc) {
+         Insert(letters, 2, letters, 1, 1), remove(letters, 1);
+         TestDocument const other(form);
+         RARuziv::ReplacePages(letters, 2, other, 2, 1, true, nullptr, nullptr, nullptr, nullptr);
+         Insert(letters, 0, other, 2, 1);
+       },
+       3},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.what);
+    TestDocument const source(letter), letters(empty);
+    for (int i = 0; i < 3; i++) Insert(letters, PagePosition::Last, source, 0, 1);
+    QorObj const mark = RARuziv::CreateChildBookmark(RARuziv::GetBookmarkRoot(letters), CallersText("mark"));
+    QorObj const place = Qor::NewArray(RARuziv::GetObjectStore(letters), false, 1);
+    Qor::InsertItem(place, 0, Page(letters, 1));
+    Qor::PutByKey(mark, "Dest", place);
+    test.change(letters, source);
+    Folder const folder;
+    Save(letters, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
+    TestDocument const saved(OpenOnDisk(folder / "saved.pdf"));
+    QorObj const page = At(Catalog(saved), "Outlines/First/Dest/0");
+    if (test.to < 0) {
+      EXPECT_EQ(ObjectType::Null, Qor::TypeOf(page));
+    } else {
+      EXPECT_TRUE(Qor::AreEqual(Page(saved, test.to), page));
+    }
+  }
+}
+
 // One field in two places, unless each opening was filled in for somebody else.
 TEST_F(PageCopies, ShareFieldsWhenTheirFileIsOpenedForEach) {
   Folder const folder;

@@ -83,7 +83,7 @@ bool SaysMoreThanItShows(Font const& font, FontCode code) {
   if (text.size() < kWord) return false;
   size_t const letters = std::count_if(text.begin(), text.end(), [](char32_t unit) {
     CharacterKind const kind = KindOf(unit);
-    return kind == CharacterKind::Other || kind == CharacterKind::RightToLeft;
+    return unit > ' ' && (kind == CharacterKind::Other || kind == CharacterKind::RightToLeft);
   });
   return letters >= kWord && font.WidthOf(code) < kNarrowest * letters;
 }
@@ -105,8 +105,10 @@ void ForgetTextsOfOthers(QorObj dictionary, std::vector<FontCode> const& codes) 
     texts.push_back({code, saysMore ? IconOf(font->TextOf(code)) : font->TextOf(code)});
   }
   if (areAll) return;
-  texts.erase(std::remove_if(texts.begin(), texts.end(), [](CodeText const& one) { return one.text.empty(); }),
-              texts.end());
+  if (font->Type() != FontKind::Type3) {  // where nothing else tells: readers would take the codes for letters
+    texts.erase(std::remove_if(texts.begin(), texts.end(), [](CodeText const& one) { return one.text.empty(); }),
+                texts.end());
+  }
   PutEntry(dictionary, Names::ToUnicode, NewToUnicode(GetStore(dictionary), texts));
 }
 

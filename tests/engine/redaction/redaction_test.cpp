@@ -830,6 +830,17 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "",
        "/Resources<</Font<</L 20 0 R>>>>",
        {"><003A>", "><004B>"}},
+      // Letters with line ends behind them, and others that say nothing, beside one with the text of its line.
+      {"BT /L 10 Tf 20 26 Td (AD) Tj 0 44 Td (BCD) Tj ET",
+       {"<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 65/Widths[500 500 500 "
+        "500]"
+        "/Encoding<</Differences[65/a/b/c/d]>>/CharProcs<</a 22 0 R/b 22 0 R/c 23 0 R/d 24 0 R>>/ToUnicode 21 0 R>>",
+        Stream("1 begincodespacerange <00> <FF> endcodespacerange 4 beginbfchar <41> <0041> <42> <0073000A000A000A> "
+               "<43> <> <44> <005A0045004200520041> endbfchar"),
+        Stream("500 0 d0 0 0 300 500 re f"), Stream("500 0 d0 0 0 300 400 re f"), Stream("500 0 d0 0 0 300 300 re f")},
+       "",
+       "/Resources<</Font<</L 20 0 R>>>>",
+       {"><0073000A000A000A>", "<21><>\n<22><>"}},
       // Files that tell of the page, or of a tag; but not those of other tags, even where a link leads to these.
       {"/P <</MCID 0>> BDC " + text + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R]>>",

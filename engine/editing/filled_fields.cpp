@@ -45,15 +45,6 @@ bool HasNewValue(QorObj field) {
   return IsNull(GetEntry(GetEntry(field, Names::AP), Names::N)) && !IsNull(holder) && HasChanged(holder);
 }
 
-// The field that a widget shows, which may be itself.
-QorObj FieldOf(QorObj widget) {
-  QorObj field = widget;
-  for (int level = 0; level < kMostLevels && !HasEntry(field, Names::T) && HasEntry(field, Names::Parent); level++) {
-    field = GetEntry(field, Names::Parent);
-  }
-  return field;
-}
-
 // Font, colors, border or alignment, which callers may change without the value.
 bool HasNewStyle(QorObj widget) {
   for (QorObj const one : {widget, FieldOf(widget)}) {
@@ -123,8 +114,6 @@ QorObj ProperChoices(QorObj list, QorObj chosen) {
 // The text or the name that viewers look for, where a caller has given something else that says the same. Null: they
 // know it as it is.
 QorObj ProperValue(QorObj field) {
-  bool const isText = HasText(field);
-  ObjectType const proper = isText ? ObjectType::String : ObjectType::Name;
   bool const isChoice = GetName(InheritedEntry(field, Names::FT)) == Names::Ch;
   QorObj const value = GetEntry(field, Names::V);
   switch (TypeOf(value)) {
@@ -139,11 +128,15 @@ QorObj ProperValue(QorObj field) {
     default:
       return {};
   }
-  if ((TypeOf(value) == proper && !isChoice) || (!isText && !HasStates(field))) return {};
+  if (HasStates(field)) {
+    Atom const state = StateNamedBy(value, FieldOf(field));
+    return state == Atom::Empty || state == GetName(value) ? QorObj() : NewName({}, state);
+  }
+  bool const isText = TypeOf(value) == ObjectType::String;
+  if ((isText && !isChoice) || !HasText(field)) return {};
   std::u16string const text = TextOfValue(value, 1 << 20);
   std::u16string const known = isChoice ? ValuesOfChoices(field, {text})[0] : text;
-  if (TypeOf(value) == proper && known == text) return {};
-  return isText ? NewString({}, EncodeTextString(known)) : NewName({}, Utf16ToUtf8(known));
+  return isText && known == text ? QorObj() : NewString({}, EncodeTextString(known));
 }
 
 // Whether viewers that are not asked for looks show a button, or a signature, as those that are.

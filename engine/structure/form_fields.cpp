@@ -1,6 +1,7 @@
 #include "engine/structure/form_fields.h"
 
 #include <algorithm>
+#include <charconv>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -218,6 +219,14 @@ QorObj InheritedEntry(QorObj field, Atom key) {
   return {};
 }
 
+QorObj FieldOf(QorObj widget) {
+  QorObj field = widget;
+  for (int level = 0; level < kMostLevels && !HasEntry(field, Names::T) && HasEntry(field, Names::Parent); level++) {
+    field = GetEntry(field, Names::Parent);
+  }
+  return field;
+}
+
 QorObj HolderOfValue(QorObj field) {
   CopiedFields const& copied = Document::Of(field).Part<CopiedFields>();
   QorObj holder;
@@ -252,10 +261,38 @@ int CountCells(QorObj field) {
 namespace {
 
 // Callers may have given a text or a number for the name.
-Atom StateIn(QorObj button, QorObj value) {
-  if (TypeOf(value) == ObjectType::Integer) return KeyIn(button, std::to_string(GetInteger(value)));
+Atom NameIn(QorObj field, QorObj value) {
+  if (TypeOf(value) == ObjectType::Integer) return KeyIn(field, std::to_string(GetInteger(value)));
   if (TypeOf(value) != ObjectType::String) return GetName(value);
-  return KeyIn(button, Utf16ToUtf8(DecodeTextString(GetString(value))));
+  return KeyIn(field, Utf16ToUtf8(DecodeTextString(GetString(value))));
+}
+
+// The one that a button has a look for beside "Off"; empty for none.
+Atom OnStateOf(QorObj button) {
+  Atom on = Atom::Empty;
+  EnumerateEntries(NormalLook(button), [&on](QorObj state, QorObj) {
+    if (GetName(state) != Names::Off) on = GetName(state);
+    return on == Atom::Empty;
+  });
+  return on;
+}
+
+bool HasLookFor(QorObj button, Atom state) {
+  QorObj const looks = NormalLook(button);
+  return IsDictionary(looks) && HasEntry(looks, state);
+}
+
+// Buttons of a group that have no looks are called by their places.
+bool IsPlaceOf(QorObj button, Atom value) {
+  QorObj const buttons = GetEntry(FieldOf(button), Names::Kids);
+  int place = -1;
+  std::string_view const name = AtomText(value);
+  std::from_chars(name.data(), name.data() + name.size(), place);
+  if (std::to_string(place) != name || GetItem(buttons, place) != button) return false;
+  for (int32_t i = 0; i < CountItems(buttons); i++) {
+    if (HasLookFor(GetItem(buttons, i), value)) return false;
+  }
+  return true;
 }
 
 // Of the same field, but for this one.
@@ -296,6 +333,27 @@ bool IsChosenAgain(QorObj button) {
 
 }  // namespace
 
+Atom StateNamedBy(QorObj value, QorObj field) {
+  constexpr int32_t kMostButtons = 100;
+  Atom const name = NameIn(field, value);
+  QorObj const kids = GetEntry(field, Names::Kids), texts = InheritedEntry(field, Names::Opt);
+  int32_t const count = std::clamp(CountItems(kids), 1, kMostButtons);
+  auto const button = [&](int32_t i) { return CountItems(kids) ? GetItem(kids, i) : field; };
+  if (TypeOf(value) == ObjectType::Boolean && count == 1) {
+    if (!GetBoolean(value)) return Names::Off;
+    Atom const on = OnStateOf(button(0));
+    return on == Atom::Empty ? MakeAtom("Yes") : on;
+  }
+  if (name == Atom::Empty || name == Names::Off || !CountItems(texts)) return name;
+  for (int32_t i = 0; i < count; i++) {
+    if (HasLookFor(button(i), name)) return name;
+  }
+  for (int32_t i = 0; i < std::min(count, CountItems(texts)); i++) {
+    if (NameIn(field, GetItem(texts, i)) == name) return OnStateOf(button(i));
+  }
+  return name;
+}
+
 bool HasOldState(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   if (copied.IsFollower(button)) return true;
@@ -307,10 +365,10 @@ Atom StateOf(QorObj button) {
   if (IsOutdone(button)) return Names::Off;
   Atom const state = GetName(GetEntry(button, Names::AS));
   if (state != Atom::Empty && !HasOldState(button)) return state;
-  Atom const value = StateIn(button, ValueOf(button));
-  QorObj const looks = NormalLook(button);
+  Atom const value = StateNamedBy(ValueOf(button), FieldOf(button));
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
-  bool const isOn = IsDictionary(looks) ? HasEntry(looks, value) : !isRadio && value != Atom::Empty;
+  bool const isAnyOn = value != Atom::Empty && (!isRadio || HasEntry(button, Names::T) || IsPlaceOf(button, value));
+  bool const isOn = IsDictionary(NormalLook(button)) ? HasLookFor(button, value) : isAnyOn;
   if (state == Names::Off && IsAnotherOn(button, value)) return state;
   return isOn ? value : Names::Off;
 }

@@ -26,6 +26,9 @@ bool AsksForLooks(Document& document);  // of viewers: those that fields have ma
 // The field that a field or widget lies in; null for none. Damaged files may name anything there, even a page.
 QorObj FieldAbove(QorObj field);
 
+// The field that a widget shows, which may be itself.
+QorObj FieldOf(QorObj widget);
+
 // What a field or widget has, or else the nearest field above it.
 QorObj InheritedEntry(QorObj field, Atom key);
 
@@ -38,6 +41,10 @@ QorObj ValueOf(QorObj field);
 int CountCells(QorObj field);
 
 bool HasStates(QorObj field);  // a check box or a radio button
+
+// The state of its buttons that a field's value stands for: the one it names, or that of the button which the form has
+// such a text for, or, for true, the one that a single check box is on in.
+Atom StateNamedBy(QorObj value, QorObj field);
 
 // The state of a check box or radio button: "Off", or the name of its look when it is on. One that does not say, or
 // whose value alone callers have set since, is on only where its value names a look that it has, or, when it is a check

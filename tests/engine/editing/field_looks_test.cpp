@@ -457,6 +457,46 @@ TEST(FilledFields, HaveTheValueOfTheChoiceThatCallersNameAsItIsShown) {
   }
 }
 
+TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
+  ThrowErrors const throws;
+  struct {
+    char const *group, *buttons[2], *given, *value, *states;
+  } const cases[] = {
+      {"/Ff 32768/Opt[(Male)(Female)]", {"0", "1"}, "(Female)", "1", "Off 1"},
+      {"/Ff 32768/Opt[(Male)(Female)]", {"0", "1"}, "/Female", "1", "Off 1"},
+      {"/Ff 32768/Opt[(1)(0)]", {"0", "1"}, "1", "1", "Off 1"},
+      {"/Ff 32768/Opt[(Male)(Female)]", {"0", "1"}, "/other", "other", "Off Off"},
+      {"/Ff 32768", {nullptr, nullptr}, "1", "1", "Off 1"},
+      {"/Ff 32768", {"1", nullptr}, "1", "1", "1 Off"},
+      {"/Ff 32768", {"a"}, "true", "a", "a"},
+      {"", {"On"}, "true", "On", "On"},
+      {"", {"On"}, "false", "Off", "Off"},
+      {"", {nullptr}, "true", "Yes", "Yes"},
+      {"/Ff 32768", {nullptr}, "/b", "b", "b"},
+  };
+  for (auto const& test : cases) {
+    bool const isGroup = std::string_view(test.states).find(' ') != std::string_view::npos;
+    std::string const field = "/FT/Btn/T(a)" + std::string(test.group);
+    auto const button = [&](int i) {
+      std::string const looks = test.buttons[i] ? "/AP<</N<</" + std::string(test.buttons[i]) + " 7 0 R>>>>" : "";
+      return "<</Subtype/Widget/Rect[0 0 9 9]/AS/Off" + looks + (isGroup ? "/Parent 4 0 R>>" : field + ">>");
+    };
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 std::string("<</Type/Page/Parent 2 0 R/Annots") + (isGroup ? "[5 0 R 6 0 R]>>" : "[4 0 R]>>"),
+                 isGroup ? "<<" + field + "/Kids[5 0 R 6 0 R]>>" : button(0), button(0), button(1), kDrawn}));
+    PutEntry(document.Object(4), Names::V, NewFromText(test.given));
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const buttons = GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots);
+    std::string states(AtomText(GetName(GetEntry(GetItem(buttons, 0), Names::AS))));
+    if (isGroup) states += " " + std::string(AtomText(GetName(GetEntry(GetItem(buttons, 1), Names::AS))));
+    EXPECT_EQ(test.states, states) << test.given;
+    EXPECT_EQ(test.value, AtomText(GetName(InheritedEntry(GetItem(buttons, 0), Names::V)))) << test.given;
+  }
+}
+
 TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   ThrowErrors const throws;
   std::string const box = "<</Subtype/Widget/Parent 3 0 R/AS/Off/AP<</N<</Yes 6 0 R>>>>>>";

@@ -312,6 +312,11 @@ class PageLabels : public DocumentPart {
   }
 
   void Change() {
+    document_.Store().WhenUndone([this, ranges = ranges_, pageCount = pageCount_]() mutable {
+      ranges_.swap(ranges);
+      pageCount_ = pageCount;
+      pagesByText_.clear();
+    });
     if (!std::exchange(isChanged_, true)) LateObjects::documents++;
     if (!pagesByText_.empty()) pagesByText_.clear();
   }

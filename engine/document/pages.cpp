@@ -559,7 +559,7 @@ void Pages::Delete(int32_t first, int32_t count) {
     Destroy(page);
     HasLostPage();  // that one is known
   }
-  LabelsFollowDeletion(document_, first, count, countBefore);  // last, since Undo knows nothing of them
+  LabelsFollowDeletion(document_, first, count, countBefore);
 }
 
 void Pages::Move(int32_t page, int32_t index) {

@@ -198,6 +198,10 @@ void ObjectStore::TakeBack(EntryId entryCount) {
   body_->changes.Note();
 }
 
+void ObjectStore::WhenUndone(std::function<void()> step) {
+  if (body_->former) body_->former->steps.push_back(std::move(step));
+}
+
 Undo::Undo(ObjectStore& store) : store_(store), count_(store.EntryCount()) {}
 
 void Undo::IncludeChanges() {

@@ -130,6 +130,8 @@ class ObjectStore {
   // Destroys the objects made since there were that many entries, as if they had never been. Nothing else may have
   // changed since. See Undo.
   void TakeBack(EntryId entryCount);
+  // For what others know of the objects: `step` runs when changes are undone from now on. It must not fail.
+  void WhenUndone(std::function<void()> step);
 
   // `step` runs before anybody opens a stream or copies an object, so that changes can be kept in another form until
   // then.

@@ -217,6 +217,7 @@ class NumberedLinks : public DocumentPart {
     });
     ForEachNamedDestination(document_, [this](QorObj destination) { NamePage(destination); });
     areNamed_ = true;
+    document_.Store().WhenUndone([this] { areNamed_ = false; });
   }
 
  private:

@@ -10,7 +10,6 @@
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
 #include "engine/document/page_additions.h"
-#include "engine/document/page_labels.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
@@ -605,19 +604,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.NotePages();
   pages.Insert(index, copies);
   copying.PagesAreThere();
-  if (withBookmarks == WithBookmarks::Yes) {
-    struct Labels {  // which Undo knows nothing of
-      Document& document;
-      int32_t const index, count;
-      bool stay = false;
-      ~Labels() {
-        if (stay) return;
-        IgnoreFailure([this] { LabelsFollowDeletion(document, index, count, document.Part<Pages>().Count()); });
-      }
-    } labels{target, index, source.count};
-    CopyBookmarks(source, target);
-    labels.stay = true;
-  }
+  if (withBookmarks == WithBookmarks::Yes) CopyBookmarks(source, target);
   undo.IsDone();
 }
 

@@ -37,7 +37,10 @@ void MovePage(Document& document, int32_t after, int32_t page) {
   page = IndexOfNumber(pages, page);
   int32_t const index = IndexAfter(pages, after, page);
   document.Part<MovedTags>().BeforeMove();
+  Undo undo(document.Store());
+  undo.IncludeChanges();
   pages.Move(page, index > page ? index - 1 : index);
+  undo.IsDone();
 }
 
 // The source pages that a caller means.

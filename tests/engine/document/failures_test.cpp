@@ -328,4 +328,41 @@ TEST(Failures, OfMemoryLetNoPageInHalfway) {
   }
 }
 
+// Their labels and the links that name them by their numbers, too.
+TEST(Failures, OfMemoryLeavePagesInTheirPlaces) {
+  std::string const bytes = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/PageLabels<</Nums[0<</S/r>>1<</P(cover)>>2<</S/D>>]>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[1/Fit]>> <</Subtype/Link/Dest[2/Fit]>>]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+  });
+  struct {
+    char const* name;
+    std::function<void(CoreDoc)> change;
+  } const cases[] = {
+      {"move", [](CoreDoc doc) { RARuziv::MovePage(doc, PagePosition::BeforeFirst, 1); }},
+      {"delete", [](CoreDoc doc) { RARuziv::DeletePages(doc, 1, 1, nullptr, nullptr); }},
+      {"copy",
+       [](CoreDoc doc) {
+         RARuziv::InsertPages(doc, 0, doc, 0, 2, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+       }},
+  };
+  ThrowErrors const errors;
+  for (auto const& test : cases) {
+    TestDocument const expected(bytes), untouched(bytes);
+    test.change(expected);
+    std::string const before = GraphOf(untouched), after = GraphOf(expected);
+    for (FailingMemory memory; memory.Next();) {
+      SCOPED_TRACE(std::string(test.name) + ", " + memory.Name());
+      TestDocument const document(bytes);
+      if (StatusOf([&] { memory.During([&] { test.change(document); }); }) != EngineError::None) {
+        EXPECT_EQ(before, GraphOf(document));
+        test.change(document);
+      }
+      EXPECT_EQ(after, GraphOf(document));
+    }
+  }
+}
+
 }  // namespace

@@ -290,17 +290,23 @@ class LettersAround {
  public:
   // A word that was recognised between two lines is printed in one of them, and nothing tells in which.
   enum class Print : uint8_t { Inside, BetweenLines };
-  LettersAround(Box const& part, double reach, std::vector<WordEnd> const& ends, Matrix const& toSamples,
+  LettersAround(Box const& part, double reach, TextInPart const& text, Matrix const& toSamples,
                 PictureShape const& shape, Print print)
       : print_(print),
-        isTurned_(!ends.empty() && IsAcross(toSamples.Direction(ends[0].to - ends[0].from))),
+        hasCells_(text.hasCells),
+        isTurned_(!text.ends.empty() && IsAcross(toSamples.Direction(text.ends[0].to - text.ends[0].from))),
         reach_(static_cast<int64_t>(reach)),
         left_(FloorOf(Turned(part).left)),
         right_(CeilingOf(Turned(part).right)),
         top_(FloorOf(Turned(part).bottom)),  // rows are counted from the top
         bottom_(CeilingOf(Turned(part).top)) {
     Box around = Box{double(left_), double(top_), double(right_), double(bottom_)}.Grown(double(reach_));
-    for (WordEnd const& end : ends) {
+    if (hasCells_) {
+      double const letters = 2 * double(bottom_ - top_);
+      around.left -= letters;
+      around.right += letters;
+    }
+    for (WordEnd const& end : text.ends) {
       auto const along = [&](Point point) {
         point = toSamples(point);
         return isTurned_ ? point.y : point.x;
@@ -385,7 +391,11 @@ class LettersAround {
     int64_t const top = top_ - (isInside ? 0 : rests.top), bottom = bottom_ + (isInside ? 0 : rests.bottom);
     std::vector<bool> const letters =
         ends_.empty() ? columns : Filled(true, top + height / 5, bottom - height / 5, height / 32);
-    for (Between const& end : ends_) {
+    if (hasCells_) {
+      rests.left = WithWholeCell(-1, rests.left);
+      rests.right = WithWholeCell(1, rests.right);
+    }
+    for (Between const& end : hasCells_ ? std::vector<Between>() : ends_) {
       bool const isRight = end.to > end.from;
       int64_t& rest = isRight ? rests.right : rests.left;
       rest = std::max<int64_t>(WithWholeWord(letters, end, RestUpToBlank(letters, end).value_or(rest)), 0);
@@ -491,6 +501,38 @@ class LettersAround {
     return rest;
   }
 
+  // With all of the letter that the rest ends in, unless most of it lies behind that: some have a blank in the middle.
+  // Their places are those between which there is the least ink.
+  int64_t WithWholeCell(int out, int64_t rest) const {
+    constexpr double kNarrowest = 0.55, kWidest = 1.05;  // of the height
+    constexpr double kMost = 0.55, kBetween = 0.05;      // of the width of a letter
+    constexpr int kLetters = 5, kSteps = 25;
+    double const height = double(bottom_ - top_), edge = double(out > 0 ? right_ + rest : left_ - rest);
+    std::vector<int64_t> ink(along_);
+    for (int64_t y = std::max<int64_t>(top_ - firstAcross_, 0); y < std::min(bottom_ - firstAcross_, across_); y++) {
+      for (int64_t x = 0; x < along_; x++) ink[x] += ink_[y * along_ + x];
+    }
+    double least = HUGE_VAL, beyond = 0;
+    for (double part = kNarrowest; part < kWidest; part += 0.01) {
+      double const width = part * height;
+      auto const between = static_cast<int64_t>(kBetween * width);
+      for (int step = 0; step < kSteps; step++) {
+        double const first = width * step / kSteps;
+        int64_t sum = 0, count = 0;
+        for (int i = -kLetters; i <= kLetters; i++) {
+          int64_t const place = FloorOf(edge + out * (first + i * width)) - firstAlong_;
+          if (place < between || place + between >= along_) continue;
+          sum += *std::min_element(ink.begin() + place - between, ink.begin() + place + between + 1);
+          count++;
+        }
+        if (!count || double(sum) / double(count) >= least) continue;
+        least = double(sum) / double(count);
+        beyond = first / width < kMost ? first : 0;
+      }
+    }
+    return rest + static_cast<int64_t>(beyond);
+  }
+
   // Lines beneath words and around cells of tables, which go on beside them.
   void DropRules() {
     constexpr double kAcross = 0.75;  // of all that is looked at
@@ -547,7 +589,7 @@ class LettersAround {
   static constexpr int kSpecks = 20, kTip = 10;  // parts of a word's width and height that tell nothing
 
   Print const print_;
-  bool const isTurned_;
+  bool const hasCells_, isTurned_;
   int64_t const reach_, left_, right_, top_, bottom_;
   std::vector<Between> ends_;
   Limits near_;                                        // around the ends, along the text
@@ -582,8 +624,8 @@ void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const
     if (reach < 1) continue;
     Box const box = parts[i].Bounds().Intersection(picture);
     if (box.IsEmpty() || parts[i].ShareOf(PolygonAround(box)) < kUpright) continue;
-    std::vector<WordEnd> const ends = texts[i].isRecognised ? texts[i].ends : std::vector<WordEnd>();
-    all.emplace_back(box, std::min(reach, picture.right), ends, *toSamples, shape, print);
+    TextInPart const text = texts[i].isRecognised ? texts[i] : TextInPart();
+    all.emplace_back(box, std::min(reach, picture.right), text, *toSamples, shape, print);
     end = std::max(end, all.back().End());
     numbers.push_back(i);
   }

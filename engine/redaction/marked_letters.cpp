@@ -389,6 +389,10 @@ void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, 
 }  // namespace
 
 std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area) {
+  auto const hasCell = [](char16_t unit) {
+    constexpr char16_t kHangul = 0xAC00;
+    return IsSyllable(unit) && (unit < kHangul || unit > 0xD7FF);
+  };
   std::vector<TextInPart> texts(area.Parts().size());
   for (Word const& word : page.words) {
     for (Quad const& quad : page.QuadsOf(word)) {
@@ -399,6 +403,8 @@ std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& 
         Point const up = quad.topLeft - quad.bottomLeft;
         text.height = std::max(text.height, std::hypot(up.x, up.y));
         text.isRecognised = text.isRecognised || Has(page.AttributesOf(word), WordAttributes::Invisible);
+        std::u16string_view const letters = page.TextOf(word);
+        text.hasCells = text.hasCells || std::any_of(letters.begin(), letters.end(), hasCell);
       }
     }
     AddEnds(page, word, area, texts);

@@ -87,6 +87,7 @@ struct TextInPart {
   double height = 0;          // of the highest letters, in points
   std::vector<WordEnd> ends;  // which count where the text was recognised
   bool isRecognised = false;
+  bool hasCells = false;  // each letter has a place of the same width, as Chinese and Japanese ones do
 };
 std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area);
 

@@ -1448,6 +1448,33 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
   }
 }
 
+// Some have a blank in the middle, which may be wider than those around them.
+TEST(Redaction, TakesChineseLettersOfScansAsAWhole) {
+  constexpr int kFine = 4, kSize = 100 * kFine;
+  std::string scan(size_t{kSize} * kSize, '\xFF');
+  for (int y = 50 * kFine; y < 58 * kFine; y++) {
+    for (int x = 10 * kFine; x < 90 * kFine; x++) {
+      int const inLetter = x % (10 * kFine);
+      bool const isBlank = inLetter < 2 || inLetter >= 38 || (inLetter >= 16 && inLetter < 22 && x / (10 * kFine) == 3);
+      if (!isBlank) scan[(kSize - 1 - y) * kSize + x] = '\0';
+    }
+  }
+  constexpr char kLetters[] = "<</Type/Annot/Subtype/Redact/Rect[34 48 54 60]/QuadPoints[34 60 54 60 34 48 54 48]>>";
+  TestDocument const document(
+      Marked("BT 3 Tr /Han 10 Tf 14 50 Td (ABCDEFG) Tj ET 100 0 0 100 0 0 cm /Pic Do",
+             {Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray"),
+              "<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[1000 1000 1000 1000 1000 1000 1000]"
+              "/ToUnicode 22 0 R>>",
+              Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<41><47><4E00>endbfrange")},
+             kLetters, "", "/Resources<</Font<</Han 21 0 R>>/XObject<</Pic 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::vector<uint8_t> const pixels = Picture(document);
+  for (int const x : {12, 18, 22, 28, 32, 38, 42, 48, 58, 62}) {
+    EXPECT_EQ(pixels[(99 - 54) * kPixels * kRow + x * kPixels] < 100, x < 30 || x > 50) << x;
+  }
+}
+
 // Only the second page has recognised text.
 TEST(Redaction, TakesTheRestsOfLettersWherePagesShareAScan) {
   std::string scan(100 * 100, '\xFF');

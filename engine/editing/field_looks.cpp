@@ -292,7 +292,7 @@ void FieldLook::AddText() {
   if (text.empty()) return;
   if (Is(kMultiline)) return AddParagraphs(text);
   std::replace_if(
-      text.begin(), text.end(), [](char16_t unit) { return unit < ' '; }, u' ');
+      text.begin(), text.end(), [](char16_t unit) { return unit < ' ' || unit == 0x2028 || unit == 0x2029; }, u' ');
   if (int const cells = CountCells(widget_)) return AddComb(text, cells);
   AddLine(text, setting_.align);
 }

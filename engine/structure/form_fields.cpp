@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <set>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -335,23 +337,26 @@ bool IsChosenAgain(QorObj button) {
 
 Atom StateNamedBy(QorObj value, QorObj field) {
   constexpr int32_t kMostButtons = 100;
-  Atom const name = NameIn(field, value);
+  bool const isSwitch = TypeOf(value) == ObjectType::Boolean;
+  Atom const name = isSwitch ? MakeAtom(GetBoolean(value) ? "true" : "false") : NameIn(field, value);
+  if (name == Atom::Empty || name == Names::Off) return name;
   QorObj const kids = GetEntry(field, Names::Kids), texts = InheritedEntry(field, Names::Opt);
   int32_t const count = std::clamp(CountItems(kids), 1, kMostButtons);
   auto const button = [&](int32_t i) { return CountItems(kids) ? GetItem(kids, i) : field; };
-  if (TypeOf(value) == ObjectType::Boolean && count == 1) {
-    if (!GetBoolean(value)) return Names::Off;
-    Atom const on = OnStateOf(button(0));
-    return on == Atom::Empty ? MakeAtom("Yes") : on;
-  }
-  if (name == Atom::Empty || name == Names::Off || !CountItems(texts)) return name;
+  Atom const on = OnStateOf(button(0));
+  bool isOnlyState = true;
   for (int32_t i = 0; i < count; i++) {
     if (HasLookFor(button(i), name)) return name;
+    isOnlyState = isOnlyState && OnStateOf(button(i)) == on;
   }
   for (int32_t i = 0; i < std::min(count, CountItems(texts)); i++) {
     if (NameIn(field, GetItem(texts, i)) == name) return OnStateOf(button(i));
   }
-  return name;
+  if (!isOnlyState) return name;
+  auto const isOneOf = [&name](std::set<std::string_view> const& words) { return words.count(AtomText(name)) != 0; };
+  if (isOneOf({"false", "False", "no", "No"})) return Names::Off;
+  if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;
+  return isOneOf({"true", "True", "yes", "Yes", "on", "On"}) ? on : name;
 }
 
 bool HasOldState(QorObj button) {
@@ -365,7 +370,8 @@ Atom StateOf(QorObj button) {
   if (IsOutdone(button)) return Names::Off;
   Atom const state = GetName(GetEntry(button, Names::AS));
   if (state != Atom::Empty && !HasOldState(button)) return state;
-  Atom const value = StateNamedBy(ValueOf(button), FieldOf(button));
+  QorObj const field = FieldOf(button);
+  Atom const value = HasOldState(button) ? StateNamedBy(ValueOf(button), field) : NameIn(field, ValueOf(button));
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
   bool const isAnyOn = value != Atom::Empty && (!isRadio || HasEntry(button, Names::T) || IsPlaceOf(button, value));
   bool const isOn = IsDictionary(NormalLook(button)) ? HasLookFor(button, value) : isAnyOn;

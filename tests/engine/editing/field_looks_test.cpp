@@ -51,6 +51,7 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
       {"/Parent 5 0 R", "inherited"},
       {"/FT/Tx/Ff 8192/V(secret)", "******"},
       {"/FT/Tx/Ff 4096/V(two\rlines)", "two lines"},
+      {"/FT/Tx/V<FEFF006100202028002000622029>", "a b"},
       {"/FT/Tx/Ff 16777216/MaxLen 3/V(12345)/Rect[0 0 20 20]", "123"},  // a cell for each
       {"/FT/Tx/Ff 16777216/MaxLen 3/V<FEFF200E00750308006200630064>/Rect[0 0 20 20]", "übc"},
       {"/FT/Tx/Ff 16777216/MaxLen 6/V<FEFF05E905DC05D505DD00200037>/Rect[0 0 60 20]", "שלום 7"},
@@ -469,8 +470,12 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
       {"/Ff 32768", {nullptr, nullptr}, "1", "1", "Off 1"},
       {"/Ff 32768", {"1", nullptr}, "1", "1", "1 Off"},
       {"/Ff 32768", {"a"}, "true", "a", "a"},
-      {"", {"On"}, "true", "On", "On"},
-      {"", {"On"}, "false", "Off", "Off"},
+      {"", {"1"}, "true", "1", "1"},
+      {"", {"1"}, "false", "Off", "Off"},
+      {"", {"1"}, "(Yes)", "1", "1"},
+      {"", {"No"}, "/No", "No", "No"},
+      {"", {"1", "1"}, "/On", "1", "1 1"},
+      {"", {"1", "2"}, "/On", "On", "Off Off"},
       {"", {nullptr}, "true", "Yes", "Yes"},
       {"/Ff 32768", {nullptr}, "/b", "b", "b"},
   };

@@ -77,6 +77,7 @@ class ReadingOrder {
   bool IsSign(Line const& line) const;
   template <class Is>
   size_t CountIn(Line const& line, Is is) const;  // of its units
+  bool IsDrawnBelow(Line const& line, Line const& above) const;
   void FollowStructure();
   void NoteEnds();
 
@@ -575,18 +576,31 @@ void ReadingOrder::Take(Place begin, Place end) {
   }
 }
 
-// What the structure leaves out stays behind the line that it follows on the page.
+bool ReadingOrder::IsDrawnBelow(Line const& line, Line const& above) const {
+  return line.drawn > above.drawn && line.direction == above.direction && line.base < above.base - 0.3F * above.size &&
+         line.left < above.right && line.right > above.left;
+}
+
+// What the structure leaves out stays behind the line that it follows on the page. So does all from a line on that was
+// also drawn below the one before: an office puts the items of a list together, wherever paragraphs stand between them,
+// and footnotes into the text.
 void ReadingOrder::FollowStructure() {
   if (page_.tagged.empty() || options_.noXYSort) return;
   std::vector<std::pair<uint32_t, ReadLine>> numbered;
   size_t tagged = 0;
+  uint32_t least = 0;
   for (ReadLine const& read : result_) {
     uint32_t const glyph = lines_.glyphs[At(read.line).begin];
     auto const tag = std::upper_bound(page_.tagged.begin(), page_.tagged.end(), glyph,
                                       [](uint32_t place, PageGlyphs::Tagged const& one) { return place < one.glyph; });
     uint32_t number = tag == page_.tagged.begin() ? 0 : std::prev(tag)->number;
     tagged += number > 0;
-    if (!number && !numbered.empty()) number = numbered.back().first;
+    if (!numbered.empty()) {
+      auto const& [before, last] = numbered.back();
+      if (!number) number = before;
+      if (number < before && IsDrawnBelow(At(read.line), At(last.line))) least = before;
+    }
+    number = std::max(number, least);
     numbered.emplace_back(number, read);
   }
   if (tagged * 2 < result_.size()) return;

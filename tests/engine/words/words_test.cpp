@@ -614,8 +614,12 @@ TEST(Words, GoOnFromCellToCellOfAField) {
 }
 
 TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
-  std::string file =
-      PageOf(Show("/P <</MCID 0>> BDC (second) Tj EMC 0 -30 Td /P <</MCID 1>> BDC (first) Tj EMC"), "/StructParents 0");
+  auto const pageWith = [](std::string const& step) {
+    return PageOf(Show("/P <</MCID 0>> BDC (second) Tj EMC " + step + " Td /P <</MCID 1>> BDC (first) Tj EMC"),
+                  "/StructParents 0");
+  };
+  EXPECT_EQ(WordsOf(pageWith("0 -30")), "second\nfirst") << "drawn below it, such as a footnote";
+  std::string file = pageWith("99 -30");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;
   options.disableTaggedPdf = 1;

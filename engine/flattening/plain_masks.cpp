@@ -1,11 +1,15 @@
 #include "engine/flattening/plain_masks.h"
 
 #include <map>
+#include <optional>
+#include <vector>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/painted_walk.h"
-#include "engine/images/image.h"
+#include "engine/images/new_image.h"
+#include "engine/images/remade_image.h"
 #include "engine/objects/object.h"
 #include "engine/structure/looks.h"
 
@@ -24,18 +28,41 @@ class MaskedImages : public PaintedWalk {
   std::map<uint64_t, QorObj> all;
 };
 
-// Null where it says more than yes or no.
-QorObj PlainMask(QorDoc store, QorObj soft) {
+// What a soft mask says where each sample is yes or no: null where all are yes. Nothing where some say more.
+std::optional<QorObj> PlainMask(QorDoc store, QorObj soft) {
   Image const image = Image::OfMask(soft);
-  bool const hasBits = image.shape.components == 1 && image.shape.bits == 1 && image.filter != ImageFilter::Jpx;
-  if (!hasBits || image.isStencil || image.space->IsIndexed() || HasEntry(soft, Names::Matte)) return {};
+  if (image.shape.components != 1 || image.isStencil || image.space->IsIndexed()) return {};
   auto const [low, high] = image.decode[0];
   if ((low != 0 || high != 1) && (low != 1 || high != 0)) return {};
-  QorObj const mask = Copy(soft, store, Indirect::Yes);
-  RemoveEntry(mask, Names::ColorSpace);
-  PutEntry(mask, Names::ImageMask, NewBoolean({}, true));
-  PutEntry(mask, Names::Decode, NewFromText(low == 0 ? "[1 0]" : "[0 1]"));  // plain ones show where they have 0
-  return mask;
+  if (image.shape.bits == 1 && image.filter != ImageFilter::Jpx) {
+    QorObj const mask = Copy(soft, store, Indirect::Yes);
+    for (Atom const key : {Names::ColorSpace, Names::Matte}) RemoveEntry(mask, key);
+    PutEntry(mask, Names::ImageMask, NewBoolean({}, true));
+    PutEntry(mask, Names::Decode, NewFromText(low == 0 ? "[1 0]" : "[0 1]"));  // plain ones show where they have 0
+    return mask;
+  }
+  std::unique_ptr<RowReader> const rows = WidenRows(image);
+  PictureShape shape = rows->Shape();
+  uint8_t const shown = low == 0 ? 255 : 0, hidden = 255 - shown;
+  std::vector<uint8_t> row(shape.RowBytes());
+  shape.bits = 1;
+  PictureBytes bits;
+  bool hidesSome = false;
+  for (uint32_t y = 0; y < shape.height; y++) {
+    EndIfCancelled(int64_t(row.size()));
+    if (!rows->Next(row.data())) return {};
+    bits.resize(bits.size() + shape.RowBytes(), 0);
+    for (uint32_t x = 0; x < shape.width; x++) {
+      if (row[x] == shown) continue;
+      if (row[x] != hidden) return {};
+      bits[bits.size() - shape.RowBytes() + x / 8] |= 0x80 >> x % 8;
+      hidesSome = true;
+    }
+  }
+  if (!hidesSome) return QorObj();
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::ImageMask, NewBoolean({}, true));
+  return NewImage(store, entries, std::move(bits), shape);
 }
 
 }  // namespace
@@ -49,13 +76,17 @@ void MakeMasksPlain(Document& document, std::vector<QorObj> const& pages) {
       return true;
     });
   }
-  std::map<uint64_t, QorObj> masks;  // by the soft ones, which pictures may share
+  std::map<uint64_t, std::optional<QorObj>> masks;  // by the soft ones, which pictures may share
   for (auto const& [handle, image] : images.all) {
     QorObj const soft = GetEntry(image, Names::SMask);
-    auto const [place, isNew] = masks.emplace(soft.value, QorObj());
+    auto const [place, isNew] = masks.emplace(soft.value, std::nullopt);
     if (isNew) Attempt([&, &mask = place->second] { mask = PlainMask(document.Store().Handle(), soft); });
-    if (IsNull(place->second)) continue;
-    PutEntry(image, Names::Mask, place->second);
+    if (!place->second) continue;
+    if (IsNull(*place->second)) {
+      RemoveEntry(image, Names::Mask);  // which the soft one replaced
+    } else {
+      PutEntry(image, Names::Mask, *place->second);
+    }
     RemoveEntry(image, Names::SMask);
   }
 }

@@ -1,4 +1,5 @@
-// Soft masks of one bit show or hide and mix nothing, as those of layered scans: plain masks say the same.
+// Many soft masks show or hide and mix nothing, as those of layered scans: plain masks say the same. Many others hide
+// nothing at all.
 #pragma once
 
 #include <vector>

@@ -39,7 +39,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
       "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 R/Line 30 0 "
-      "R/Full 34 0 R/Half 35 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Full 34 0 R/Half 35 0 R/Clear 36 0 R/Opaque 38 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -87,6 +87,11 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              "BT /F 40 Tf (A) Tj ET"),
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 60 60]/Resources<</Font<</F 32 0 R>>/ExtGState<</State<</ca .5>>>>>>",
              "BT /F 40 Tf (A) Tj ET"),
+      Stream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 37 0 R", "A"),
+      Stream("/Type/XObject/Subtype/Image/Width 3/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+             std::string("\xFF\0\xFF", 3)),
+      Stream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 39 0 R", "A"),
+      Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xFF\xFF"),
   });
 }
 
@@ -335,7 +340,7 @@ TEST(FlatTransparency, KeepsTheFramesOfPictures) {
 
 // As layered scans have them: the letters are a mask of many more pixels than the picture behind it.
 TEST(FlatTransparency, KeepsPicturesWhoseMasksMixNothing) {
-  for (std::string const name : {"/Cut", "/Reversed"}) {
+  for (std::string const name : {"/Cut", "/Reversed", "/Clear", "/Opaque"}) {
     SCOPED_TRACE(name);
     TestDocument const opened(PagesWith("1 0 0 rg 0 0 150 99 re f q 80 0 0 80 60 60 cm " + name + " Do Q"));
     ThrowErrors const throws;
@@ -344,7 +349,7 @@ TEST(FlatTransparency, KeepsPicturesWhoseMasksMixNothing) {
     EXPECT_EQ(Flatten(opened), 1);
     EXPECT_EQ(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0);
     Painted const painted(document, 0);
-    EXPECT_TRUE(painted.hasMask);
+    EXPECT_EQ(painted.hasMask, name != "/Opaque");
     EXPECT_EQ(painted.width, 1);
   }
 }

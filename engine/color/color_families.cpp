@@ -55,7 +55,7 @@ class DeviceSpace : public ColorSpace {
     if (Components() == 1 && outputs == 4) return GrayToBlackInk();
     if (Components() == 1 && outputs == 3 && !IsWorkingProfileSet(WorkingSpace::Gray)) return GrayToRgb();
     Profile const own = OwnProfile();
-    return own == output.profile ? KeepColors(outputs) : Between(own, ComponentLimits(), output);
+    return MeanSameColors(own, output.profile) ? KeepColors(outputs) : Between(own, ComponentLimits(), output);
   }
 };
 
@@ -97,7 +97,7 @@ class ProfiledSpace : public ColorSpace {
 
   Conversion MakeConversion(ColorOutput const& output) const override {
     Profile const profile = Open();
-    if (profile == output.profile) return KeepColors(Components());
+    if (MeanSameColors(profile, output.profile)) return KeepColors(Components());
     Conversion conversion;
     if (profile) Attempt([&] { conversion = Between(profile, ComponentLimits(), output); });
     if (conversion) return conversion;

@@ -541,6 +541,14 @@ Profile ProfileForViewing(Profile const& profile) {
   return Finish(std::move(made), memory);
 }
 
+bool MeanSameColors(Profile const& a, Profile const& b) {
+  if (a == b) return true;
+  if (!a || !b || a->ColorSpace() != b->ColorSpace() || TagIn(a->Bytes(), cmsSigAToB0Tag).empty()) return false;
+  constexpr uint32_t kTables[] = {cmsSigAToB0Tag, cmsSigAToB1Tag, cmsSigAToB2Tag};
+  return std::all_of(std::begin(kTables), std::end(kTables),
+                     [&](uint32_t table) { return TagIn(a->Bytes(), table) == TagIn(b->Bytes(), table); });
+}
+
 // ---- Conversions ----------------------------------------------------------------------------------------------------
 
 std::shared_ptr<IccTransform const> IccTransform::Between(Profile const& source, Profile const& destination,

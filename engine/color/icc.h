@@ -64,6 +64,9 @@ Profile OlderProfile(Profile const& profile);
 // that cannot be.
 Profile ProfileForViewing(Profile const& profile);
 
+// Whether the same numbers are the same colors in both, as in a profile and the one for viewing that was made of it.
+bool MeanSameColors(Profile const& a, Profile const& b);
+
 // Never changes either. Components go from 0 to 1, or from 0 to the highest byte or word; in CMYK, 0 is no ink. Of Lab,
 // numbers are L, a and b themselves; bytes and words go from 0 to 100 for L and from -128 for the others, each of whose
 // steps is 1 in bytes and 1/257 in words.

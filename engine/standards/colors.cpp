@@ -112,6 +112,18 @@ void DropDefaults(Document& document, std::initializer_list<Atom> keys) {
   });
 }
 
+// Inks that mean the output's colors without a profile, too, reach the press as they are: black text stays black ink.
+void DropDefaultsLike(Document& document, Profile const& output) {
+  std::vector<QorObj> found;
+  ForEachResources(document, [&](QorObj resources) {
+    QorObj const spaces = GetEntry(resources, Names::ColorSpace), inks = GetEntry(spaces, Names::DefaultCMYK);
+    Attempt([&] {
+      if (!IsNull(inks) && MeanSameColors(ColorSpace::From(inks)->OwnProfile(), output)) found.push_back(spaces);
+    });
+  });
+  for (QorObj const spaces : found) RemoveEntry(spaces, Names::DefaultCMYK);
+}
+
 void ConvertToInks(Document& document, Profile const& press) {
   DropDefaults(document, {Names::DefaultCMYK});  // what is in inks already is for the press
   struct Held {
@@ -285,6 +297,7 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   bool const isRgbOpen = used.hasRgb && format != ColorFormat::Rgb && standard.kind != Standard::X1a,
              isCmykOpen = used.hasCmyk && format != ColorFormat::Cmyk;
   if (standard.IsForArchives() && (used.hasCmykProfile || isCmykOpen)) DropOverprintModes(document);
+  if (!standard.IsForArchives()) DropDefaultsLike(document, output);
   if (isRgbOpen) Define(document, Names::DeviceRGB, Names::DefaultRGB, rgb);
   if (isCmykOpen) Define(document, Names::DeviceCMYK, Names::DefaultCMYK, cmyk());
 }

@@ -11,6 +11,7 @@
 #include "engine/base/atom.h"
 #include "engine/base/number.h"
 #include "engine/color/color.h"
+#include "engine/color/profile_space.h"
 #include "engine/color/profiles.h"
 #include "engine/objects/temporary_store.h"
 #include "tests/engine/pdf.h"
@@ -241,8 +242,11 @@ TEST(ColorSpace, DeviceColorsAreWhatThePageAndTheThreadSay) {
   SetWorkingProfile(WorkingSpace::Rgb, before);
   EXPECT_NE(128 / 255.0, Convert(*ColorSpace::From(indexed.Object()), output, {0})[0]);
 
-  // Gray is black ink alone.
-  EXPECT_EQ((std::vector<double>{0, 0, 0, 0.75}), Convert(*ColorSpace::Device(1), {Known(ColorProfile::zqv9)}, {0.25}));
+  // Gray is black ink alone, and black ink remains so on its way through an archive, which has a smaller profile.
+  Profile const press = Known(ColorProfile::zqv9);
+  EXPECT_EQ((std::vector<double>{0, 0, 0, 0.75}), Convert(*ColorSpace::Device(1), {press}, {0.25}));
+  Ref<ColorSpace> const archived = SpaceOfProfile(TemporaryStore().Handle(), ProfileForViewing(press));
+  EXPECT_EQ((std::vector<double>{0, 0, 0, 0.75}), Convert(*archived, {press}, {0, 0, 0, 0.75}));
 }
 
 TEST(ColorSpace, RefusesWhatIsNone) {

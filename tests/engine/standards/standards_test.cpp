@@ -90,6 +90,16 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
   }
 }
 
+// Else a press would print the text with four inks that never meet exactly.
+TEST(Standards, KeepBlackInkAloneFromArchivesToPresses) {
+  ThrowErrors const errors;
+  TestDocument const brochure(PdfWith("", "", "1 0 0 rg 0 0 9 9 re f 0 0 0 1 k 9 9 9 9 re f"));
+  TestDocument const archive(*ConvertToStandard(Document::Of(brochure), {Standard::A2}, {}));
+  EXPECT_NE(GraphOf(Document::Of(archive).Store()).find("/DefaultCMYK"), std::string::npos);
+  TestDocument const press(*ConvertToStandard(Document::Of(archive), {Standard::X4}, {}));
+  EXPECT_EQ(GraphOf(Document::Of(press).Store()).find("/DefaultCMYK"), std::string::npos);
+}
+
 // Else a price that was struck out would be valid again.
 TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
   constexpr char kQuads[] = "/QuadPoints[10 30 30 30 10 10 30 10]";

@@ -1,6 +1,7 @@
 #include "engine/structure/insertion.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -101,17 +102,19 @@ class Copying {
     for (Copies::Owner const& owner : linked_->WaitingFor(pages)) mended_.push_back({owner, NewDictionary(store_)});
   }
 
-  // A corrected page comes alone. It means the pages that its old version led to, as far from here as in the source.
+  // A corrected page comes alone. It means the pages that its old version led to: with the same links, one by one, else
+  // as far from here as in the source.
   void KeepNeighbours(std::vector<QorObj> const& replaced, int32_t distance) {
     if (!copies_) return;
     Pages &theirs = source_.Part<Pages>(), &ours = target_.Part<Pages>();
-    for (QorObj const old : replaced) {
-      ForEachLinkOn(old, [&](QorObj owner, Atom key) {
-        QorObj const page = PageOf(ours, ResolveDestination(target_, GetEntry(owner, key)));
-        int32_t const index = page ? ours.IndexOf(page) : -1, there = index - distance;
-        if (index >= 0 && there >= 0 && there < theirs.Count()) neighbours_[theirs.At(there).value] = page;
-        return true;
-      });
+    for (size_t i = 0; i < replaced.size(); i++) {
+      std::vector<int32_t> const old = NumbersOfTargets(target_, replaced[i]),
+                                 now = NumbersOfTargets(source_, pages_[i].from);
+      bool const areSame = MayBeSame(old, now);
+      for (size_t j = 0; j < old.size(); j++) {
+        int32_t const there = areSame ? now[j] : old[j] - distance;
+        if (old[j] >= 0 && there >= 0 && there < theirs.Count()) neighbours_[theirs.At(there).value] = ours.At(old[j]);
+      }
     }
   }
 
@@ -240,6 +243,36 @@ class Copying {
     Copies::Owner owner;
     std::vector<QorObj> missing;  // pages
   };
+
+  // Of the pages that the links of a page lead to; -1: nowhere.
+  static std::vector<int32_t> NumbersOfTargets(Document& document, QorObj page) {
+    Pages& pages = document.Part<Pages>();
+    std::vector<int32_t> numbers;
+    ForEachLinkOn(page, [&](QorObj owner, Atom key) {
+      QorObj const destination = GetEntry(owner, key);
+      if (IsNull(destination)) return true;
+      QorObj const target = PageOf(pages, ResolveDestination(document, destination));
+      numbers.push_back(target ? pages.IndexOf(target) : -1);
+      return true;
+    });
+    return numbers;
+  }
+
+  // Whether these are the same pages, in a document where others have come between them, or have gone from there. A
+  // link that was corrected breaks the row.
+  static bool MayBeSame(std::vector<int32_t> const& old, std::vector<int32_t> const& now) {
+    if (old.size() != now.size()) return false;
+    std::map<int32_t, int32_t> distances;
+    for (size_t i = 0; i < old.size(); i++) {
+      if (old[i] < 0 || now[i] < 0) continue;
+      int32_t const distance = old[i] - now[i];
+      if (distances.try_emplace(now[i], distance).first->second != distance) return false;
+    }
+    auto const isFirstLess = [](auto const& a, auto const& b) { return a.second < b.second; };
+    auto const isFirstMore = [](auto const& a, auto const& b) { return a.second > b.second; };
+    return std::is_sorted(distances.begin(), distances.end(), isFirstLess) ||
+           std::is_sorted(distances.begin(), distances.end(), isFirstMore);
+  }
 
   std::vector<CopiedField> Fields() const {
     std::vector<CopiedField> fields = parents_;

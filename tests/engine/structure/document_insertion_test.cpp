@@ -1573,6 +1573,44 @@ TEST_F(PageCopies, CorrectedPagesLeadWhereTheirOldOnesDid) {
   EXPECT_TRUE(Qor::AreEqual(Page(book, 3), At(page, "Annots/4/A/D/0")));
 }
 
+TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
+  // Contents, and chapters with the numbers of pages that they lead to.
+  auto const make = [](int pageCount, std::vector<int> const& chapters) {
+    std::string kids, links;
+    std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", ""};
+    for (int i = 0; i < pageCount; i++) kids += std::to_string(3 + i) + " 0 R ";
+    for (int const page : chapters) links += "<</Subtype/Link/Dest[" + std::to_string(3 + page) + " 0 R/Fit]>>";
+    objects[1] = "<</Type/Pages/MediaBox[0 0 9 9]/Kids[" + kids + "]/Count " + std::to_string(pageCount) + ">>";
+    for (int i = 0; i < pageCount; i++) {
+      objects.push_back("<</Type/Page/Parent 2 0 R" + (i ? "" : "/Annots[" + links + "]") + ">>");
+    }
+    return MakePdf(objects);
+  };
+  struct {
+    char const* what;
+    std::vector<int> old, corrected, now;  // -1: nowhere
+  } const cases[] = {
+      {"nothing else has changed", {1, 2, 3, 4}, {1, 2, 3, 4}, {1, 2, 3, 4}},
+      {"advertisements have come", {1, 3, 4, 6}, {1, 2, 3, 4}, {1, 3, 4, 6}},
+      {"pages have gone", {1, 2, 2, 3}, {1, 3, 3, 5}, {1, 2, 2, 3}},
+      {"a link was wrong", {1, 1, 3, 4}, {1, 2, 3, 4}, {1, -1, 3, 4}},
+      {"a chapter more", {1, 2, 4}, {1, 2, 3, 4}, {1, 2, -1, 4}},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.what);
+    TestDocument const book(make(7, test.old)), corrected(make(7, test.corrected));
+    RARuziv::ReplacePages(book, 0, corrected, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
+    for (size_t i = 0; i < test.now.size(); i++) {
+      QorObj const page = At(Page(book, 0), "Annots/" + std::to_string(i) + "/Dest/0");
+      if (test.now[i] < 0) {
+        EXPECT_EQ(ObjectType::Null, Qor::TypeOf(page)) << i;
+      } else {
+        EXPECT_TRUE(Qor::AreEqual(Page(book, test.now[i]), page)) << i;
+      }
+    }
+  }
+}
+
 // Programs that read forms go by them.
 TEST_F(PageCopies, FieldsOfReplacedPagesKeepTheirNames) {
   auto const form = [](std::string const& value) {

@@ -298,7 +298,8 @@ void GlyphCollector::NoteRecognised(size_t first) {
 }
 
 // Some programs that recognise text draw each word at its place, but in a font that is too wide, and no blanks: words
-// would reach over those behind them.
+// would reach over those behind them. Others give most of what they draw a width of its own, so that it has the right
+// one: what reaches over the next one there is a part of a word.
 void GlyphCollector::FitRecognisedWords() {
   constexpr float kBlank = 0.2F, kNoGap = 0.12F;  // ems
   struct Fit {
@@ -306,8 +307,12 @@ void GlyphCollector::FitRecognisedWords() {
     float width;  // that there is room for
   };
   std::vector<Fit> fits;
-  size_t words = 0, joined = 0;  // those of several letters, and those of them that meet the next one
-  size_t letters = 0, blanks = 0;
+  size_t words = 0, joined = 0;                   // those of several letters, and those of them that meet the next one
+  size_t letters = 0, blanks = 0, stretched = 0;  // the last ones otherwise than the next one
+  auto const stretchOf = [this](Glyph const& glyph) {
+    Matrix const& matrix = origins_[glyph.look].matrix;
+    return std::hypot(matrix.a, matrix.b) / std::hypot(matrix.c, matrix.d);
+  };
   for (size_t i = 1; i < recognised_.size(); i++) {
     String const word = recognised_[i - 1];
     Glyph const &first = page_.glyphs[word.begin], &last = page_.glyphs[word.end - 1],
@@ -315,6 +320,7 @@ void GlyphCollector::FitRecognisedWords() {
     GlyphLook const& look = page_.looks[first.look];
     float const room = next.start - first.start, width = last.next - first.start;
     blanks += last.kind == CharacterKind::Blank || next.kind == CharacterKind::Blank;
+    stretched += std::abs(stretchOf(next) / stretchOf(first) - 1) > 0.01;
     bool const isOnLine = look.direction == page_.looks[next.look].direction && room > 0 && width > 0 &&
                           std::abs(next.base - first.base) < look.size / 3;
     if (!isOnLine) continue;
@@ -326,6 +332,7 @@ void GlyphCollector::FitRecognisedWords() {
   }
   // Handwriting is recognised in single letters, which are parts of words.
   if (joined == 0 || joined * 10 < words || letters * 2 > words || blanks * 10 > recognised_.size()) return;
+  if (stretched * 3 > recognised_.size()) return;
   for (auto const& [word, width] : fits) {
     float const start = page_.glyphs[word.begin].start, factor = width / (page_.glyphs[word.end - 1].next - start);
     auto const fit = [&](auto& place) { place = start + (place - start) * factor; };

@@ -453,6 +453,7 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
     float const least = 0.5F * blocks[0]->size;
     if (to - from < least) continue;
     std::vector<uint32_t> left, right;
+    size_t blockCount = 0;
     float bottom = blocks[0]->bottom;
     int last = first;
     for (; last < rows.Count(); last++) {
@@ -475,13 +476,15 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
       for (Block const* const block : blocksOf[last]) {
         std::vector<uint32_t>& side = block->left < from ? left : right;
         side.insert(side.end(), inBlocks_.begin() + block->begin, inBlocks_.begin() + block->end);
+        blockCount++;
         bottom = std::min(bottom, block->bottom);
       }
     }
     // Files and their checksums in a table look like running text, too, but for their few words. So do sentences
     // with names in other letters between wide blanks.
     bool const areNames = AreFewWords(left) || AreFewWords(right);
-    if (!areNames && IsRunningText(left) && IsRunningText(right)) {
+    bool const isTable = blockCount * 3 < left.size() + right.size();  // drawn cell by cell
+    if (!areNames && !isTable && IsRunningText(left) && IsRunningText(right)) {
       std::fill(joined.begin() + first, joined.begin() + last - 1, true);
     }
     first = last - 1;

@@ -340,6 +340,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"columns drawn line by line",
        Show("(the first goes) Tj 150 0 Td (and the next) Tj -150 -12 Td (on down here) Tj 150 0 Td (is read then) Tj"),
        "the first goes\non down here\nand the next\nis read then"},
+      {"rows of long cells",
+       Show(
+           "(ab cd ef) Tj 0 -12 Td (gh ij kl) Tj 0 -12 Td (mn op qr) Tj 0 -12 Td (st uv wx) Tj 150 36 Td (is it so) Tj "
+           "0 -12 Td (or is it) Tj 0 -12 Td (not at all) Tj 0 -12 Td (so to say) Tj -150 -30 Td (to be sure) Tj 0 -12 "
+           "Td "
+           "(or not to) Tj 0 -12 Td (be so or) Tj 0 -12 Td (be as is) Tj 150 36 Td (it is up) Tj 0 -12 Td (to us all) "
+           "Tj "
+           "0 -12 Td (to go on) Tj 0 -12 Td (or not so) Tj"),
+       "ab cd ef\ngh ij kl\nmn op qr\nst uv wx\nis it so\nor is it\nnot at all\nso to say\nto be sure\nor not "
+       "to\nbe so or\nbe as is\nit is up\nto us all\nto go on\nor not so"},
       {"a page's number below one of two columns",
        Show("(the first goes) Tj 0 -12 Td (on down here) Tj 150 12 Td (and the next) Tj 0 -12 Td (is read then) Tj "
             "-120 -36 Td (7) Tj"),

@@ -111,6 +111,14 @@ void SetWorkingProfile(WorkingSpace space, Profile profile) {
   working.changes++;
 }
 
+void ForgetWorkingProfile(WorkingSpace space) {
+  int const index = static_cast<int>(space);
+  WorkingProfiles& working = Part<WorkingProfiles>();
+  working.profiles[index] = nullptr;
+  working.isSet[index] = false;
+  working.changes++;
+}
+
 bool IsWorkingProfileSet(WorkingSpace space) { return Part<WorkingProfiles>().isSet[static_cast<int>(space)]; }
 bool HasBlackOfScreens(Profile const& profile) {
   return !IsWorkingProfileSet(WorkingSpace::Cmyk) && profile == WorkingProfile(WorkingSpace::Cmyk);

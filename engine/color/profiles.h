@@ -17,6 +17,7 @@ Profile FindProfile(std::string_view description);
 Profile WorkingProfile(WorkingSpace space);
 void SetWorkingProfile(WorkingSpace space, Profile profile);  // throws BadArgument for one of another color family
 bool IsWorkingProfileSet(WorkingSpace space);
+void ForgetWorkingProfile(WorkingSpace space);  // the one from the start is back
 
 // Whether these are the inks of pages that do not say which ones they mean: their black is that of screens there, not
 // the gray that it would be on paper.

@@ -14,8 +14,8 @@ std::vector<Plate> PlatesFor(std::vector<Atom> const& inks, Profile const& cmyk)
     if (placeOf(ink) == static_cast<ptrdiff_t>(channels.size())) channels.push_back(ink);
   }
   if (channels.size() > PixelKind::kMostChannels) Refuse("Printing more than 36 spot inks");
-  // As on screens, dark pictures keep what can be seen in them.
-  ColorOutput const output{cmyk, RenderIntent::RelativeColorimetric, HasBlackOfScreens(cmyk)};
+  // Dark pictures keep what can be seen in them.
+  ColorOutput const output{cmyk, RenderIntent::RelativeColorimetric, true};
   auto const colors =
       std::make_shared<PixelColors const>(output, std::vector<Atom>(channels.begin() + 4, channels.end()));
   std::vector<Plate> plates;

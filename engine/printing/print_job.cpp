@@ -8,6 +8,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
+#include "engine/color/output_intent.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
@@ -146,6 +147,8 @@ class PrintJob {
   }
 
   void Run() {
+    std::optional<PressScope> press;
+    if (options_.emitColorSeps || options_.emitSeparableImagesOnly) press.emplace(document_.Store().Catalog());
     std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>());
     if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
     usesTrays_ = std::any_of(chosen.begin(), chosen.end(), [](ChosenPage const& page) { return page.tray; });

@@ -1,10 +1,12 @@
 // Pages as one PostScript file for each ink.
 #include <algorithm>
+#include <optional>
 
 #include "engine/api/raruziv_drawing.h"
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
+#include "engine/color/output_intent.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/postscript/plates.h"
@@ -15,11 +17,15 @@
 
 namespace {
 
-Profile ProfileOf(CoreSeparationJobRecord const& job) {
+// Empty for the press of the document, which callers get who ask for nothing.
+std::string NamedPress(CoreSeparationJobRecord const& job) {
   std::string const name(job.profileName, strnlen(job.profileName, sizeof job.profileName));
-  // What callers ask for when they ask for nothing: any press of its kind.
-  if (job.useCmykWorkingSpace || name.empty() || name == "US Web Coated (SWOP) v2")
-    return WorkingProfile(WorkingSpace::Cmyk);
+  return name == "US Web Coated (SWOP) v2" ? std::string() : name;
+}
+
+Profile ProfileOf(CoreSeparationJobRecord const& job) {
+  std::string const name = NamedPress(job);
+  if (job.useCmykWorkingSpace || name.empty()) return WorkingProfile(WorkingSpace::Cmyk);
   Profile profile = FindProfile(name);
   if (!profile || profile->Components() != 4) {
     Fail(EngineError::BadArgument, "There is no CMYK profile called \"" + name + "\"");
@@ -29,6 +35,8 @@ Profile ProfileOf(CoreSeparationJobRecord const& job) {
 
 void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
   Document& document = page.document;
+  std::optional<PressScope> press;
+  if (!job.useCmykWorkingSpace && NamedPress(job).empty()) press.emplace(document.Store().Catalog());
   PageProgramOptions program;
   RespectPermissions(document, program);
   std::vector<Atom> inks;

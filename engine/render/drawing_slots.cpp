@@ -9,6 +9,7 @@
 #include "engine/base/number.h"
 #include "engine/base/switches.h"
 #include "engine/base/tables.h"
+#include "engine/color/output_intent.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
@@ -118,6 +119,8 @@ uint64_t Draw(CorePage handle, CoreDrawRecord const& record) {
   }
   drawing.colors.intent = record.intent;
   drawing.layers = record.context;
+  std::optional<PressScope> press;
+  if (bitmap.format == PageBitmap::Inks && !drawing.colors.profile) press.emplace(page.document.Store().Catalog());
   CancelScope const scope(Asking(page, record.cancel, record.cancelData));
   Tell(drawing, record.progress, record.progressData);
   DrawPage(page.document, page.object, drawing);

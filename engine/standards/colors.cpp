@@ -3,6 +3,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/color/output_intent.h"
 #include "engine/color/profile_space.h"
 #include "engine/color/profiles.h"
 #include "engine/content/all_content.h"
@@ -60,21 +61,8 @@ class DeviceColors : private Sink {
   }
 };
 
-// Of the printing condition that the document names itself.
 Profile OwnProfile(QorObj catalog, Standard standard) {
-  Profile found;
-  EnumerateEntries(GetEntry(catalog, Names::OutputIntents), [&](QorObj, QorObj intent) {
-    QorObj const stream = GetEntry(intent, Names::DestOutputProfile);
-    if (TypeOf(stream) != ObjectType::Stream) return true;
-    try {
-      constexpr size_t kMostBytes = 1 << 26;
-      Profile const profile = OpenProfile(KeptBytes::Of(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes)));
-      if (IsOutputProfile(*profile, standard)) found = profile;
-    } catch (CoreError const&) {  // another may be better
-    }
-    return !found;
-  });
-  return found;
+  return FindOutputProfile(catalog, [&](IccProfile const& profile) { return IsOutputProfile(profile, standard); });
 }
 
 QorObj NewProfileStream(QorDoc store, Profile const& profile) {

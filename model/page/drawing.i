@@ -145,7 +145,8 @@ struct CSeparationParams {
   FIELD(int32_t, TransparencyLevel)
   /// Whether the working space describes the colors of the press, and not the profile.
   FIELD(bool, UseCMYKWorkingColorSpace)
-  /// The name of the press's profile.
+  /// The name of the press's profile. What it is at first stands for the press that the document names, or the working
+  /// space.
   FIELD(WString, DestinationProfileString)
   /// Whether spot colors are printed with the four process inks, as they look over each other. Their own plates stay
   /// empty.

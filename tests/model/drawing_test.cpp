@@ -287,6 +287,31 @@ TEST_F(Drawings, EachInkHasAPlateOfItsOwn) {
   EXPECT_NEAR(together.GetHorizontalResolution(), 300, 0.001);
 }
 
+// Black text of a brochure has the profile of the press that its output intent names, which is not the usual one.
+TEST_F(Drawings, PlatesAreForThePressOfTheDocument) {
+  std::vector<uint8_t> const bytes = ProfileFile("zqv9.icc").read(0);
+  std::string profile(bytes.begin(), bytes.end());
+  profile[20000]++;  // within the table from its inks to their looks
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/OutputIntents[<</S/GTS_PDFX/DestOutputProfile 5 0 R>>]>> endobj\n"
+      "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 10]"
+      "/Contents 4 0 R/Resources<</ColorSpace<</Press[/ICCBased 5 0 R]>>>>>> endobj\n"
+      "4 0 obj <</Length 41>> stream\n/Press cs 0 0 0 1 scn 0 0 20 10 re f      \nendstream endobj\n"
+      "5 0 obj <</N 4/Length " +
+      std::to_string(profile.size()) + ">> stream\n" + profile + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+  CDocument const document(&file);
+  CPage const page(document, 0);
+  CPage::Separations wanted;
+  for (CInk const& ink : page.ListInks()) {
+    wanted.push_back(boost::shared_ptr<CSeparationColorSpace>(new CSeparationColorSpace(page, ink)));
+  }
+  CPageImageParams small;
+  small.PixelWidth = small.PixelHeight = 1;
+  CImageCollection const images = page.GetImageSeparations(all_, small, wanted);
+  ASSERT_EQ(images.GetCount(), 4);
+  for (int i = 0; i < 4; i++) EXPECT_EQ(images.GetImage(i).GetData(), Pixels{uint8_t(i < 3 ? 255 : 0)});
+}
+
 // At any time in the course of a drawing. Run under the address sanitizer, it shows what is used afterwards.
 TEST_F(Drawings, ProceduresMayEndWhatIsDrawn) {
   struct Ending : CRenderProgressProc {

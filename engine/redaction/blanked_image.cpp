@@ -294,6 +294,7 @@ class LettersAround {
                 PictureShape const& shape, Print print)
       : print_(print),
         hasCells_(text.hasCells),
+        hasSignsAbove_(text.hasSignsAbove),
         isTurned_(!text.ends.empty() && IsAcross(toSamples.Direction(text.ends[0].to - text.ends[0].from))),
         reach_(static_cast<int64_t>(reach)),
         left_(FloorOf(Turned(part).left)),
@@ -385,6 +386,7 @@ class LettersAround {
     rests.areBetweenLines = isInside && !ends_.empty() && IsBetweenLines(rows);
     rests.top = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, -1, least);
     rests.bottom = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, 1, least);
+    if (hasSignsAbove_) rests.top = WithSignsAbove(rows, rests.top);
     rests.left = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, -1, reach_);
     rests.right = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, 1, reach_);
     // Where lines lie close, others reach into the part.
@@ -457,6 +459,20 @@ class LettersAround {
       inside++;
     }
     return inside < std::min(rest, least) ? 0 : rest;
+  }
+
+  // Those of the line above lie farther away.
+  int64_t WithSignsAbove(std::vector<bool> const& rows, int64_t rest) const {
+    constexpr double kHighest = 0.3;  // of the height
+    auto const isInk = [&](int64_t up) {
+      int64_t const row = top_ - firstAcross_ - 1 - up;
+      return row >= 0 && row < int64_t(rows.size()) && rows[row];
+    };
+    int64_t const most = std::min(reach_, static_cast<int64_t>(kHighest * double(bottom_ - top_)) + rest);
+    int64_t up = rest;
+    while (up < most && !isInk(up)) up++;
+    while (up < most && isInk(up)) up++;
+    return up < most ? up : rest;
   }
 
   // Up to the widest blank around the one that was recognised, which may lie inside.
@@ -589,7 +605,7 @@ class LettersAround {
   static constexpr int kSpecks = 20, kTip = 10;  // parts of a word's width and height that tell nothing
 
   Print const print_;
-  bool const hasCells_, isTurned_;
+  bool const hasCells_, hasSignsAbove_, isTurned_;
   int64_t const reach_, left_, right_, top_, bottom_;
   std::vector<Between> ends_;
   Limits near_;                                        // around the ends, along the text
@@ -746,6 +762,7 @@ std::vector<Polygon> AreaIn(Image const& image, Matrix const& place, MarkedText 
       if (hasOpacity && shadows[i] && shadows[i]->empty()) texts[i] = {};  // the shadow of a box
     }
     addRests(shape, hasOpacity);
+    for (TextInPart const& text : *marked.texts) area.insert(area.end(), text.between.begin(), text.between.end());
   }
   area.insert(area.end(), marked.cropped.begin(), marked.cropped.end());
   return area;

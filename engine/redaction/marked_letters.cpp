@@ -386,6 +386,34 @@ void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, 
   }
 }
 
+// Programs that recognise text often leave a gap between letters, into which the printed ones reach.
+void AddGaps(PageWords const& page, RedactedArea const& area, std::vector<TextInPart>& texts) {
+  constexpr double kWidest = 0.5;  // of the height
+  struct Marked {
+    ConvexPart const* part = nullptr;
+    Polygon quad;
+  } last;
+  for (Word const& word : page.words) {
+    bool const isRecognised = Has(page.AttributesOf(word), WordAttributes::Invisible);
+    for (uint32_t i = 0; i < word.end - word.begin; i++) {
+      Marked letter{nullptr, CornersOf(page.QuadOf(word, i))};
+      Polygon const heart = HeartOf(letter.quad);
+      for (ConvexPart const* const part : area.PartsIn(BoundsOf(heart))) {
+        if (isRecognised && part->Touches(heart)) letter.part = part;
+      }
+      if (letter.part && last.part && letter.part != last.part) {
+        auto const middle = [](Polygon const& quad, int a, int b) { return (quad[a] + quad[b]) * 0.5; };
+        Point const up = letter.quad[0] - letter.quad[3], gap = middle(letter.quad, 0, 3) - middle(last.quad, 1, 2);
+        if (std::hypot(gap.x, gap.y) < kWidest * std::hypot(up.x, up.y)) {
+          texts[letter.part - area.Parts().data()].between.push_back(
+              {last.quad[1], letter.quad[0], letter.quad[3], last.quad[2]});
+        }
+      }
+      last = std::move(letter);
+    }
+  }
+}
+
 }  // namespace
 
 std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area) {
@@ -393,6 +421,7 @@ std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& 
     constexpr char16_t kHangul = 0xAC00;
     return IsSyllable(unit) && (unit < kHangul || unit > 0xD7FF);
   };
+  auto const isThai = [](char16_t unit) { return unit >= 0x0E00 && unit < 0x0F00; };  // or Lao
   std::vector<TextInPart> texts(area.Parts().size());
   for (Word const& word : page.words) {
     for (Quad const& quad : page.QuadsOf(word)) {
@@ -405,10 +434,12 @@ std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& 
         text.isRecognised = text.isRecognised || Has(page.AttributesOf(word), WordAttributes::Invisible);
         std::u16string_view const letters = page.TextOf(word);
         text.hasCells = text.hasCells || std::any_of(letters.begin(), letters.end(), hasCell);
+        text.hasSignsAbove = text.hasSignsAbove || std::any_of(letters.begin(), letters.end(), isThai);
       }
     }
     AddEnds(page, word, area, texts);
   }
+  AddGaps(page, area, texts);
   return texts;
 }
 

@@ -612,7 +612,8 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
     use += '\n';
     if (marked.texts) {
       TextInPart const& text = (*marked.texts)[number];
-      use += std::to_string(text.height) + (text.isRecognised ? " recognised " : " ");
+      use += std::to_string(text.height) + (text.isRecognised ? " recognised " : " ") +
+             std::to_string(text.between.size());
       for (WordEnd const& end : text.ends) {
         for (Point const point : {end.from, end.begin, end.end, end.to}) {
           use += std::to_string(point.x) + ' ' + std::to_string(point.y) + ' ';

@@ -1448,30 +1448,60 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
   }
 }
 
-// Some have a blank in the middle, which may be wider than those around them.
-TEST(Redaction, TakesChineseLettersOfScansAsAWhole) {
+// Recognised letters lie beside what is printed, or too close around it.
+TEST(Redaction, TakesLettersOfScansAsAWhole) {
   constexpr int kFine = 4, kSize = 100 * kFine;
-  std::string scan(size_t{kSize} * kSize, '\xFF');
-  for (int y = 50 * kFine; y < 58 * kFine; y++) {
-    for (int x = 10 * kFine; x < 90 * kFine; x++) {
-      int const inLetter = x % (10 * kFine);
-      bool const isBlank = inLetter < 2 || inLetter >= 38 || (inLetter >= 16 && inLetter < 22 && x / (10 * kFine) == 3);
-      if (!isBlank) scan[(kSize - 1 - y) * kSize + x] = '\0';
+  struct {
+    std::string firstLetter, text, marks;
+    std::vector<Box> prints;
+    std::vector<Point> gone, left;
+  } const tests[] = {
+      // Chinese ones may have a blank in the middle that is wider than those around them.
+      {"4E00",
+       "14 50 Td (ABCDEFG) Tj",
+       "[34 60 54 60 34 48 54 48]",
+       {{10.5, 50, 19.5, 58},
+        {20.5, 50, 29.5, 58},
+        {30.5, 50, 34, 58},
+        {35.5, 50, 39.5, 58},
+        {40.5, 50, 49.5, 58},
+        {50.5, 50, 59.5, 58},
+        {60.5, 50, 69.5, 58}},
+       {{32, 54}, {38, 54}, {42, 54}, {48, 54}},
+       {{12, 54}, {22, 54}, {28, 54}, {58, 54}, {62, 54}}},
+      // Thai ones may be joined, and have signs above them. Even higher is the line above.
+      {"0E01",
+       "20 50 Td (A) Tj 13 0 Td (B) Tj",
+       "[20 59 29 59 20 49 29 49 33 59 42 59 33 49 42 49]",
+       {{20, 50, 42, 58}, {34, 60, 38, 61}, {20, 64, 42, 70}},
+       {{25, 54}, {31, 54}, {36, 60}},
+       {{25, 66}, {36, 66}}},
+  };
+  for (auto const& [firstLetter, text, marks, prints, gone, left] : tests) {
+    SCOPED_TRACE(firstLetter);
+    std::string scan(size_t{kSize} * kSize, '\xFF');
+    for (Box const& box : prints) {
+      for (int y = int(box.bottom * kFine); y < int(box.top * kFine); y++) {
+        std::fill_n(&scan[(kSize - 1 - y) * kSize + int(box.left * kFine)], int(box.Width() * kFine), '\0');
+      }
     }
-  }
-  constexpr char kLetters[] = "<</Type/Annot/Subtype/Redact/Rect[34 48 54 60]/QuadPoints[34 60 54 60 34 48 54 48]>>";
-  TestDocument const document(
-      Marked("BT 3 Tr /Han 10 Tf 14 50 Td (ABCDEFG) Tj ET 100 0 0 100 0 0 cm /Pic Do",
-             {Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray"),
-              "<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[1000 1000 1000 1000 1000 1000 1000]"
-              "/ToUnicode 22 0 R>>",
-              Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<41><47><4E00>endbfrange")},
-             kLetters, "", "/Resources<</Font<</Han 21 0 R>>/XObject<</Pic 20 0 R>>>>"));
-  ThrowErrors const throws;
-  RARuziv::ApplyRedactions(document, nullptr);
-  std::vector<uint8_t> const pixels = Picture(document);
-  for (int const x : {12, 18, 22, 28, 32, 38, 42, 48, 58, 62}) {
-    EXPECT_EQ(pixels[(99 - 54) * kPixels * kRow + x * kPixels] < 100, x < 30 || x > 50) << x;
+    TestDocument const document(
+        Marked("BT 3 Tr /Own 10 Tf " + text + " ET 100 0 0 100 0 0 cm /Pic Do",
+               {Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray"),
+                "<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[1000 1000 1000 1000 1000 1000 1000]"
+                "/ToUnicode 22 0 R>>",
+                Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<41><47><" + firstLetter +
+                       ">endbfrange")},
+               "<</Type/Annot/Subtype/Redact/Rect[20 48 54 60]/QuadPoints" + marks + ">>", "",
+               "/Resources<</Font<</Own 21 0 R>>/XObject<</Pic 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const pixels = Picture(document);
+    auto const isDark = [&pixels](Point at) {
+      return pixels[(99 - int(at.y)) * kPixels * kRow + int(at.x) * kPixels] < 100;
+    };
+    for (Point const at : gone) EXPECT_FALSE(isDark(at)) << at.x << ", " << at.y;
+    for (Point const at : left) EXPECT_TRUE(isDark(at)) << at.x << ", " << at.y;
   }
 }
 

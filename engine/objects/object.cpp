@@ -11,6 +11,7 @@
 #include "engine/objects/arrays.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
+#include "engine/objects/inner_changes.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
 #include "engine/syntax/characters.h"
@@ -672,15 +673,20 @@ bool HasChanged(QorObj object) {
   return entry != kNoEntry && body->entries[entry].state == objects::Entry::State::Changed;
 }
 
-bool HasChanged(QorObj dictionary, Atom key) {
+bool HasChanged(QorObj dictionary, Atom key) { return HasChanged(dictionary, std::initializer_list<Atom>{key}); }
+
+bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path) {
   if (!HasChanged(dictionary)) return false;
   Found const found = objects::Resolve(dictionary);
   Value const saved = found.body->ParseSaved(found.entry);
-  auto const entryOf = [key](Value value) {
-    Node* const node = value.AsNode();
-    bool const isDictionary = node && node->kind == Node::Kind::Dictionary;
-    Value* const place = isDictionary ? objects::Nodes::Find(static_cast<DictionaryNode&>(*node), key) : nullptr;
-    return place ? *place : Value();
+  auto const entryOf = [path](Value value) {
+    for (Atom const key : path) {
+      Node* const node = value.AsNode();
+      bool const isDictionary = node && node->kind == Node::Kind::Dictionary;
+      Value* const place = isDictionary ? objects::Nodes::Find(static_cast<DictionaryNode&>(*node), key) : nullptr;
+      value = place ? *place : Value();
+    }
+    return value;
   };
   bool const isSame = HaveSameContent(*found.body, entryOf(saved), entryOf(found.value));
   found.body->parser.Discard(saved);

@@ -11,8 +11,10 @@
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/inner_changes.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/default_appearance.h"
+#include "engine/structure/looks.h"
 #include "engine/structure/signatures.h"
 #include "engine/writing/spelling.h"
 
@@ -325,11 +327,11 @@ bool IsOutdone(QorObj button) {
   });
 }
 
-// Whether callers have set the value of its group to what it was already, while none is on: forms with XFA have values
-// that no button shows.
+// Whether callers have set the value of its field to what it was already, while no button is on: forms with XFA have
+// values that none shows.
 bool IsChosenAgain(QorObj button) {
   QorObj const group = HolderOfValue(button);
-  if (group == button || !HasChanged(group) || !ChangedKeys(group).empty()) return false;
+  if (!HasChanged(group) || !ChangedKeys(group).empty()) return false;
   return !HasTwin(button, [](QorObj, Atom) { return true; });
 }
 
@@ -406,6 +408,17 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
 }
 
 bool AsksForLooks(Document& document) { return GetBoolean(GetEntry(Form(document), Names::NeedAppearances)); }
+
+namespace {
+
+// Since the document was opened or saved.
+bool IsWishOfCallers(Document& document) {
+  QorObj const form = Form(document);
+  if (IsIndirect(form)) return HasChanged(form, Names::NeedAppearances);
+  return HasChanged(document.Store().Catalog(), {Names::AcroForm, Names::NeedAppearances});
+}
+
+}  // namespace
 
 std::unordered_set<uint64_t> const& AllFields(Document& document) { return document.Part<FieldList>().Read(); }
 
@@ -573,7 +586,10 @@ std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
 }
 
 bool CopiedFields::IsWishOfOthers(QorObj widget) const {
-  return ShowsValue(widget) || (hasWish_ && !entries_.count(widget.value));
+  if (ShowsValue(widget) || (hasWish_ && !entries_.count(widget.value))) return true;
+  // Callers ask for looks out of habit when they fill in a form: the others are right as they are.
+  bool const isButton = GetName(InheritedEntry(widget, Names::FT)) == Names::Btn;
+  return !hasWish_ && (isButton || HasNormalLook(widget)) && IsWishOfCallers(Document::Of(widget));
 }
 
 bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {

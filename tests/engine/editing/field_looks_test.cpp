@@ -207,6 +207,25 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
 }
 
 // It says which field is on which page, for viewers that know it.
+TEST(FilledFields, KeepTheirLooksWhereACallerAsksForNewOnes) {
+  ThrowErrors const throws;
+  for (bool const isWishOfFile : {false, true}) {
+    TestDocument const document(isWishOfFile ? Form("/NeedAppearances true") : Form("", "/Ff 65536/MK<</CA(Send)>>"));
+    QorObj const form = GetEntry(Document::Of(document).Store().Catalog(), Names::AcroForm);
+    PutEntry(form, Names::NeedAppearances, NewBoolean({}, true));
+    RemoveEntry(form, Names::DR);
+    PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
+    std::string const words = isWishOfFile ? "filled both both drawn" : "filled drawn drawn Send";
+    EXPECT_EQ(words, WordsOf(Document::Of(document)));
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    EXPECT_EQ(words, WordsOf(Document::Of(copy)));
+    QorObj const saved = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+    EXPECT_FALSE(HasEntry(saved, Names::NeedAppearances));
+  }
+}
+
 TEST(FilledFields, KeepNoXfaFormThatDoesNotKnowAllPages) {
   ThrowErrors const throws;
   KXExtras::SetAcceptXFA(1);
@@ -420,14 +439,17 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
 
 TEST(FilledFields, HaveTheStateOfAValueThatNoButtonShowed) {
   ThrowErrors const throws;
-  std::string const button = "<</Subtype/Widget/Rect[0 0 9 9]/Parent 4 0 R/AS/Off/AP<</N<</";
+  std::string const button = "<</Subtype/Widget/Rect[0 0 99 50]/Parent 4 0 R/AS/Off/AP<</N<</";
   TestDocument const document(
-      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-               "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R]>>", "<</FT/Btn/Ff 32768/T(a)/V/b/Kids[5 0 R 6 0 R]>>",
-               button + "a 7 0 R>>>>>>", button + "b 7 0 R>>>>>>", kDrawn}));
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 8 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R 8 0 R]>>",
+               "<</FT/Btn/Ff 32768/T(a)/V/b/Kids[5 0 R 6 0 R]>>", button + "a 7 0 R>>>>>>", button + "b 7 0 R>>>>>>",
+               kDrawn, "<</Subtype/Widget/Rect[0 90 99 140]/FT/Btn/T(c)/V/On/AS/Off/AP<</N<</On 7 0 R>>>>>>"}));
   EXPECT_EQ("", WordsInCopy(document));
   PutEntry(document.Object(4), Names::V, NewName({}, MakeAtom("b")));
   EXPECT_EQ("drawn", WordsInCopy(document));
+  PutEntry(document.Object(8), Names::V, NewName({}, MakeAtom("On")));
+  EXPECT_EQ("drawn drawn", WordsInCopy(document));
 }
 
 TEST(FilledFields, HaveTheValueOfTheChoiceThatCallersNameAsItIsShown) {

@@ -431,6 +431,14 @@ std::vector<uint32_t> CharacterMap::CodesOfText(char16_t character) const {
   return codes;
 }
 
+bool CharacterMap::HasTextWithin(char16_t first, char16_t last) const {
+  return std::any_of(texts_.begin(), texts_.end(), [&](Range const& range) {
+    bool const isString = range.value >= kString;
+    uint32_t const from = isString ? strings_[range.value - kString][0] : range.value;
+    return from <= last && from + (isString ? 0 : range.last - range.first) >= first;
+  });
+}
+
 CharacterMap::SharedTexts CharacterMap::FindSharedTexts(size_t least) const {
   constexpr size_t kMost = 10000, kMostSteps = 1 << 20;  // real ones have far less
   size_t steps = 0;

@@ -206,6 +206,9 @@ void Font::Body::ReadText() {
   }
   text = std::move(read);
   Attempt([&] { SortOutLines(); });
+  bool const isIndian = font.kind_ == FontKind::Composite && text->toUnicode &&
+                        text->toUnicode->HasTextWithin(kFirstIndian, kLastIndian) && EmbeddedProgram();
+  if (isIndian) text->syllables = std::make_unique<SyllableGlyphs>(*EmbeddedProgram());
 }
 
 // Arabic letters as texts have them, whatever they are joined to.
@@ -421,6 +424,7 @@ std::u16string Font::Body::SaidText(FontCode code) {
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   if (auto const known = text->ofProgram.find(code.value); known != text->ofProgram.end()) return known->second;
   std::u16string said = SaidText(code);
+  if (text->syllables && !said.empty()) said = text->syllables->TextOf(font.GlyphOf(code), said);
   if (std::u16string letters = LettersCutTo(said, code); !letters.empty()) return letters;
   if (std::u16string sign = FindSign(code, said); !sign.empty()) return sign;
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;

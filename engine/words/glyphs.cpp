@@ -18,6 +18,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/words/actual_text.h"
 #include "engine/words/structure_order.h"
+#include "engine/words/syllables.h"
 
 namespace {
 
@@ -84,6 +85,7 @@ class GlyphCollector : public Sink {
   void BeginPage(QorObj page) { owners_.push_back(page); }
   void NumberTagged(StructureOrder& order);
   void FitRecognisedWords();
+  void ReadSyllables();
 
  private:
   void NoteRecognised(size_t first);
@@ -442,6 +444,19 @@ void GlyphCollector::EndMarkedContent(Range) {
   if (isTagged) tags_.push_back(tag_);
 }
 
+void GlyphCollector::ReadSyllables() {
+  std::vector<uint32_t> const gone = PutSyllablesInOrder(page_);
+  if (gone.empty()) return;
+  auto const move = [&](auto& items) {
+    for (auto& item : items) {
+      item.glyph -= static_cast<uint32_t>(std::lower_bound(gone.begin(), gone.end(), item.glyph) - gone.begin());
+    }
+  };
+  move(page_.windows);
+  move(page_.owned);
+  move(tags_);
+}
+
 void GlyphCollector::NumberTagged(StructureOrder& order) {
   std::map<std::pair<uint64_t, int32_t>, StructureOrder::Place> places;
   for (Tag const& tag : tags_) {
@@ -468,6 +483,7 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
   collector.BeginPage(page);
   interpreter.RunPage(page);
   collector.FitRecognisedWords();
+  if (!options.disableCharReordering) collector.ReadSyllables();
   if (!options.disableTaggedPdf && document.Part<StructureOrder>().IsTagged()) {
     collector.NumberTagged(document.Part<StructureOrder>());
   }

@@ -61,6 +61,21 @@ class ChangedFont {
     bytes.replace(EntryOf("post"), 4, "none");
   }
 
+  // Knows glyphs 40, 42 and 45 as the letters "r", "l" and "v" of Hindi, and makes 70 of "r" and 71 of "v" with the
+  // sign for letters without a vowel, 60. 72 is a form of 50. It knows neither of these as characters.
+  void SetHindi() {
+    std::string table, rules;
+    for (size_t const number : {0, 1, 3, 1, 0, 12, 6, 22, 0, 0x930, 6, 40, 0, 42, 0, 0, 45}) table += Spell(number, 2);
+    SetTable("cmap", "cmap", table);
+    for (size_t const number : {1, 0, 10, 12, 26, 0, 1}) rules += Spell(number, 2);  // no scripts, and one feature
+    rules += "half";
+    for (size_t const number : {8, 0, 1,  0, 2,  6, 52, 4,  0,  1, 8, 1, 30, 2, 10, 20, 1,  4, 70, 2, 60,
+                                1, 4, 71, 2, 60, 1, 2,  40, 45, 1, 0, 1, 8,  2, 8,  1,  72, 1, 1,  50}) {
+      rules += Spell(number, 2);
+    }
+    SetTable("GSUB", "GSUB", rules);
+  }
+
   void SetWeight(int weight) { bytes.replace(PlaceOf("OS/2") + 4, 2, Spell(size_t(weight), 2)); }
   void ForbidEmbedding() { bytes.replace(PlaceOf("OS/2") + 8, 2, Spell(2, 2)); }
 

@@ -416,29 +416,39 @@ TEST(Fonts, PicturesOfLigaturesMeanTheLettersThatFontsOfTheirNameHave) {
   }
 }
 
-// Programs for web pages let "Q" say all of "AB 1Q", or a Hebrew letter what stands before it.
-TEST(Fonts, LettersThatSayAWholeLineMeanWhatTheProgramSays) {
+// Programs for web pages let "Q" say all of "AB 1Q", or a Hebrew letter what stands before it. Offices give glyphs of
+// Hindi the characters of their syllable one by one, though they are drawn in another order.
+TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
+  std::string const hebrew = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf");
+  ChangedFont hindi("LiberationSerif-Regular.ttf");
+  hindi.SetHindi();
   struct {
+    std::string const& program;
     std::string map;
     std::vector<uint32_t> codes;
     char const* text;
   } const cases[] = {
-      {"6 beginbfchar <0034> <00410042002000310051> <0024> <> <0025> <> <0003> <0020> <0014> <> <0026> <0043> "
+      {hebrew,
+       "6 beginbfchar <0034> <00410042002000310051> <0024> <> <0025> <> <0003> <0020> <0014> <> <0026> <0043> "
        "endbfchar",
        {0x24, 0x25, 0x03, 0x14, 0x34, 0x26},
        "AB 1QC"},
-      {"2 beginbfchar <0518> <05DE05E905D4002005E4> <050A> <05EA05D005E8> endbfchar",
+      {hebrew,
+       "2 beginbfchar <0518> <05DE05E905D4002005E4> <050A> <05EA05D005E8> endbfchar",
        {0x50E, 0x519, 0x504, 0x03, 0x514, 0x518, 0x515, 0x50A},
        "משה פרץך"},
+      {hindi.bytes,
+       "5 beginbfchar <0028> <0930> <002A> <0020> <0046> <093F> <0047> <0935094D> <0048> <0932> endbfchar",
+       {72, 42, 70, 71, 40},
+       "\u093F\u0932\u0930\u094D\u0935\u094D\u0930"},
   };
-  for (auto const& [map, codes, expected] : cases) {
+  for (auto const& [program, map, codes, expected] : cases) {
     TestDocument const document(
         MakePdf({"<</Type/Catalog>>",
                  "<</Subtype/Type0/Encoding/Identity-H/ToUnicode 3 0 R/DescendantFonts[<</Subtype/CIDFontType2"
                  "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor<</FontFile2 4 0 R>>"
                  ">>]>>",
-                 Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange " + map),
-                 Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"))}));
+                 Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange " + map), Stream(program)}));
     Ref<Font> const font = Font::Of(document.Object(2));
     std::string text;
     for (uint32_t const code : codes) text += Utf8(font->TextOf({code, code, 2}));

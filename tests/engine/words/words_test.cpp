@@ -40,7 +40,9 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
            entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
-              "10 beginbfchar <58> <006600660069> <59> <FB01> <7E> <00A0> <41> <05D0> <4D> <0E35> <4E> <0E48> "
+              "19 beginbfchar <42> <093F> <43> <0930> <44> <0935> <45> <0930094D> <4C> <093E> <47> <092A> "
+              "<49> <0BC7> <4A> <0BBE> <4B> <0B95> <58> <006600660069> <59> <FB01> <7E> <00A0> <41> <05D0> <4D> <0E35> "
+              "<4E> <0E48> "
               "<50> <05B8> <53> <0E19> <54> <0E17> <5A> <200C> endbfchar"),
        Stream("BT /F 10 Tf 0 2 Td (value) Tj ET", "/Subtype/Form/BBox[0 0 50 10]/Resources<</Font<</F 5 0 R>>>>"),
        "<</Type/Annot/Subtype/Widget/Rect[100 300 150 310]/AP<</N 8 0 R>>>>",
@@ -461,6 +463,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a joiner before the letter that it does not join",
        Show("/H 10 Tf (c) Tj /Span <</ActualText <FEFF200C05D1>>> BDC (b) Tj EMC (a) Tj"), "א‌בג"},
       {"a narrow no-break space", Show("/Span <</ActualText <FEFF0031202F0030>>> BDC (1 0) Tj EMC"), "1 0"},
+      {"syllables drawn with their last sound first", Show("/H 10 Tf (GBCDLC GDEL IKJ) Tj"), "परिवार पर्वा கோ"},
+      {"syllables drawn as they are typed", Show("/H 10 Tf (GCBDLC GB) Tj"), "परिवार पि"},
       {"ligatures", Show("/H 10 Tf (puXn Yle) Tj"), "puffin file"},
       {"Arabic letters in the shapes that fonts have",
        Show("/Span <</ActualText <FEFFFE83FEA3FEE4FEAA>>> BDC (abcd) Tj EMC"), "أحمد"},

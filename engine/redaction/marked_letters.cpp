@@ -421,7 +421,12 @@ std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& 
     constexpr char16_t kHangul = 0xAC00;
     return IsSyllable(unit) && (unit < kHangul || unit > 0xD7FF);
   };
-  auto const isThai = [](char16_t unit) { return unit >= 0x0E00 && unit < 0x0F00; };  // or Lao
+  auto const hasSignAbove = [](char16_t unit) {
+    bool const isThai = unit >= 0x0E00 && unit < 0x0F00;  // or Lao
+    utf8proc_int32_t parts[4];
+    return isThai || (utf8proc_category(unit) == UTF8PROC_CATEGORY_LU &&
+                      utf8proc_decompose_char(unit, parts, 4, UTF8PROC_DECOMPOSE, nullptr) > 1);
+  };
   std::vector<TextInPart> texts(area.Parts().size());
   for (Word const& word : page.words) {
     for (Quad const& quad : page.QuadsOf(word)) {
@@ -434,7 +439,7 @@ std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& 
         text.isRecognised = text.isRecognised || Has(page.AttributesOf(word), WordAttributes::Invisible);
         std::u16string_view const letters = page.TextOf(word);
         text.hasCells = text.hasCells || std::any_of(letters.begin(), letters.end(), hasCell);
-        text.hasSignsAbove = text.hasSignsAbove || std::any_of(letters.begin(), letters.end(), isThai);
+        text.hasSignsAbove = text.hasSignsAbove || std::any_of(letters.begin(), letters.end(), hasSignAbove);
       }
     }
     AddEnds(page, word, area, texts);

@@ -88,7 +88,7 @@ struct TextInPart {
   std::vector<WordEnd> ends;  // which count where the text was recognised
   bool isRecognised = false;
   bool hasCells = false;         // each letter has a place of the same width, as Chinese and Japanese ones do
-  bool hasSignsAbove = false;    // with blanks below them, as Thai has
+  bool hasSignsAbove = false;    // with blanks below them, as Thai has and "Ö"
   std::vector<Polygon> between;  // from recognised letters to the next one that the area has, too
 };
 std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area);

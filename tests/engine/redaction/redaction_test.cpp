@@ -1476,6 +1476,12 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
        {{20, 50, 42, 58}, {34, 60, 38, 61}, {20, 64, 42, 70}},
        {{25, 54}, {31, 54}, {36, 60}},
        {{25, 66}, {36, 66}}},
+      {"00D6",
+       "20 50 Td (A) Tj",
+       "[20 59 29 59 20 49 29 49]",
+       {{20, 50, 29, 58}, {22, 60, 27, 61}, {20, 64, 42, 70}},
+       {{24, 54}, {24, 60}},
+       {{24, 66}}},
   };
   for (auto const& [firstLetter, text, marks, prints, gone, left] : tests) {
     SCOPED_TRACE(firstLetter);

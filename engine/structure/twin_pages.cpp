@@ -1,6 +1,5 @@
 #include "engine/structure/twin_pages.h"
 
-#include <algorithm>
 #include <functional>
 #include <string_view>
 #include <utility>
@@ -32,19 +31,21 @@ size_t LookOf(QorObj page) {
 }  // namespace
 
 size_t TwinPages::Begin(QorObj page) {
-  twins_.emplace_back();
-  if (IsDictionary(page)) twins_.back().push_back({page, LookOf(page)});
-  return sets_[page.value] = twins_.size() - 1;
+  sets_.emplace_back();
+  if (IsDictionary(page)) Put(page, sets_.size() - 1);
+  return sets_.size() - 1;
+}
+
+void TwinPages::Put(QorObj page, size_t set) {
+  heirs_.erase(page.value);  // it was replaced, and is there
+  newest_[page.value] = twins_.size();
+  sets_[set].asTheyCame.push_back(twins_.size());
+  twins_.push_back({page, LookOf(page), set});
 }
 
 void TwinPages::AddCopy(QorObj page, QorObj original) {
-  if (auto const known = sets_.find(original.value); known != sets_.end()) {
-    std::vector<Twin> const& twins = twins_[known->second];
-    bool const isAsItCame = std::any_of(twins.rbegin(), twins.rend(), [look = LookOf(original), original](Twin twin) {
-      return twin.page == original && twin.look == look;
-    });
-    if (!isAsItCame) Begin(original);
-  }
+  auto const known = newest_.find(original.value);
+  if (known != newest_.end() && LookOf(original) != twins_[known->second].look) Begin(original);
   Add(page, original);
 }
 
@@ -54,10 +55,8 @@ void TwinPages::Add(QorObj page, QorObj twin) {
     Begin(page);
     return;
   }
-  auto const known = sets_.find(twin.value);
-  size_t const set = known == sets_.end() ? Begin(twin) : known->second;
-  twins_[set].push_back({page, LookOf(page)});
-  sets_[page.value] = set;
+  auto const known = newest_.find(twin.value);
+  Put(page, known == newest_.end() ? Begin(twin) : twins_[known->second].set);
   if (!IsDictionary(twin)) heirs_[twin.value] = page;
 }
 
@@ -71,23 +70,28 @@ void TwinPages::BeforeDeletion(std::vector<QorObj> const& pages) {
 }
 
 QorObj TwinPages::FindHeir(QorObj page, std::unordered_set<uint64_t> const& leaving) {
-  auto const known = sets_.find(page.value);
-  if (known == sets_.end()) return {};
-  std::vector<Twin>& twins = twins_[known->second];
-  std::vector<QorObj> changed;
-  for (size_t i = twins.size(); i-- > 0;) {
-    Twin const twin = twins[i];
-    if (twin.page != page && leaving.count(twin.page.value)) continue;
-    bool const isThere = IsDictionary(twin.page), isAsItCame = isThere && LookOf(twin.page) == twin.look;
-    if (twin.page == page) {
-      if (!isAsItCame) return {};  // older ones show something else
-      continue;
-    }
-    if (isAsItCame) return twin.page;
-    if (isThere) changed.push_back(twin.page);
-    twins.erase(twins.begin() + i);
+  auto const known = newest_.find(page.value);
+  if (known == newest_.end()) return {};
+  auto const isGoing = [&leaving](QorObj twin) { return leaving.count(twin.value) || !IsDictionary(twin); };
+  bool const hasChanged = LookOf(page) != twins_[known->second].look;
+  auto& [asTheyCame, changed] = sets_[twins_[known->second].set];
+  for (; !asTheyCame.empty(); asTheyCame.pop_back()) {
+    if (hasChanged && asTheyCame.back() < known->second) break;  // older ones show something else
+    Twin const& twin = twins_[asTheyCame.back()];
+    if (isGoing(twin.page)) continue;
+    if (LookOf(twin.page) == twin.look) return twin.page;
+    changed.push_back(twin.page);
   }
-  return changed.size() == 1 ? changed[0] : QorObj();
+  if (hasChanged) return {};
+  QorObj only;
+  for (size_t i = changed.size(); i-- > 0;) {
+    if (isGoing(changed[i])) {
+      changed.erase(changed.begin() + i);
+    } else if (std::exchange(only, changed[i])) {
+      return {};
+    }
+  }
+  return only;
 }
 
 QorObj TwinPages::FindFor(QorObj gone) const {

@@ -30,15 +30,22 @@ class TwinPages : public DocumentPart {
   struct Twin {
     QorObj page;
     size_t look;  // when it came, or was copied
+    size_t set;
+  };
+  struct Set {
+    std::vector<size_t> asTheyCame;  // numbers of twins, the newest last; some may have changed or gone since
+    std::vector<QorObj> changed;
   };
 
   size_t Begin(QorObj page);  // a set of its own, whose number is the answer
+  void Put(QorObj page, size_t set);
   QorObj FindHeir(QorObj page, std::unordered_set<uint64_t> const& leaving);
   void Lead(QorObj destination);
 
   Document& document_;
-  std::unordered_map<uint64_t, size_t> sets_;  // by the page
-  std::vector<std::vector<Twin>> twins_;       // the newest last
+  std::vector<Twin> twins_;                      // the newest last
+  std::unordered_map<uint64_t, size_t> newest_;  // the number of a page's twin
+  std::vector<Set> sets_;
   std::unordered_map<uint64_t, QorObj> heirs_;
   bool haveChanged_ = false;  // since the links were looked at
 };

@@ -1267,6 +1267,20 @@ TEST_F(PageCopies, AreNoHeirsOfOthersThatShowSomethingElse) {
          remove(letters, 1);
        },
        -1},
+      {"filled in, after others were deleted",
+       [&](CoreDoc letters, CoreDoc) {
+         for (int32_t const page : {1, 2}) fillIn(letters, page);
+         Qor::PutItem(At(Catalog(letters), "Outlines/First/Dest"), 0, Page(letters, 2));
+         remove(letters, 1), remove(letters, 1);
+       },
+       -1},
+      {"replaced by the same, and destroyed after its twin",
+       [&](CoreDoc letters, CoreDoc source) {
+         RARuziv::ReplacePages(letters, 1, source, 0, 1, true, nullptr, nullptr, nullptr, nullptr);
+         remove(letters, 2);
+         Qor::Destroy(Page(letters, 1));
+       },
+       -1},
       {"the others filled in",
        [&](CoreDoc letters, CoreDoc) { fillIn(letters, 0), fillIn(letters, 2), remove(letters, 1); }, -1},
       {"taken back",

@@ -44,6 +44,44 @@ std::vector<Atom> Keys(QorObj dictionary) {
   return keys;
 }
 
+// What its links and those of its old version tell about the other pages.
+struct CorrectedPage {
+  int32_t const number;                    // in the source
+  int32_t const distance, distanceOfEnds;  // from there to the target
+  std::vector<int32_t> const old, now;     // numbers of the pages that the links lead to; -1: nowhere
+
+  // Numbers of pages in the target, by those in the source.
+  std::map<int32_t, int32_t> FindNeighbours() const {
+    std::map<int32_t, int32_t> pages = {{number, number + distance}};
+    bool areSame = old.size() == now.size();
+    size_t unchanged = 0;
+    for (size_t i = 0; i < std::min(old.size(), now.size()); i++) {
+      if (old[i] < 0 || now[i] < 0) continue;
+      bool const isAsFar = old[i] - now[i] == distance;
+      unchanged += isAsFar;
+      if (!isAsFar && HasKeptDistance(now[i])) areSame = false;
+      if (pages.try_emplace(now[i], old[i]).first->second != old[i]) areSame = false;
+    }
+    auto const isWrong = [](auto const& page, auto const& next) { return page.second >= next.second; };
+    // Others may have come between them, or have gone from there.
+    if (areSame && std::adjacent_find(pages.begin(), pages.end(), isWrong) == pages.end()) return pages;
+
+    pages.clear();
+    for (int32_t const page : old) {
+      if (page >= 0) pages[page - distance] = page;
+    }
+    if (2 * unchanged <= now.size()) return pages;
+    for (int32_t const page : now) {  // the other links were corrected
+      if (page >= 0 && HasKeptDistance(page)) pages[page] = page + distance;
+    }
+    return pages;
+  }
+
+ private:
+  // Whether no page has come or gone between this one and the beginning or the end.
+  bool HasKeptDistance(int32_t page) const { return page < number ? !distance : distance == distanceOfEnds; }
+};
+
 class Copying {
  public:
   // Pages that do not come along may have the same number in the target for a copy, unless some were copied before.
@@ -102,18 +140,16 @@ class Copying {
     for (Copies::Owner const& owner : linked_->WaitingFor(pages)) mended_.push_back({owner, NewDictionary(store_)});
   }
 
-  // A corrected page comes alone. It means the pages that its old version led to: with the same links, one by one, else
-  // as far from here as in the source.
+  // A corrected page comes alone. It means the pages that its old version led to.
   void KeepNeighbours(std::vector<QorObj> const& replaced, int32_t distance) {
     if (!copies_) return;
     Pages &theirs = source_.Part<Pages>(), &ours = target_.Part<Pages>();
+    int32_t const distanceOfEnds = ours.Count() - theirs.Count();
     for (size_t i = 0; i < replaced.size(); i++) {
-      std::vector<int32_t> const old = NumbersOfTargets(target_, replaced[i]),
-                                 now = NumbersOfTargets(source_, pages_[i].from);
-      bool const areSame = MayBeSame(old, now);
-      for (size_t j = 0; j < old.size(); j++) {
-        int32_t const there = areSame ? now[j] : old[j] - distance;
-        if (old[j] >= 0 && there >= 0 && there < theirs.Count()) neighbours_[theirs.At(there).value] = ours.At(old[j]);
+      CorrectedPage const page{theirs.IndexOf(pages_[i].from), distance, distanceOfEnds,
+                               NumbersOfTargets(target_, replaced[i]), NumbersOfTargets(source_, pages_[i].from)};
+      for (auto const& [there, here] : page.FindNeighbours()) {
+        if (there >= 0 && there < theirs.Count()) neighbours_[theirs.At(there).value] = ours.At(here);
       }
     }
   }
@@ -256,22 +292,6 @@ class Copying {
       return true;
     });
     return numbers;
-  }
-
-  // Whether these are the same pages, in a document where others have come between them, or have gone from there. A
-  // link that was corrected breaks the row.
-  static bool MayBeSame(std::vector<int32_t> const& old, std::vector<int32_t> const& now) {
-    if (old.size() != now.size()) return false;
-    std::map<int32_t, int32_t> distances;
-    for (size_t i = 0; i < old.size(); i++) {
-      if (old[i] < 0 || now[i] < 0) continue;
-      int32_t const distance = old[i] - now[i];
-      if (distances.try_emplace(now[i], distance).first->second != distance) return false;
-    }
-    auto const isFirstLess = [](auto const& a, auto const& b) { return a.second < b.second; };
-    auto const isFirstMore = [](auto const& a, auto const& b) { return a.second > b.second; };
-    return std::is_sorted(distances.begin(), distances.end(), isFirstLess) ||
-           std::is_sorted(distances.begin(), distances.end(), isFirstMore);
   }
 
   std::vector<CopiedField> Fields() const {

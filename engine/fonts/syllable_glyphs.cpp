@@ -11,8 +11,9 @@ namespace {
 constexpr char16_t kVirama = 0x94D, kVowelI = 0x93F, kR = 0x930, kOriya = 0xB00;
 constexpr char16_t PlaceInScript(char16_t unit) { return IsIndian(unit) ? unit & 0x7F : 0; }
 constexpr bool IsJoiner(char32_t character) { return character == 0x200C || character == 0x200D; }
-constexpr int kDeepest = 16;     // rules that follow each other
-constexpr size_t kLongest = 32;  // characters of a glyph
+constexpr int kDeepest = 16;        // rules that follow each other
+constexpr size_t kLongest = 32;     // characters of a glyph
+constexpr size_t kMostRules = 256;  // that make the same glyph
 
 uint32_t Number16(std::string_view bytes, size_t at) { return NumberAt(bytes, at, 2); }
 std::string_view From(std::string_view bytes, size_t at) { return PartOf(bytes, at, bytes.size() - at); }
@@ -58,7 +59,7 @@ SyllableGlyphs::SyllableGlyphs(FontProgram const& program) : program_(program) {
 }
 
 void SyllableGlyphs::TakeSteps(size_t count) {
-  constexpr size_t kMost = 1 << 20;  // the largest fonts have some ten thousand rules
+  constexpr size_t kMost = 1 << 16;  // the largest fonts have some ten thousand rules
   steps_ += count;
   Require(steps_ <= kMost);
 }
@@ -71,7 +72,9 @@ void SyllableGlyphs::Read(std::string_view table) {
     bool const makesHalves = tag == "half" || tag == "haln" || tag == "rphf";
     if (!makesHalves && tag != "blwf" && tag != "pstf" && tag != "vatu") continue;
     std::string_view const feature = From(features, Number16(features, 6 + 6 * i));
-    for (size_t k = 0, lookups = Number16(feature, 2); k < lookups; k++) {
+    size_t const lookups = Number16(feature, 2);
+    TakeSteps(lookups);
+    for (size_t k = 0; k < lookups; k++) {
       kinds[Number16(feature, 4 + 2 * k)] = makesHalves ? Makes::Halves : Makes::Rests;
     }
   }
@@ -92,13 +95,15 @@ void SyllableGlyphs::ReadLookup(std::string_view lookup, Makes kind) {
 void SyllableGlyphs::ReadRules(std::string_view rules, uint32_t type, Makes kind) {
   constexpr uint32_t kSingle = 1, kLigature = 4;
   if (type != kSingle && type != kLigature) return;
-  std::vector<uint32_t> const first = ReadCoverage(From(rules, Number16(rules, 2)));
+  std::string_view const coverage = From(rules, Number16(rules, 2));
+  TakeSteps(Number16(coverage, 2));
+  std::vector<uint32_t> const first = ReadCoverage(coverage);
   TakeSteps(first.size());
   if (type == kSingle) {
     bool const isList = Number16(rules, 0) == 2;
     for (size_t i = 0; i < first.size(); i++) {
       uint32_t const glyph = isList ? Number16(rules, 6 + 2 * i) : (first[i] + Number16(rules, 4)) & 0xFFFF;
-      rules_[glyph].push_back({{first[i]}, kind});
+      Add(glyph, {{first[i]}, kind});
     }
     return;
   }
@@ -114,9 +119,15 @@ void SyllableGlyphs::ReadRules(std::string_view rules, uint32_t type, Makes kind
       bool const hasVirama =
           kind == Makes::Halves && parts.size() == 2 && !IsIndianConsonant(program_.CharacterOfGlyph(parts[1]));
       if (hasVirama) mayBeViramas_.insert(parts[1]);
-      rules_[Number16(ligature, 0)].push_back({std::move(parts), kind});
+      Add(Number16(ligature, 0), {std::move(parts), kind});
     });
   });
+}
+
+void SyllableGlyphs::Add(uint32_t glyph, Rule rule) {
+  if (rule.parts.size() > kLongest) return;
+  std::vector<Rule>& rules = rules_[glyph];
+  if (rules.size() < kMostRules) rules.push_back(std::move(rule));
 }
 
 // Subsets know only the letters that stand by themselves, but fonts have them in the order of their characters.

@@ -45,6 +45,7 @@ class SyllableGlyphs {
   void Read(std::string_view table);
   void ReadLookup(std::string_view lookup, Makes kind);
   void ReadRules(std::string_view rules, uint32_t type, Makes kind);
+  void Add(uint32_t glyph, Rule rule);
   // Whether it is the sign for letters without a vowel, which most subsets do not know.
   bool IsVirama(uint32_t glyph) const { return mayBeViramas_.count(glyph) && !rules_.count(glyph); }
   char16_t LetterBetweenOthers(uint32_t glyph) const;

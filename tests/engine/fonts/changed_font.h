@@ -73,8 +73,9 @@ class ChangedFont {
                                 1, 4, 71, 2, 60, 1, 2,  40, 45, 1, 0, 1, 8,  2, 8,  1,  72, 1, 1,  50}) {
       rules += Spell(number, 2);
     }
-    SetTable("GSUB", "GSUB", rules);
+    SetRules(rules);
   }
+  void SetRules(std::string const& table) { SetTable("GSUB", "GSUB", table); }
 
   void SetWeight(int weight) { bytes.replace(PlaceOf("OS/2") + 4, 2, Spell(size_t(weight), 2)); }
   void ForbidEmbedding() { bytes.replace(PlaceOf("OS/2") + 8, 2, Spell(2, 2)); }

@@ -1,5 +1,7 @@
 #include "engine/fonts/font.h"
 
+#include <ctime>
+
 #include "engine/api/library_memory.h"
 #include "engine/base/file.h"
 #include "engine/base/names.h"
@@ -10,6 +12,7 @@
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_program.h"
 #include "engine/fonts/made_font.h"
+#include "engine/fonts/syllable_glyphs.h"
 #include "engine/objects/object.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/fonts/changed_font.h"
@@ -453,6 +456,36 @@ TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
     std::string text;
     for (uint32_t const code : codes) text += Utf8(font->TextOf({code, code, 2}));
     EXPECT_EQ(text, expected);
+  }
+}
+
+// Parts of the table stand for many others.
+TEST(Fonts, RulesForLettersDoNotTakeForEver) {
+  auto const bytes = [](std::string_view digits, int times = 1) {
+    std::string part, all;
+    for (size_t i = 0; i < digits.size(); i += 4) {
+      int const number = std::stoi(std::string(digits.substr(i, 4)), nullptr, 16);
+      part += {static_cast<char>(number >> 8), static_cast<char>(number)};
+    }
+    while (times-- > 0) all += part;
+    return all;
+  };
+  std::pair<char const*, std::string> const tables[] = {
+      {"features with all rules", bytes("000100000000000A0000FFFF0000FFFF0000") + bytes("68616C660002", 0xFFFE)},
+      {"rules for no glyphs", bytes("0001000000000000000A0010") + bytes("0022", 16) + bytes("000100007D00") +
+                                  bytes("FA06", 0x7D00) + bytes("0001000600000002FFFF") +
+                                  bytes("000200010000", 0xFFFF)},
+      {"rules for the same glyph", bytes("0001000000000000000A0001000400010000000100080002FA067D00") +
+                                       bytes("0001", 0x7D00) + bytes("0002000100017D000000")},
+  };
+  for (auto const& [name, table] : tables) {
+    ChangedFont font("LiberationSerif-Regular.ttf");
+    font.SetRules(table);
+    std::shared_ptr<FontProgram const> const program = FontProgram::Read(font.bytes);
+    std::clock_t const start = std::clock();
+    SyllableGlyphs glyphs(*program);
+    for (int i = 0; i < 20000; i++) glyphs.TextOf(1, u"\u0915");
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << name;
   }
 }
 

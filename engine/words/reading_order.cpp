@@ -438,7 +438,12 @@ void ReadingOrder::Arrange(Place begin, Place end, int depth) {
 std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts const& rows) const {
   std::vector<bool> joined(rows.Count());
   std::vector<std::vector<Block const*>> blocksOf(rows.Count());
-  for (Place block = begin; block != end; ++block) blocksOf[rows.of[block - begin]].push_back(&*block);
+  std::vector<Place> drawn(rows.Count(), begin);  // the last one in each row, or above it
+  for (Place block = begin; block != end; ++block) {
+    blocksOf[rows.of[block - begin]].push_back(&*block);
+    drawn[rows.of[block - begin]] = block;
+  }
+  for (size_t i = 1; i < drawn.size(); i++) drawn[i] = std::max(drawn[i], drawn[i - 1]);
 
   for (int first = 0; first < rows.Count(); first++) {
     if (blocksOf[first].size() < 2) continue;
@@ -483,9 +488,15 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
     // Files and their checksums in a table look like running text, too, but for their few words. So do sentences
     // with names in other letters between wide blanks.
     bool const areNames = AreFewWords(left) || AreFewWords(right);
-    bool const isTable = blockCount * 3 < left.size() + right.size();  // drawn cell by cell
-    if (!areNames && !isTable && IsRunningText(left) && IsRunningText(right)) {
-      std::fill(joined.begin() + first, joined.begin() + last - 1, true);
+    if (!areNames && IsRunningText(left) && IsRunningText(right)) {
+      // Rows of long cells and what stands at the foot of a page begin where the drawing leaves a column.
+      bool const areLong = blockCount * 3 < left.size() + right.size();
+      auto const isLeft = [&](Block const& block) { return block.left < from; };
+      for (int i = first; i < last - 1; i++) {
+        Place const next = drawn[i] + 1;
+        bool const goesOn = next != end && isLeft(*drawn[i]) == isLeft(*next);
+        joined[i] = !areLong || rows.crossings[i] > 1 || goesOn;
+      }
     }
     first = last - 1;
   }
@@ -600,10 +611,9 @@ void ReadingOrder::FollowStructure() {
     tagged += number > 0;
     if (!numbered.empty()) {
       auto const& [before, last] = numbered.back();
-      if (!number) number = before;
-      if (number < before && IsDrawnBelow(At(read.line), At(last.line))) least = before;
+      if (number && number < before && IsDrawnBelow(At(read.line), At(last.line))) least = before;
+      if (!number || number < least) number = before;
     }
-    number = std::max(number, least);
     numbered.emplace_back(number, read);
   }
   if (tagged * 2 < result_.size()) return;

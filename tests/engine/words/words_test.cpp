@@ -46,8 +46,8 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
               "<50> <05B8> <53> <0E19> <54> <0E17> <5A> <200C> endbfchar"),
        Stream("BT /F 10 Tf 0 2 Td (value) Tj ET", "/Subtype/Form/BBox[0 0 50 10]/Resources<</Font<</F 5 0 R>>>>"),
        "<</Type/Annot/Subtype/Widget/Rect[100 300 150 310]/AP<</N 8 0 R>>>>",
-       // What is marked with 1 is read before what is marked with 0.
-       "<</K[12 0 R 11 0 R]/ParentTree<</Nums[0[11 0 R 12 0 R]]>>>>", "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>",
+       // What is marked with 1 is read before what is marked with 0, and then with 2.
+       "<</K[12 0 R 11 0 R]/ParentTree<</Nums[0[11 0 R 12 0 R 11 0 R]]>>>>", "<</S/P/P 10 0 R/Pg 3 0 R/K[0 2]>>",
        "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>",
        "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[39/g39]>>" + widths + ">>",
        "<</Type/Font/Subtype/Type3/FontBBox[0 -1000 3000 2000]/FontMatrix[.001 0 0 .001 0 0]/CharProcs<<>>/Encoding/"
@@ -352,6 +352,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "0 -12 Td (to go on) Tj 0 -12 Td (or not so) Tj"),
        "ab cd ef\ngh ij kl\nmn op qr\nst uv wx\nis it so\nor is it\nnot at all\nso to say\nto be sure\nor not "
        "to\nbe so or\nbe as is\nit is up\nto us all\nto go on\nor not so"},
+      {"columns of paragraphs, the right one drawn first",
+       Show("150 0 Td (and the next) Tj 0 -12 Td (is read then) Tj 0 -12 Td (up to here) Tj 0 -12 Td (and no more) Tj "
+            "-150 36 Td (the first goes) Tj 0 -12 Td (on down here) Tj 0 -12 Td (to a blank) Tj 0 -12 Td (and over it) "
+            "Tj 0 -30 Td (to the end) Tj 0 -12 Td (of all this) Tj 0 -12 Td (which is low) Tj 0 -12 Td (on the page) "
+            "Tj"),
+       "the first goes\non down here\nto a blank\nand over it\nto the end\nof all this\nwhich is low\n"
+       "on the page\nand the next\nis read then\nup to here\nand no more"},
       {"a page's number below one of two columns",
        Show("(the first goes) Tj 0 -12 Td (on down here) Tj 150 12 Td (and the next) Tj 0 -12 Td (is read then) Tj "
             "-120 -36 Td (7) Tj"),
@@ -636,6 +643,9 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
                   "/StructParents 0");
   };
   EXPECT_EQ(WordsOf(pageWith("0 -30")), "second\nfirst") << "drawn below it, such as a footnote";
+  std::string const more =
+      "0 -30 Td /P <</MCID 1>> BDC (note) Tj EMC 0 -30 Td /P <</MCID 2>> BDC (third) Tj EMC 99 -30";
+  EXPECT_EQ(WordsOf(pageWith(more)), "second\nnote\nthird\nfirst") << "several footnotes";
   std::string file = pageWith("99 -30");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;

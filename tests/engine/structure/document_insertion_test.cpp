@@ -1603,23 +1603,26 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
   struct {
     char const* what;
     std::vector<int> old;
-    int pageCount;                    // of the corrected file; the book has 7
+    int pageCount;                    // of the corrected file; the book has 10
     std::vector<int> corrected, now;  // -1: nowhere
   } const cases[] = {
-      {"nothing else has changed", {1, 2, 3, 4}, 7, {1, 2, 3, 4}, {1, 2, 3, 4}},
-      {"advertisements have come", {1, 3, 4, 6}, 5, {1, 2, 3, 4}, {1, 3, 4, 6}},
-      {"pages have gone", {1, 2, 2, 3}, 9, {1, 3, 3, 5}, {1, 2, 2, 3}},
-      {"a link was wrong", {1, 1, 3, 4}, 7, {1, 2, 3, 4}, {1, 2, 3, 4}},
-      {"the last link was wrong", {1, 2, 3, 3}, 7, {1, 2, 3, 4}, {1, 2, 3, 4}},
-      {"the same, and others have come behind", {1, 2, 3, 3}, 5, {1, 2, 3, 4}, {1, 2, 3, -1}},
-      {"the only link was wrong", {3}, 7, {4}, {-1}},
-      {"links have changed places", {2, 1}, 7, {1, 2}, {1, 2}},
-      {"a chapter more", {1, 2, 4}, 7, {1, 2, 3, 4}, {1, 2, -1, 4}},
-      {"pages have come and gone", {2, 3, 5}, 6, {1, 3, 4}, {2, 3, 5}},
+      {"nothing else has changed", {1, 2, 3, 4}, 10, {1, 2, 3, 4}, {1, 2, 3, 4}},
+      {"advertisements have come", {1, 3, 4, 6}, 8, {1, 2, 3, 4}, {1, 3, 4, 6}},
+      {"pages have gone", {1, 2, 2, 3}, 12, {1, 3, 3, 5}, {1, 2, 2, 3}},
+      {"pages have come and gone", {2, 3, 5}, 9, {1, 3, 4}, {2, 3, 5}},
+      {"a link was wrong", {1, 1, 3, 4}, 10, {1, 2, 3, 4}, {1, 2, 3, 4}},
+      {"the last link was wrong", {1, 2, 3, 3}, 10, {1, 2, 3, 4}, {1, 2, 3, 4}},
+      {"the same, and others have come behind", {1, 2, 3, 3}, 8, {1, 2, 3, 4}, {1, 2, 3, -1}},
+      {"the only link was wrong", {3}, 10, {4}, {-1}},
+      {"links have changed places", {2, 1}, 10, {1, 2}, {1, 2}},
+      {"a chapter more", {1, 2, 4}, 10, {1, 2, 3, 4}, {1, 2, 3, 4}},
+      {"a chapter more, with its page", {1, 4, 6, 8}, 11, {1, 4, 6, 7, 9}, {1, 4, -1, -1, 8}},
+      {"a link more behind an advertisement", {2, 4, 7, 9}, 9, {1, 3, 5, 6, 8}, {2, 4, 6, 7, 9}},
+      {"a link less, from the last to the first", {9, 7, 6, 4, 2}, 9, {8, 6, 3, 1}, {9, 7, 4, 2}},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);
-    TestDocument const book(make(7, test.old)), corrected(make(test.pageCount, test.corrected));
+    TestDocument const book(make(10, test.old)), corrected(make(test.pageCount, test.corrected));
     RARuziv::ReplacePages(book, 0, corrected, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
     for (size_t i = 0; i < test.now.size(); i++) {
       QorObj const page = At(Page(book, 0), "Annots/" + std::to_string(i) + "/Dest/0");

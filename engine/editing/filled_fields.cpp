@@ -350,7 +350,8 @@ void FilledFields::Add(Additions& additions) {
     forEachWanted(field, [&](QorObj button) {
       if (HasOldSign(button) && seen.insert(button.value).second) signs.push_back({button, StatesOf(button)});
       bool const isUndrawn = IsUndrawn(button);
-      if (!HasStates(button) || !(isUndrawn || hasChanged || HasOldState(button))) return;
+      bool const isSet = hasChanged || HasChanged(button, Names::AS);
+      if (!HasStates(button) || !(isUndrawn || isSet || HasOldState(button))) return;
       Atom const state = StateOf(button);
       if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
       if (!isUndrawn && (state == Names::Off || HasNormalLook(button))) return;

@@ -344,21 +344,35 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   if (name == Atom::Empty || name == Names::Off) return name;
   QorObj const kids = GetEntry(field, Names::Kids), texts = InheritedEntry(field, Names::Opt);
   int32_t const count = std::clamp(CountItems(kids), 1, kMostButtons);
-  auto const button = [&](int32_t i) { return CountItems(kids) ? GetItem(kids, i) : field; };
-  Atom const on = OnStateOf(button(0));
-  bool isOnlyState = true;
-  for (int32_t i = 0; i < count; i++) {
-    if (HasLookFor(button(i), name)) return name;
-    isOnlyState = isOnlyState && OnStateOf(button(i)) == on;
+  std::vector<QorObj> buttons;
+  for (int32_t i = 0; i < count; i++) buttons.push_back(CountItems(kids) ? GetItem(kids, i) : field);
+  auto const has = [&buttons](Atom state) {
+    return std::any_of(buttons.begin(), buttons.end(), [state](QorObj one) { return HasLookFor(one, state); });
+  };
+  Atom shown = Atom::Empty;  // of the button that readers see under that text
+  for (int32_t i = 0; i < std::min(count, CountItems(texts)) && shown == Atom::Empty; i++) {
+    if (NameIn(field, GetItem(texts, i)) != name) continue;
+    shown = OnStateOf(buttons[i]);
+    if (shown == Atom::Empty && count > 1) shown = KeyIn(field, std::to_string(i));
   }
-  for (int32_t i = 0; i < std::min(count, CountItems(texts)); i++) {
-    if (NameIn(field, GetItem(texts, i)) == name) return OnStateOf(button(i));
+  // Of five grades, that of the state "1" is often the one that is shown as "2".
+  bool const isText = TypeOf(value) != ObjectType::Name;
+  if (shown != Atom::Empty && (isText || !has(name))) return shown;
+  if (has(name)) return name;
+  // Names have no encoding: older programs write them as they write texts.
+  if (auto const old = EncodePdfDoc(Utf8ToUtf16(AtomText(name))); old && has(KeyIn(field, *old))) {
+    return KeyIn(field, *old);
   }
-  if (!isOnlyState) return name;
-  auto const isOneOf = [&name](std::set<std::string_view> const& words) { return words.count(AtomText(name)) != 0; };
-  if (isOneOf({"false", "False", "no", "No"})) return Names::Off;
+  Atom const on = OnStateOf(buttons[0]);
+  if (std::any_of(buttons.begin(), buttons.end(), [on](QorObj one) { return OnStateOf(one) != on; })) return name;
+  bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff))) & kRadio;
+  if (isRadio && on == Atom::Empty && CountItems(kids)) return name;  // "0" is the first one's place
+  std::string word(AtomText(name));
+  std::transform(word.begin(), word.end(), word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
+  auto const isOneOf = [&word](std::set<std::string_view> const& words) { return words.count(word) != 0; };
+  if (isOneOf({"false", "no", "off", "0"})) return Names::Off;
   if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;
-  return isOneOf({"true", "True", "yes", "Yes", "on", "On"}) ? on : name;
+  return isOneOf({"true", "yes", "on", "1"}) ? on : name;
 }
 
 bool HasOldState(QorObj button) {
@@ -371,8 +385,12 @@ bool HasOldState(QorObj button) {
 Atom StateOf(QorObj button) {
   if (IsOutdone(button)) return Names::Off;
   Atom const state = GetName(GetEntry(button, Names::AS));
-  if (state != Atom::Empty && !HasOldState(button)) return state;
   QorObj const field = FieldOf(button);
+  if (state != Atom::Empty && !HasOldState(button)) {
+    if (state == Names::Off || !HasChanged(button, Names::AS) || HasLookFor(button, state)) return state;
+    Atom const meant = StateNamedBy(GetEntry(button, Names::AS), field);
+    return HasLookFor(button, meant) ? meant : state;
+  }
   Atom const value = HasOldState(button) ? StateNamedBy(ValueOf(button), field) : NameIn(field, ValueOf(button));
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
   bool const isAnyOn = value != Atom::Empty && (!isRadio || HasEntry(button, Names::T) || IsPlaceOf(button, value));
@@ -384,10 +402,10 @@ Atom StateOf(QorObj button) {
 void FollowValue(QorObj button) {
   if (!HasStates(button)) return;
   if (IsOutdone(button)) return PutEntry(button, Names::AS, NewName({}, Names::Off));
-  if (!HasOldState(button)) return;
-  Atom const state = StateOf(button);
-  if (state != GetName(GetEntry(button, Names::AS))) PutEntry(button, Names::AS, NewName({}, state));
-  Document::Of(button).Part<CopiedFields>().AddFollower(button, state);
+  Atom const old = GetName(GetEntry(button, Names::AS)), state = StateOf(button);
+  bool const follows = HasOldState(button);
+  if (state != old && (follows || old != Atom::Empty)) PutEntry(button, Names::AS, NewName({}, state));
+  if (follows) Document::Of(button).Part<CopiedFields>().AddFollower(button, state);
 }
 
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure) {

@@ -43,7 +43,8 @@ int CountCells(QorObj field);
 bool HasStates(QorObj field);  // a check box or a radio button
 
 // The state of its buttons that callers mean by a field's value: the one it names, or that of the button which the form
-// has such a text for, or, for true or "Yes", the one that they have beside "Off" when it is the same for all.
+// has such a text for (which comes first when the value is no name), or, for true or "Yes", the one that they have
+// beside "Off" when it is the same for all.
 Atom StateNamedBy(QorObj value, QorObj field);
 
 // The state of a check box or radio button: "Off", or the name of its look when it is on. One that does not say, or

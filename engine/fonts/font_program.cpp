@@ -24,6 +24,7 @@
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/syllable_glyphs.h"
 
 namespace {
 
@@ -201,6 +202,10 @@ class FreeTypeProgram : public FontProgram {
       }
     }
     return glyph < characters_.size() ? characters_[glyph] : 0;
+  }
+  SyllableGlyphs& Syllables() const override {
+    if (!syllables_) syllables_ = std::make_unique<SyllableGlyphs>(*this);
+    return *syllables_;
   }
 
   double AdvanceOf(uint32_t glyph) const override { return Advance(glyph, FT_LOAD_NO_SCALE); }
@@ -432,6 +437,7 @@ class FreeTypeProgram : public FontProgram {
 
   mutable std::vector<uint16_t> glyphsByName_;  // from the hash of the name on, up to a 0; the first of a name first
   mutable std::vector<char32_t> characters_;    // by glyph
+  mutable std::unique_ptr<SyllableGlyphs> syllables_;
   mutable Path outline_;  // the latest one: its copies, many of which are kept, have no more memory than they need
   mutable std::unique_ptr<Facts> facts_;
 };

@@ -14,6 +14,8 @@
 #include "engine/base/geometry.h"
 #include "engine/base/mapping.h"
 
+class SyllableGlyphs;
+
 class FontProgram {
  public:
   enum class Format : uint8_t { Type1, Cff, TrueType };  // of the outlines; OpenType files have one of the latter
@@ -46,6 +48,7 @@ class FontProgram {
   virtual std::string NameOfGlyph(uint32_t glyph) const = 0;  // empty when it has none
   // The first of its characters, the sign for a part of ideographs only where it has no other; 0 when no table tells.
   virtual char32_t CharacterOfGlyph(uint32_t glyph) const = 0;
+  virtual SyllableGlyphs& Syllables() const = 0;  // read once for all fonts that share the program
 
   // ---- Glyphs -------------------------------------------------------------------------------------------------------
 

@@ -208,7 +208,7 @@ void Font::Body::ReadText() {
   Attempt([&] { SortOutLines(); });
   bool const isIndian = font.kind_ == FontKind::Composite && text->toUnicode &&
                         text->toUnicode->HasTextWithin(kFirstIndian, kLastIndian) && EmbeddedProgram();
-  if (isIndian) text->syllables = std::make_unique<SyllableGlyphs>(*EmbeddedProgram());
+  if (isIndian) text->syllables = &EmbeddedProgram()->Syllables();
 }
 
 // Arabic letters as texts have them, whatever they are joined to.

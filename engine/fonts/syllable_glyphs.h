@@ -2,7 +2,7 @@
 // Programs that embed whole rules often mix up the characters of a syllable, since its first letter may be drawn
 // second.
 //
-//   SyllableGlyphs glyphs(*font.Program());
+//   SyllableGlyphs& glyphs = font.Program()->Syllables();
 //   std::u16string const text = glyphs.TextOf(glyph, said);
 #pragma once
 

@@ -483,8 +483,7 @@ TEST(Fonts, RulesForLettersDoNotTakeForEver) {
     font.SetRules(table);
     std::shared_ptr<FontProgram const> const program = FontProgram::Read(font.bytes);
     std::clock_t const start = std::clock();
-    SyllableGlyphs glyphs(*program);
-    for (int i = 0; i < 20000; i++) glyphs.TextOf(1, u"\u0915");
+    for (int i = 0; i < 20000; i++) program->Syllables().TextOf(1, u"\u0915");
     EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << name;
   }
 }

@@ -178,10 +178,22 @@ bool FilledFields::IsCallersOwn(QorObj look) const {
   return HasChanged(look) && !made_.count(look.value) && !document_.Part<CopiedFields>().Has(look);
 }
 
+// Callers ask for looks out of habit when they fill in a form: the others are right as they are, but for those that
+// another program has filled in without a look.
+bool FilledFields::IsRight(QorObj widget) const {
+  if (document_.Part<CopiedFields>().IsWishOfOthers(widget)) return true;
+  if (!IsWishOfCallers(document_)) return false;
+  if (!HasText(widget)) return true;
+  if (!HasNormalLook(widget)) return false;
+  constexpr size_t kMost = 1 << 20;
+  return WithoutBlanks(TextOfValue(ValueOf(widget), kMost)).empty() ||
+         !TextIn(document_, GetEntry(GetEntry(widget, Names::AP), Names::N)).empty();
+}
+
 bool FilledFields::HasOldLook(QorObj annotation) const {
   if (!IsWidget(annotation)) return false;
   if (!HasText(annotation)) return IsPlainPushButton(annotation) && NeedsLook(annotation);
-  if (AsksForLooks(document_) && !document_.Part<CopiedFields>().IsWishOfOthers(annotation)) return true;
+  if (AsksForLooks(document_) && !IsRight(annotation)) return true;
   return NeedsLook(annotation);
 }
 
@@ -369,7 +381,7 @@ void FilledFields::Add(Additions& additions) {
   bool const isAsked = AsksForLooks(document_) && (isFilledIn || copied.AreFormsMixed());
   bool areButtonsDrawn = true;
   auto const takeToo = [&](QorObj one) {
-    if (!IsWidget(one) || copied.IsWishOfOthers(one)) return;
+    if (!IsWidget(one) || IsRight(one)) return;
     areButtonsDrawn = areButtonsDrawn && (HasText(one) || NeedsNoViewer(one));
     bool const isOwn = IsCallersOwn(GetEntry(GetEntry(one, Names::AP), Names::N));
     if (HasText(one) && !isOwn && seen.insert(one.value).second) widgets.push_back(one);

@@ -29,6 +29,7 @@ class FilledFields : public DocumentPart {
  private:
   using Put = std::function<void(QorObj owner, Atom key, QorObj value)>;
   bool IsCallersOwn(QorObj look) const;
+  bool IsRight(QorObj widget) const;    // whatever the form asks of viewers
   bool NeedsLook(QorObj widget) const;  // since callers have changed its field
   bool GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
   struct Signs {

@@ -14,7 +14,6 @@
 #include "engine/objects/inner_changes.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/default_appearance.h"
-#include "engine/structure/looks.h"
 #include "engine/structure/signatures.h"
 #include "engine/writing/spelling.h"
 
@@ -427,16 +426,12 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
 
 bool AsksForLooks(Document& document) { return GetBoolean(GetEntry(Form(document), Names::NeedAppearances)); }
 
-namespace {
-
-// Since the document was opened or saved.
 bool IsWishOfCallers(Document& document) {
+  if (document.Part<CopiedFields>().HasWish()) return false;
   QorObj const form = Form(document);
   if (IsIndirect(form)) return HasChanged(form, Names::NeedAppearances);
   return HasChanged(document.Store().Catalog(), {Names::AcroForm, Names::NeedAppearances});
 }
-
-}  // namespace
 
 std::unordered_set<uint64_t> const& AllFields(Document& document) { return document.Part<FieldList>().Read(); }
 
@@ -604,10 +599,7 @@ std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
 }
 
 bool CopiedFields::IsWishOfOthers(QorObj widget) const {
-  if (ShowsValue(widget) || (hasWish_ && !entries_.count(widget.value))) return true;
-  // Callers ask for looks out of habit when they fill in a form: the others are right as they are.
-  bool const isButton = GetName(InheritedEntry(widget, Names::FT)) == Names::Btn;
-  return !hasWish_ && (isButton || HasNormalLook(widget)) && IsWishOfCallers(Document::Of(widget));
+  return ShowsValue(widget) || (hasWish_ && !entries_.count(widget.value));
 }
 
 bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {

@@ -21,7 +21,8 @@ enum FieldFlags : uint32_t {
   kComb = 1 << 24,
 };
 
-bool AsksForLooks(Document& document);  // of viewers: those that fields have may show older values
+bool AsksForLooks(Document& document);     // of viewers: those that fields have may show older values
+bool IsWishOfCallers(Document& document);  // whether callers have asked for them, since it was opened or saved
 
 // The field that a field or widget lies in; null for none. Damaged files may name anything there, even a page.
 QorObj FieldAbove(QorObj field);
@@ -93,6 +94,7 @@ class CopiedFields : public DocumentPart {
   std::optional<bool> ShowsValue(QorObj widget) const;
   // Some fields came from a document that leaves looks to viewers, which does not hold for others.
   void TakeWishForLooks() { hasWish_ = true; }
+  bool HasWish() const { return hasWish_; }
   bool IsWishOfOthers(QorObj widget) const;
   // Some forms leave looks to viewers, others have their own, which these would replace.
   void MixForms() { areFormsMixed_ = true; }

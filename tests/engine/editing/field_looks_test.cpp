@@ -209,13 +209,20 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
 // It says which field is on which page, for viewers that know it.
 TEST(FilledFields, KeepTheirLooksWhereACallerAsksForNewOnes) {
   ThrowErrors const throws;
-  for (bool const isWishOfFile : {false, true}) {
-    TestDocument const document(isWishOfFile ? Form("/NeedAppearances true") : Form("", "/Ff 65536/MK<</CA(Send)>>"));
+  std::string const file = Form("", "/Ff 65536/MK<</CA(Send)>>");
+  std::string blank = file;  // as programs leave them that write values alone
+  blank.replace(blank.find("drawn"), 5, "     ");
+  std::pair<std::string, char const*> const cases[] = {
+      {file, "filled drawn drawn Send"},
+      {blank, "filled both both Send"},
+      {Form("/NeedAppearances true"), "filled both both drawn"},
+  };
+  for (auto const& [source, words] : cases) {
+    TestDocument const document(source);
     QorObj const form = GetEntry(Document::Of(document).Store().Catalog(), Names::AcroForm);
     PutEntry(form, Names::NeedAppearances, NewBoolean({}, true));
     RemoveEntry(form, Names::DR);
     PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
-    std::string const words = isWishOfFile ? "filled both both drawn" : "filled drawn drawn Send";
     EXPECT_EQ(words, WordsOf(Document::Of(document)));
     Folder const folder;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));

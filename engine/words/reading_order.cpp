@@ -590,9 +590,11 @@ void ReadingOrder::Take(Place begin, Place end) {
   }
 }
 
+// Only in the direction of most text: turned headings of columns go on from left to right.
 bool ReadingOrder::IsDrawnBelow(Line const& line, Line const& above) const {
-  return line.drawn > above.drawn && line.direction == above.direction && line.base < above.base - 0.3F * above.size &&
-         line.left < above.right && line.right > above.left;
+  uint32_t const main = At(result_[0].line).direction;
+  return line.drawn > above.drawn && line.direction == main && above.direction == main &&
+         line.base < above.base - 0.3F * above.size && line.left < above.right && line.right > above.left;
 }
 
 // What the structure leaves out stays behind the line that it follows on the page. So does all from a line on that was

@@ -646,6 +646,10 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
   std::string const more =
       "0 -30 Td /P <</MCID 1>> BDC (note) Tj EMC 0 -30 Td /P <</MCID 2>> BDC (third) Tj EMC 99 -30";
   EXPECT_EQ(WordsOf(pageWith(more)), "second\nnote\nthird\nfirst") << "several footnotes";
+  std::string const turned = PageOf(Show("(upright text) Tj 0 -1 1 0 300 200 Tm /P <</MCID 0>> BDC (second) Tj EMC "
+                                         "0 -30 Td /P <</MCID 1>> BDC (first) Tj EMC"),
+                                    "/StructParents 0");
+  EXPECT_EQ(WordsOf(turned), "upright text\nfirst\nsecond") << "turned headings of columns";
   std::string file = pageWith("99 -30");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;

@@ -1,6 +1,7 @@
 #include "engine/redaction/redaction_filter.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "engine/base/cancel.h"
@@ -607,25 +608,23 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
       isLowest};
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
   if (isBlackClear_) use += isLowest ? "lowest" : "mask";
+  auto const add = [&use](auto const& corners) {
+    for (Point const corner : corners) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
+    use += '\n';
+  };
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     size_t const number = part - area_->Parts().data();
-    use += '\n';
+    add(part->Corners());
     if (marked.texts) {
       TextInPart const& text = (*marked.texts)[number];
-      use += std::to_string(text.height) + (text.isRecognised ? " recognised " : " ") +
-             std::to_string(text.between.size());
-      for (WordEnd const& end : text.ends) {
-        for (Point const point : {end.from, end.begin, end.end, end.to}) {
-          use += std::to_string(point.x) + ' ' + std::to_string(point.y) + ' ';
-        }
-      }
+      use += std::to_string(text.height) + (text.isRecognised ? " recognised" : "") + (text.hasCells ? " cells" : "") +
+             (text.hasSignsAbove ? " signs" : "");
+      for (WordEnd const& end : text.ends) add(std::array{end.from, end.begin, end.end, end.to, end.next});
+      for (Polygon const& between : text.between) add(between);
     }
-    if (marked.letters) use += std::to_string((*marked.letters)[number].corners.size()) + ' ';
-    for (Point const corner : part->Corners()) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
+    if (marked.letters) add((*marked.letters)[number].corners);
   }
-  for (Polygon const& part : marked.cropped) {
-    for (Point const corner : part) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
-  }
+  for (Polygon const& part : marked.cropped) add(part);
   std::optional<QorObj>& rest = images_[use];
   if (!shown.stream) rest.reset();  // another one in the content itself
   if (!rest) {

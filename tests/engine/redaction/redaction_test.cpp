@@ -1511,23 +1511,48 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
   }
 }
 
-// Only the second page has recognised text.
+// What goes beside a mark depends on the recognised text, which only the second page has, or which is "Ö" there.
 TEST(Redaction, TakesTheRestsOfLettersWherePagesShareAScan) {
-  std::string scan(100 * 100, '\xFF');
-  for (int y = 17; y < 38; y++) std::fill_n(&scan[(99 - y) * 100 + 22], 26, '\0');
-  std::string const page = "<</Type/Page/Parent 2 0 R/Contents ", picture = " 100 0 0 100 0 0 cm /Pic Do";
-  TestDocument const document(MakePdf(
-      {"<</Type/Catalog/Pages 2 0 R>>",
-       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</Font<</F 9 0 R>>/XObject<</Pic "
-       "10 0 R>>>>>>",
-       page + "5 0 R/Annots[7 0 R]>>", page + "6 0 R/Annots[8 0 R]>>", Stream(picture),
-       Stream("BT 3 Tr /F 10 Tf 22 22 Td (SE) Tj ET" + picture), kMark, kMark,
-       "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
-       Stream(scan, "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray")}));
-  ThrowErrors const throws;
-  RARuziv::ApplyRedactions(document, nullptr);
-  for (int32_t const number : {0, 1}) {
-    EXPECT_EQ(Picture(document, number)[(100 - 19) * kPixels * kRow + 35 * kPixels] < 100, number == 0);
+  constexpr int kFine = 4, kSize = 100 * kFine;
+  struct {
+    std::string mark;
+    std::vector<Box> prints;
+    std::string first, second;
+    Point rest;
+  } const tests[] = {
+      {kMark, {{22, 17, 48, 38}}, "", "22 22 Td (SE) Tj", {35, 19}},
+      {"<</Type/Annot/Subtype/Redact/Rect[20 48 54 60]/QuadPoints[20 59 26 59 20 49 26 49]>>",
+       {{20, 50, 26, 58}, {21, 60, 25, 61}, {20, 64, 42, 70}},
+       "20 50 Td (O) Tj",
+       "20 50 Td (\326) Tj",
+       {23, 60}},
+  };
+  for (auto const& [mark, prints, first, second, rest] : tests) {
+    SCOPED_TRACE(second);
+    std::string scan(size_t{kSize} * kSize, '\xFF');
+    for (Box const& box : prints) {
+      for (int y = int(box.bottom * kFine); y < int(box.top * kFine); y++) {
+        std::fill_n(&scan[(kSize - 1 - y) * kSize + int(box.left * kFine)], int(box.Width() * kFine), '\0');
+      }
+    }
+    auto const content = [](std::string const& text) {
+      return Stream("BT 3 Tr /F 10 Tf " + text + " ET 100 0 0 100 0 0 cm /Pic Do");
+    };
+    std::string const page = "<</Type/Page/Parent 2 0 R/Contents ";
+    TestDocument const document(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R>>",
+         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</Font<</F 9 0 R>>/XObject<</Pic "
+         "10 0 R>>>>>>",
+         page + "5 0 R/Annots[7 0 R]>>", page + "6 0 R/Annots[8 0 R]>>", content(first), content(second), mark, mark,
+         "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding>>",
+         Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray")}));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    for (int32_t const number : {0, 1}) {
+      std::vector<uint8_t> const pixels = Picture(document, number);
+      bool const isDark = pixels[(99 - int(rest.y)) * kPixels * kRow + int(rest.x) * kPixels] < 100;
+      EXPECT_EQ(isDark, number == 0) << number;
+    }
   }
 }
 

@@ -349,6 +349,10 @@ void FilledFields::Add(Additions& additions) {
   std::unordered_set<uint64_t> seen;  // the same
   std::vector<std::pair<QorObj, Atom>> buttons;
   std::vector<Signs> signs;
+  auto const addSign = [&](QorObj button, Atom state) {
+    if (!seen.insert(button.value).second) return;
+    signs.push_back({button, {state == Names::Off ? NewStateOf(button) : state, Names::Off}});
+  };
   std::vector<std::pair<QorObj, QorObj>> values;
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
@@ -367,8 +371,7 @@ void FilledFields::Add(Additions& additions) {
       Atom const state = StateOf(button);
       if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
       if (!isUndrawn && (state == Names::Off || HasNormalLook(button))) return;
-      if (!seen.insert(button.value).second) return;
-      signs.push_back({button, {state == Names::Off ? NewStateOf(button) : state, Names::Off}});
+      addSign(button, state);
     });
     if (!HasText(field) && !IsPlainPushButton(field)) continue;
     forEachWanted(field, [&](QorObj widget) {
@@ -381,7 +384,12 @@ void FilledFields::Add(Additions& additions) {
   bool const isAsked = AsksForLooks(document_) && (isFilledIn || copied.AreFormsMixed());
   bool areButtonsDrawn = true;
   auto const takeToo = [&](QorObj one) {
-    if (!IsWidget(one) || IsRight(one)) return;
+    if (!IsWidget(one)) return;
+    if (IsRight(one)) {
+      bool const hasNoSign = HasStates(one) && !NeedsNoViewer(one);
+      if (hasNoSign && IsWishOfCallers(document_)) addSign(one, StateOf(one));
+      return;
+    }
     areButtonsDrawn = areButtonsDrawn && (HasText(one) || NeedsNoViewer(one));
     bool const isOwn = IsCallersOwn(GetEntry(GetEntry(one, Names::AP), Names::N));
     if (HasText(one) && !isOwn && seen.insert(one.value).second) widgets.push_back(one);

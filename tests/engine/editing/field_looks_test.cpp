@@ -216,6 +216,7 @@ TEST(FilledFields, KeepTheirLooksWhereACallerAsksForNewOnes) {
       {file, "filled drawn drawn Send"},
       {blank, "filled both both Send"},
       {Form("/NeedAppearances true"), "filled both both drawn"},
+      {Form("", "/V/On/AS/On/MK<<>>"), "filled drawn drawn ✔"},
   };
   for (auto const& [source, words] : cases) {
     TestDocument const document(source);
@@ -230,6 +231,8 @@ TEST(FilledFields, KeepTheirLooksWhereACallerAsksForNewOnes) {
     EXPECT_EQ(words, WordsOf(Document::Of(copy)));
     QorObj const saved = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
     EXPECT_FALSE(HasEntry(saved, Names::NeedAppearances));
+    QorObj const box = GetItem(GetEntry(saved, Names::Fields), 2);
+    EXPECT_EQ(HasEntry(box, Names::AP), HasEntry(box, Names::V));
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include "engine/base/text.h"
 #include "engine/fonts/font_bytes.h"
+#include "engine/fonts/font_tables.h"
 #include "engine/objects/damage.h"
 
 namespace {
@@ -42,19 +43,11 @@ std::vector<uint32_t> ReadCoverage(std::string_view table) {
   return glyphs;
 }
 
-std::string_view FindTable(std::string_view file, std::string_view tag) {
-  for (size_t i = 0, count = Number16(file, 4); i < count; i++) {
-    size_t const entry = 12 + 16 * i;
-    if (PartOf(file, entry, 4) == tag) return PartOf(file, NumberAt(file, entry + 8, 4), NumberAt(file, entry + 12, 4));
-  }
-  return {};
-}
-
 }  // namespace
 
 SyllableGlyphs::SyllableGlyphs(FontProgram const& program) : program_(program) {
   Attempt([&] {
-    if (std::string_view const table = FindTable(program.Bytes(), "GSUB"); !table.empty()) Read(table);
+    if (std::string_view const table = TableIn(program.Bytes(), "GSUB"); !table.empty()) Read(table);
   });
 }
 

@@ -609,8 +609,8 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
   if (isBlackClear_) use += isLowest ? "lowest" : "mask";
   auto const add = [&use](auto const& corners) {
-    for (Point const corner : corners) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
     use += '\n';
+    for (Point const corner : corners) use += std::to_string(corner.x) + ' ' + std::to_string(corner.y) + ' ';
   };
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     size_t const number = part - area_->Parts().data();

@@ -12,6 +12,7 @@
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/font_tables.h"
 #include "engine/fonts/type1_subset.h"
 #include "engine/objects/damage.h"
 #include "engine/standards/conforming.h"
@@ -30,19 +31,10 @@ size_t NumberAt(std::string_view program, size_t at, size_t size) {
   return value;
 }
 
-// Of a TrueType or OpenType program; empty when it has none.
-std::string_view TableOf(std::string_view program, std::string_view name) {
-  for (size_t entry = 12, end = 12 + 16 * NumberAt(program, 4, 2); entry < std::min(end, program.size()); entry += 16) {
-    if (program.substr(entry, 4) != name) continue;
-    return program.substr(std::min(NumberAt(program, entry + 8, 4), program.size()), NumberAt(program, entry + 12, 4));
-  }
-  return {};
-}
-
 // The platforms and encodings of the tables of codes that a TrueType program has itself: libraries make up more.
 std::set<std::pair<size_t, size_t>> CodeTablesOf(std::string_view program) {
   std::set<std::pair<size_t, size_t>> found;
-  std::string_view const table = TableOf(program, "cmap");
+  std::string_view const table = TableIn(program, "cmap");
   for (size_t i = 0, count = NumberAt(table, 2, 2); i < count; i++) {
     found.emplace(NumberAt(table, 4 + i * 8, 2), NumberAt(table, 6 + i * 8, 2));
   }
@@ -51,8 +43,8 @@ std::set<std::pair<size_t, size_t>> CodeTablesOf(std::string_view program) {
 
 // Whether each glyph of a TrueType program lies behind the one before it, and all within their table.
 bool HasGlyphsInOrder(std::string_view program) {
-  std::string_view const places = TableOf(program, "loca");
-  size_t const size = NumberAt(TableOf(program, "head"), 50, 2) ? 4 : 2, end = TableOf(program, "glyf").size();
+  std::string_view const places = TableIn(program, "loca");
+  size_t const size = NumberAt(TableIn(program, "head"), 50, 2) ? 4 : 2, end = TableIn(program, "glyf").size();
   size_t last = 0;
   for (size_t at = 0; at + size <= places.size(); at += size) {
     size_t const place = NumberAt(places, at, size) * (size == 2 ? 2 : 1);

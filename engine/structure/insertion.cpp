@@ -1,7 +1,6 @@
 #include "engine/structure/insertion.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -18,6 +17,7 @@
 #include "engine/structure/bookmarks.h"
 #include "engine/structure/copied_scripts.h"
 #include "engine/structure/copies.h"
+#include "engine/structure/corrected_page.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
@@ -43,112 +43,6 @@ std::vector<Atom> Keys(QorObj dictionary) {
   });
   return keys;
 }
-
-// What its links and those of its old version tell about the other pages.
-class CorrectedPage {
- public:
-  using Pages = std::map<int32_t, int32_t>;  // numbers in the target, by those in the source
-
-  struct Distances {  // from the source to the target
-    int32_t ofPage, ofEnds;
-  };
-  // The numbers of the pages that the links lead to; -1: nowhere.
-  CorrectedPage(int32_t number, int32_t pageCount, Distances distances, std::vector<int32_t> old,
-                std::vector<int32_t> now)
-      : number_(number), pageCount_(pageCount), distances_(distances), old_(std::move(old)), now_(std::move(now)) {
-    if (now_.empty() || now_.front() <= now_.back()) return;
-    std::reverse(old_.begin(), old_.end());  // some programs list them from the bottom
-    std::reverse(now_.begin(), now_.end());
-  }
-
-  Pages FindNeighbours() const {
-    size_t const common = std::min(old_.size(), now_.size());
-    bool const areAsMany = old_.size() == now_.size();
-    Pages pages = areAsMany ? Match({common, common}, common) : Pages();
-    if (!pages.empty()) return pages;
-    size_t const kept = areAsMany && common ? common - 1 : common;  // one has come, has gone or was corrected
-    if (kept) pages = Match(FindChange(kept), kept);
-    if (!pages.empty()) {
-      if (2 * kept > now_.size()) AddBetween(pages);
-      return pages;
-    }
-    for (int32_t const page : old_) {
-      if (page >= 0) pages[page - distances_.ofPage] = page;
-    }
-    return pages;
-  }
-
- private:
-  struct Link {
-    int32_t old, now;
-    int32_t Distance() const { return old - now; }
-  };
-  Link FromStart(size_t i) const { return {old_[i], now_[i]}; }
-  Link FromEnd(size_t i, size_t kept) const { return {old_[i + old_.size() - kept], now_[i + now_.size() - kept]}; }
-
-  struct Range {
-    size_t first, end;
-  };
-  // Where leaving out a link makes the least difference to the others. Links in this range may mean other pages.
-  Range FindChange(size_t kept) const {
-    std::vector<size_t> jumps(kept + 1);  // from there to the end
-    int32_t next = distances_.ofEnds;
-    for (size_t i = kept; i-- > 0;) {
-      int32_t const distance = FromEnd(i, kept).Distance();
-      jumps[i] = jumps[i + 1] + (distance != next);
-      next = distance;
-    }
-    Range best{};
-    size_t fewest = SIZE_MAX, before = 0;
-    int32_t last = distances_.ofPage;
-    for (size_t i = 0; i <= kept; i++) {
-      next = i < kept ? FromEnd(i, kept).Distance() : distances_.ofEnds;
-      size_t const all = before + (last != next) + jumps[i];
-      if (all < fewest) fewest = all, best.first = i;
-      if (all == fewest) best.end = i;
-      if (i == kept) break;
-      int32_t const distance = FromStart(i).Distance();
-      before += distance != last;
-      last = distance;
-    }
-    return best;
-  }
-
-  // Empty if the links do not lead to the same pages. Others may have come between these, or have gone from there.
-  Pages Match(Range change, size_t kept) const {
-    Pages pages = {{number_, number_ + distances_.ofPage}};
-    for (size_t i = 0; i < kept; i++) {
-      if (i >= change.first && i < change.end) continue;
-      Link const link = i < change.first ? FromStart(i) : FromEnd(i, kept);
-      if (link.old < 0 || link.now < 0) continue;
-      if (link.Distance() != distances_.ofPage && HasKeptDistance(link.now)) return {};
-      if (pages.try_emplace(link.now, link.old).first->second != link.old) return {};
-    }
-    if (pages.size() == 1) return {};
-    auto const isWrong = [](auto const& page, auto const& next) { return page.second >= next.second; };
-    return std::adjacent_find(pages.begin(), pages.end(), isWrong) == pages.end() ? pages : Pages();
-  }
-
-  // Whether no page has come or gone between this one and the beginning or the end.
-  bool HasKeptDistance(int32_t page) const {
-    return page < number_ ? !distances_.ofPage : distances_.ofPage == distances_.ofEnds;
-  }
-
-  // Pages between two that are as far from those in the target.
-  void AddBetween(Pages& pages) const {
-    Pages known = pages;
-    known.insert({{-1, -1}, {pageCount_, pageCount_ + distances_.ofEnds}});
-    for (int32_t const page : now_) {
-      if (page < 0) continue;
-      auto const next = known.lower_bound(page), last = std::prev(next);
-      if (next->second - next->first == last->second - last->first) pages[page] = page + last->second - last->first;
-    }
-  }
-
-  int32_t const number_, pageCount_;  // in the source
-  Distances const distances_;
-  std::vector<int32_t> old_, now_;
-};
 
 class Copying {
  public:

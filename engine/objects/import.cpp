@@ -325,12 +325,12 @@ Import::Import(ObjectStore& source, ObjectStore& target) : Import(source.Inside(
 
 Import::~Import() = default;
 
-void Import::GoOn(QorDoc closed, ObjectStore& again, ObjectStore& into) {
+void Import::GoOn(QorDoc old, ObjectStore& again, ObjectStore& into) {
   StoreBody &source = again.Inside(), &target = into.Inside();
-  auto const old = target.imports.find(static_cast<uint32_t>(closed.value));
-  if (old == target.imports.end() || target.imports.count(source.number)) return;
-  std::unique_ptr<ImportMap> map = std::move(old->second);
-  target.imports.erase(old);
+  auto const known = target.imports.find(static_cast<uint32_t>(old.value));
+  if (known == target.imports.end() || target.imports.count(source.number)) return;
+  std::unique_ptr<ImportMap> map = std::move(known->second);
+  target.imports.erase(known);
   map->users.clear();
   map->knowsUsers = false;
   map->sourceChanges = source.changes.log.End();

@@ -20,8 +20,8 @@ class Import {
   Import(ObjectStore::Body& source, ObjectStore::Body& target);
   ~Import();
 
-  // The file of a store that has closed is open again: what was copied from it into the target is not copied anew.
-  static void GoOn(QorDoc closed, ObjectStore& again, ObjectStore& target);
+  // The file of a store is open again: what was copied from there into the target is not copied anew.
+  static void GoOn(QorDoc old, ObjectStore& again, ObjectStore& target);
 
   // References to the indirect source object become references to the target's, or null. Without this, references to
   // pages become null. Comes before the first Copy.

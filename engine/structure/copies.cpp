@@ -30,9 +30,13 @@ Copies& Copies::Between(Document& source, Document& target) {
   made.isWithinOne_ = &source == &target;
   made.store_ = source.Store().Handle();
   if (!made.isWithinOne_) made.file_ = KnownFile(source.Source());
-  // Documents that are closed cannot be copied from again, but their files may be opened once more.
+  // Documents that are closed cannot be copied from again, but their files may be opened once more, also beside them:
+  // copies go on with whichever of these documents is copied from.
+  auto const isSameFile = [&](Copies const& other) {
+    return made.file_.Stamp().inode && &other != &made && other.file_.IsOpenAs(source.Source());
+  };
   for (auto i = sources.begin(); i != sources.end();) {
-    if (Document::Find(CoreDoc{{i->first}})) {
+    if (Document::Find(CoreDoc{{i->first}}) && !isSameFile(*i->second)) {
       ++i;
       continue;
     }

@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <list>
 
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/atom.h"
@@ -1170,17 +1171,22 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
                                      "<</Title(a)/Parent 8 0 R/Next 10 0 R/Dest[3 0 R/Fit]>>",
                                      "<</Title(b)/Parent 8 0 R/Prev 9 0 R/Dest[4 0 R/Fit]>>",
                                  }));
-  TestDocument const target(form);
-  for (int32_t const page : {0, 1}) {
-    TestDocument const deck(OpenOnDisk(folder / "deck.pdf"));
-    QorObj const own = RARuziv::CreateChildBookmark(RARuziv::GetBookmarkRoot(deck), CallersText("own"));
-    Qor::PutByKey(own, "Dest", At(Page(deck, 1 - page), "Annots/0/Dest"));
-    Insert(target, PagePosition::Last, deck, page, 1, InsertFlags::WithBookmarks);
+  for (bool const staysOpen : {false, true}) {
+    SCOPED_TRACE(staysOpen);
+    TestDocument const target(form);
+    std::list<TestDocument> decks;
+    for (int32_t const page : {0, 1}) {
+      if (!staysOpen) decks.clear();
+      TestDocument const& deck = decks.emplace_back(OpenOnDisk(folder / "deck.pdf"));
+      QorObj const own = RARuziv::CreateChildBookmark(RARuziv::GetBookmarkRoot(deck), CallersText("own"));
+      Qor::PutByKey(own, "Dest", At(Page(deck, 1 - page), "Annots/0/Dest"));
+      Insert(target, PagePosition::Last, deck, page, 1, InsertFlags::WithBookmarks);
+    }
+    EXPECT_TRUE(Qor::AreEqual(Page(target, 4), At(Page(target, 3), "Annots/0/Dest/0")));
+    EXPECT_TRUE(Qor::AreEqual(Page(target, 3), At(Page(target, 4), "Annots/0/Dest/0")));
+    EXPECT_EQ("(all)(own)(own)", TitlesIn(target));
+    EXPECT_EQ("(b)", TextAt(Catalog(target), "Outlines/First/First/Next/Title"));
   }
-  EXPECT_TRUE(Qor::AreEqual(Page(target, 4), At(Page(target, 3), "Annots/0/Dest/0")));
-  EXPECT_TRUE(Qor::AreEqual(Page(target, 3), At(Page(target, 4), "Annots/0/Dest/0")));
-  EXPECT_EQ("(all)(own)(own)", TitlesIn(target));
-  EXPECT_EQ("(b)", TextAt(Catalog(target), "Outlines/First/First/Next/Title"));
 }
 
 // Programs take a deletion back with the page of the file, and move pages by copying them and deleting the old ones.
@@ -1359,9 +1365,12 @@ TEST_F(PageCopies, ShareWhatTheyUseWhenTheirFileIsOpenedForEach) {
     char const* what;
     bool inFirst, isSaved, inTarget, inSecond;  // where it is changed
     char const* name;                           // on the second page
+    bool staysOpen = false;                     // the first
   } const cases[] = {
       {"as it is", false, false, false, false, "(old)"},
+      {"as it is, still open", false, false, false, false, "(old)", true},
       {"changed before", true, false, false, false, "(old)"},
+      {"changed before, still open", true, false, false, false, "(old)", true},
       {"changed and saved elsewhere", true, true, false, false, "(old)"},
       {"changed in the target", false, false, true, false, "(old)"},
       {"changed now", false, false, false, true, "(new)"},
@@ -1369,8 +1378,10 @@ TEST_F(PageCopies, ShareWhatTheyUseWhenTheirFileIsOpenedForEach) {
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);
     TestDocument const target(empty);
+    std::list<TestDocument> sources;
     for (int32_t const page : {0, 1}) {
-      TestDocument const source(OpenOnDisk(file));
+      if (!test.staysOpen) sources.clear();
+      TestDocument const& source = sources.emplace_back(OpenOnDisk(file));
       if (test.isSaved && !page) Insert(target, PagePosition::Last, source, 0, 1);
       if (page ? test.inSecond : test.inFirst) rename(source);
       if (test.isSaved && !page) Save(source, Target(SaveFlags::Full, folder / "other.pdf"));

@@ -40,9 +40,23 @@ int32_t StructureOrder::IndexIn(QorObj parent, uint64_t child) {
   return found == known->second.end() ? 0 : found->second;
 }
 
+QorObj StructureOrder::ParentOf(QorObj element) {
+  if (QorObj const said = GetEntry(element, Names::P); IsDictionary(said)) return said;
+  if (!parents_) {
+    parents_.emplace();
+    std::vector<TagNode> const tags = ReadTags(document_);
+    for (TagNode const& tag : tags) {
+      if (tag.IsElement() && tag.parent >= 0) parents_->emplace(tag.object.value, tags[size_t(tag.parent)].object);
+    }
+  }
+  auto const found = parents_->find(element.value);
+  return found == parents_->end() ? QorObj() : found->second;
+}
+
 StructureOrder::Place StructureOrder::PlaceOf(QorObj owner, int32_t mark) {
   if (changes_ != document_.ChangeCount()) {
     indexes_.clear();
+    parents_.reset();
     changes_ = document_.ChangeCount();
   }
   Place place;
@@ -52,8 +66,8 @@ StructureOrder::Place StructureOrder::PlaceOf(QorObj owner, int32_t mark) {
     if (!IsDictionary(element)) return;
     place.push_back(IndexIn(element, KeyOf(owner, mark)));
     for (int level = 0; level < kMostLevels && element != root; level++) {
-      QorObj const parent = GetEntry(element, Names::P);
-      if (!IsDictionary(parent)) break;
+      QorObj const parent = ParentOf(element);
+      if (IsNull(parent)) break;
       place.push_back(IndexIn(parent, element.value));
       element = parent;
     }

@@ -4,6 +4,7 @@
 //   if (order.PlaceOf(page, 3) < order.PlaceOf(page, 7)) …  // the content marked with 3 is read first
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -22,8 +23,10 @@ class StructureOrder : public DocumentPart {
 
  private:
   int32_t IndexIn(QorObj parent, uint64_t child);
+  QorObj ParentOf(QorObj element);
 
   Document& document_;
   uint64_t changes_ = 0;  // of the document, when the rest was read
   std::unordered_map<uint64_t, std::unordered_map<uint64_t, int32_t>> indexes_;  // of children, by their parents
+  std::optional<std::unordered_map<uint64_t, QorObj>> parents_;  // read where elements do not name theirs
 };

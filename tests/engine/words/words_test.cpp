@@ -657,7 +657,9 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
   EXPECT_EQ(WordsOf(file, options), "second\nfirst");
   std::string const parent = "/P 10 0 R/Pg 3 0 R/K 1";
   file.replace(file.find(parent), 2, "/Q");
-  EXPECT_EQ(WordsOf(file), "second\nfirst") << "an element that its parent has lost";
+  EXPECT_EQ(WordsOf(file), "first\nsecond") << "an element that does not name its parent";
+  file.replace(file.find("[12 0 R"), 7, "[      ");
+  EXPECT_EQ(WordsOf(file), "second\nfirst") << "one that its parent has lost, too";
 }
 
 TEST(Words, WhatIsDamagedCostsItsOwnTextOnly) {

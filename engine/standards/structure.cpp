@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "engine/base/names.h"
@@ -62,6 +63,19 @@ void ConformBookmarks(QorObj catalog, Standard standard) {
 }
 
 // ---- Attachments ----------------------------------------------------------------------------------------------------
+
+QorObj DataOf(QorObj specification) {
+  QorObj const files = GetEntry(specification, Names::EF);
+  return GetEntry(files, HasEntry(files, Names::F) ? Names::F : Names::UF);
+}
+
+// Whether two specifications tell the same about a file.
+bool AreAlike(QorObj a, QorObj b) {
+  static constexpr char const* kTold[] = {"F", "UF", "Desc", "AFRelationship", "CI"};
+  return DataOf(a) == DataOf(b) && std::all_of(std::begin(kTold), std::end(kTold), [&](char const* key) {
+           return AreEqual(GetEntry(a, KeyIn(a, key)), GetEntry(b, KeyIn(b, key)));
+         });
+}
 
 void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
   QorDoc const store = GetStore(catalog);
@@ -253,11 +267,16 @@ void CompleteLayers(Document& document) {
 void ConformAttachments(Document& document, Standard standard) {
   QorDoc const store = document.Store().Handle();
   std::vector<QorObj> found, empty;
+  std::unordered_map<uint64_t, QorObj> known;  // by their data
   ForEachSaved(document, [&](QorObj dictionary) {
-    // So that the catalog can name the same one as whatever describes it, such as an annotation or a name tree.
+    // So that the catalog can name the same one as whatever describes it, such as an annotation or a name tree. Many
+    // programs that make invoices write one for the tree, and another for the catalog.
     EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
-      bool const isWithin = IsDictionary(value) && !IsIndirect(value) && HasFiles(value);
-      if (isWithin) Put(dictionary, key, Copy(value, store, Indirect::Yes));
+      if (!IsDictionary(value) || !HasFiles(value)) return true;
+      QorObj const data = DataOf(value), one = IsIndirect(value) ? value : Copy(value, store, Indirect::Yes);
+      QorObj const first = IsNull(data) ? one : known.emplace(data.value, one).first->second;
+      QorObj const shared = AreAlike(one, first) ? first : one;
+      if (shared != value) Put(dictionary, key, shared);
       return true;
     });
     Atom const related = KeyIn(dictionary, "AF");

@@ -391,6 +391,10 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const pdf = PdfWith("/Subtype/Link", attached, "", file);
   EXPECT_EQ("nothing", Converted(pdf, {Standard::A2}));
   EXPECT_NE(Converted(pdf, {Standard::A3}).find("/AFRelationship"), std::string::npos);
+  // One file, though the catalog and the tree describe it, each in a dictionary of its own.
+  std::string const single =
+      Converted(PdfWith("", "/AF[<</F(a)/EF<</F 7 0 R>>>>]" + attached, "", file), {Standard::A3});
+  EXPECT_EQ(single.find("/AFRelationship"), single.rfind("/AFRelationship"));
   // Whoever wants no annotations wants no files in them.
   ConversionOptions bare;
   bare.removesAnnotations = true;

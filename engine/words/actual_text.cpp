@@ -161,16 +161,21 @@ void TakeTextFrom(std::vector<Glyph>& glyphs, size_t first, size_t last) {
 // One glyph for each line on which the replaced ones stand, with the words that find room there.
 std::vector<Glyph> Share(PageGlyphs& page, Replacement const& part) {
   constexpr float kMarkBefore = 0.2F;  // ems: how far on its left one may stand that was drawn after another
+  auto const isMark = [&](Glyph const& glyph) { return glyph.end - glyph.start < 0.01F * page.LookOf(glyph).size; };
   std::vector<Glyph> lines;
   for (size_t i = part.first; i < part.last; i++) {
     Glyph const& glyph = page.glyphs[i];
     GlyphLook const& look = page.looks[glyph.look];
+    // Dots of Urdu letters may be drawn before these, far above or below.
+    bool const hasMark = !lines.empty() && (isMark(lines.back()) || isMark(glyph));
+    float const most = hasMark ? look.size : look.size / 2, mostBefore = hasMark ? most : kMarkBefore * look.size;
     bool const follows = !lines.empty() && page.looks[lines.back().look].direction == look.direction &&
-                         std::abs(lines.back().base - glyph.base) < look.size / 2 &&
-                         glyph.end >= lines.back().start - kMarkBefore * look.size;
+                         std::abs(lines.back().base - glyph.base) < most &&
+                         glyph.end >= lines.back().start - mostBefore;
     if (!follows) {
       lines.push_back(glyph);
     } else {
+      if (isMark(lines.back())) lines.back().base = glyph.base;
       lines.back().start = std::min(lines.back().start, glyph.start);
       lines.back().end = std::max(lines.back().end, glyph.end);
       lines.back().next = std::max(lines.back().next, glyph.next);

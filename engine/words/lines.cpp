@@ -78,6 +78,7 @@ class LineFinder {
   uint32_t FindRoomFor(Piece const& small, Piece const& line) const;
   void JoinPieces();
   bool Belong(Piece& left, Piece& right);
+  bool StandsInGaps(Piece const& one, Piece const& other) const;
   bool DropDoubles(Piece& piece, Piece const& over);
   bool Hides(Glyph const& glyph, Glyph const& below) const;
   bool HasNoRoom(Glyph const& glyph, Piece const& line, uint32_t next) const;
@@ -103,10 +104,10 @@ class LineFinder {
 // ---- Pieces ---------------------------------------------------------------------------------------------------------
 
 bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
-  Glyph const& glyph = page_.glyphs[number];
   uint32_t const letter = LetterOf(number);
+  Glyph const& glyph = page_.glyphs[std::max(letter, number)];  // marks that come first stand anywhere beside it
   if (letter >= piece.begin && letter < number) return true;
-  if (LetterOf(piece.end - 1) == number) return true;  // its marks come first
+  if (LetterOf(piece.end - 1) == letter) return true;  // its marks come first
   GlyphLook const& look = LookOf(glyph);
   if (look.direction != piece.direction) return false;
   float const size = std::max(look.size, piece.size);
@@ -118,7 +119,10 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
                           std::max(glyph.base + look.descent, piece.base + piece.descent),
                 least = std::min(look.ascent - look.descent, piece.ascent - piece.descent) /
                         (std::abs(glyph.start - last.next) < kVeryPlace * size ? 3 : 2);
-    if (overlap < least) return false;
+    // Words of Urdu run down to the line from anywhere above it.
+    bool const isLetterOfWord = glyph.kind == CharacterKind::RightToLeft && last.kind == glyph.kind &&
+                                std::abs(glyph.start - last.next) < kVeryPlace * size && overlap > -size / 2;
+    if (overlap < least && !isLetterOfWord) return false;
   }
   if (glyph.start < last.next - 0.1F * size && Hides(glyph, last)) return false;
   return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && GoesOn(last, glyph);
@@ -334,7 +338,28 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   // One text over another is none of it, but letters may be drawn one by one, and accents after them.
   constexpr uint32_t kFew = 3;
   if (right.end - right.begin < kFew) return !LiesOver(right, left);
-  return left.end - left.begin < kFew && !LiesOver(left, right);
+  if (left.end - left.begin < kFew) return !LiesOver(left, right);
+  return StandsInGaps(right, left);
+}
+
+// Whether no letter of one lies over any of the other. Where a font lacks signs or digits, programs draw those of a
+// line in another one, after its letters.
+bool LineFinder::StandsInGaps(Piece const& one, Piece const& other) const {
+  if (!one.isSorted || !other.isSorted) return false;
+  constexpr float kMost = 0.2F;  // of a letter
+  uint32_t next = other.begin;
+  for (uint32_t i = one.begin; i < one.end; i++) {
+    Glyph const& glyph = page_.glyphs[i];
+    if (glyph.kind == CharacterKind::Blank || !glyph.length) continue;
+    while (next < other.end && page_.glyphs[next].end <= glyph.start) next++;
+    for (uint32_t k = next; k < other.end && page_.glyphs[k].start < glyph.end; k++) {
+      Glyph const& below = page_.glyphs[k];
+      if (below.kind == CharacterKind::Blank || !below.length) continue;
+      float const both = std::min(glyph.end, below.end) - std::max(glyph.start, below.start);
+      if (both > kMost * std::min(glyph.end - glyph.start, below.end - below.start)) return false;
+    }
+  }
+  return true;
 }
 
 // The first glyph that does not begin before the place. The piece must be sorted.
@@ -362,6 +387,7 @@ bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
 // Whether one letter lies over another one, which it does not repeat.
 bool LineFinder::Hides(Glyph const& glyph, Glyph const& below) const {
   if (glyph.kind != CharacterKind::Other || below.kind != CharacterKind::Other) return false;
+  if (!glyph.length && !below.length) return false;  // such as strokes that stretch Arabic words
   float const middle = (glyph.start + glyph.end) / 2, edge = (below.end - below.start) / 4;
   return middle > below.start + edge && middle < below.end - edge &&
          std::abs(glyph.base - below.base) <= kSameBase * LookOf(below).size && !IsSameLetter(below, glyph);

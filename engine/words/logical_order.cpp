@@ -5,12 +5,23 @@
 #include <algorithm>
 
 #include "engine/api/utf.h"
+#include "engine/base/letters.h"
 
 namespace {
 
+constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
+
+constexpr bool IsArabicDigit(char32_t character) { return character >= 0x660 && character < 0x66A; }
+
+// Those that were made to be drawn around numbers, such as that of a verse.
+constexpr bool IsArabicSign(char32_t character) {
+  return (character >= 0x600 && character < 0x606) || character == 0x6DD || character == 0x8E2;
+}
+
 class Row {
  public:
-  Row(std::vector<uint32_t>& glyphs, PageGlyphs& page) : glyphs_(glyphs), page_(page) {}
+  Row(std::vector<uint32_t>& glyphs, PageGlyphs& page, int paragraph)
+      : glyphs_(glyphs), page_(page), paragraph_(paragraph) {}
   void Order();
 
  private:
@@ -22,10 +33,15 @@ class Row {
   char32_t CharacterOf(size_t i) { return IsBlank(i) ? ' ' : CharacterAt(At(i).Text(), 0); }
 
   Kind KindOf(size_t i);
+  bool IsSign(size_t i);
+  bool IsArabic(size_t i);
+  bool IsEndOfParagraph();
+  void FindArabicNumbers();
   void JoinSigns();
   bool BeginsAtRight();
   bool BeginsNumberAbroad(size_t i);
   void PairBrackets();
+  void TurnSingleBrackets();
   void ShowBrackets();
   void TurnCells();
   void FindLevels();
@@ -34,7 +50,10 @@ class Row {
 
   std::vector<uint32_t>& glyphs_;
   PageGlyphs& page_;
+  int const paragraph_;
   std::vector<Kind> kinds_;
+  std::vector<bool> isArabicNumber_;
+  std::vector<size_t> singleBrackets_;
   std::vector<int> levels_;  // odd ones run from right to left
   bool isRight_ = false;     // the line as a whole does
 };
@@ -44,24 +63,69 @@ Row::Kind Row::KindOf(size_t i) {
   if (At(i).kind == CharacterKind::RightToLeft) return Right;
   if (At(i).kind == CharacterKind::Combining) return i ? kinds_[i - 1] : Neutral;
   utf8proc_category_t const category = utf8proc_category(static_cast<utf8proc_int32_t>(CharacterOf(i)));
-  if (category == UTF8PROC_CATEGORY_ND) return Number;
+  bool const isAroundNumber = category == UTF8PROC_CATEGORY_CF && IsArabicSign(CharacterOf(i));
+  if (category == UTF8PROC_CATEGORY_ND || isAroundNumber) return Number;
   return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO ? Left : Neutral;
+}
+
+// Those that follow what they belong to.
+bool Row::IsSign(size_t i) {
+  constexpr std::u16string_view kSigns = u".:;,!?\u060C\u061B\u061F\u06D4";
+  return kinds_[i] == Neutral && kSigns.find(CharacterOf(i)) != kSigns.npos;
+}
+
+bool Row::IsArabic(size_t i) {
+  char32_t const character = CharacterOf(i);
+  bool const isHebrew = character < 0x600 || (character >= 0xFB1D && character < 0xFB50);
+  return kinds_[i] == Right && !isHebrew;
+}
+
+// Whether a Latin name with the signs behind it, such as ".(Engineer", ends text from right to left that begins on
+// lines above.
+bool Row::IsEndOfParagraph() {
+  if (paragraph_ <= 0 || kinds_.size() < 2 || IsBlank(1)) return false;
+  return IsSign(0) || CharacterOf(0) == '(' || CharacterOf(0) == ')';
+}
+
+// Behind Arabic letters, programs show the parts of "021-887" from right to left, and "14%" as "%14". Behind Hebrew
+// ones they don't.
+void Row::FindArabicNumbers() {
+  isArabicNumber_.assign(kinds_.size(), false);
+  bool isBehindArabic = false;
+  for (size_t i = kinds_.size(); i-- > 0;) {
+    if (kinds_[i] <= Right) isBehindArabic = IsArabic(i);
+    isArabicNumber_[i] = kinds_[i] == Number && isBehindArabic;
+  }
+  bool isBehindLatin = false;
+  for (size_t i = 0; i < kinds_.size(); i++) {
+    if (kinds_[i] <= Right) isBehindLatin = kinds_[i] == Left;
+    if (kinds_[i] != Number) continue;
+    isArabicNumber_[i] = (isArabicNumber_[i] && !isBehindLatin) || IsArabicDigit(CharacterOf(i));
+  }
 }
 
 // Signs within numbers and at their ends belong to them, and those that begin names to these.
 void Row::JoinSigns() {
-  constexpr std::u16string_view kWithin = u"+,-./:\u00A0\u060C\u2212",
+  constexpr std::u16string_view kWithin = u",./:\u00A0\u060C\u066B\u066C", kWithinOthers = u"+-\u2212",
                                 kBeside = u"#$%\u00A2\u00A3\u00A4\u00A5\u00B0\u066A\u2030\u20AC";
   constexpr std::u16string_view kBefore = u"@#/\\~";
   auto const isNumber = [&](size_t i) { return i < kinds_.size() && kinds_[i] == Number; };
+  auto const isArabic = [&](size_t i) { return isNumber(i) && isArabicNumber_[i]; };
   for (size_t i = 0; i < kinds_.size(); i++) {
     if (kinds_[i] != Neutral || glyphs_[i] == kGap) continue;
     bool const beginsName =
         i + 1 < kinds_.size() && kinds_[i + 1] == Left && kBefore.find(CharacterOf(i)) != kBefore.npos;
     if (beginsName) kinds_[i] = Left;
     if (!isNumber(i - 1) && !isNumber(i + 1)) continue;
-    bool const isWithin = isNumber(i - 1) && isNumber(i + 1) && kWithin.find(CharacterOf(i)) != kWithin.npos;
-    if (isWithin || kBeside.find(CharacterOf(i)) != kBeside.npos) kinds_[i] = Number;
+    char32_t const sign = CharacterOf(i);
+    bool const isWithin = isNumber(i - 1) && isNumber(i + 1), isInArabic = isArabic(i - 1) || isArabic(i + 1);
+    if (isWithin && kWithin.find(sign) != kWithin.npos) {
+      kinds_[i] = Number;
+    } else if (!isInArabic &&
+               ((isWithin && kWithinOthers.find(sign) != kWithin.npos) || kBeside.find(sign) != kBeside.npos)) {
+      kinds_[i] = Number;
+    }
+    isArabicNumber_[i] = kinds_[i] == Number && isInArabic;
   }
 }
 
@@ -69,10 +133,10 @@ void Row::JoinSigns() {
 // the line is read: "Arabic: " before Arabic text is a label, " :" behind it stands between that and the rest.
 // Otherwise most words decide.
 bool Row::BeginsAtRight() {
-  constexpr std::u16string_view kSigns = u".:;,!?\u060C\u061B\u061F";
-  auto const isSign = [&](size_t i) { return kinds_[i] == Neutral && kSigns.find(CharacterOf(i)) != kSigns.npos; };
   auto const last = std::find_if(kinds_.rbegin(), kinds_.rend(), [](Kind kind) { return kind != Neutral; });
-  if (isSign(0) && kinds_[1] == Right) return true;
+  if (IsSign(0) && kinds_[1] == Right) return true;
+  size_t const end = kinds_.size() - 1;
+  if (end && IsSign(end) && !IsBlank(end - 1) && !IsSign(0)) return false;
   Kind before = Neutral;  // the last one that has a direction
   bool endsLabel = false;
   for (size_t i = 0; i < kinds_.size(); i++) {
@@ -81,17 +145,13 @@ bool Row::BeginsAtRight() {
       if (before == Neutral && kinds_[i] == Right) break;
       before = kinds_[i];
       endsLabel = false;
-    } else if (before != Neutral && i + 1 < kinds_.size() && isSign(i)) {
+    } else if (before != Neutral && i + 1 < kinds_.size() && IsSign(i)) {
       bool const isBehind = !IsBlank(i - 1) && IsBlank(i + 1);
       endsLabel = endsLabel || (isBehind && kinds_[i - 1] != Right);
       if (IsBlank(i - 1) && kinds_[i + 1] == Right && before != Right && *last == Right) return true;
     }
   }
-  int weights[2] = {};  // of words: some long ones, such as addresses, decide nothing
-  for (size_t i = 0; i < kinds_.size(); i++) {
-    if (kinds_[i] <= Right) weights[kinds_[i]] += i && kinds_[i - 1] == kinds_[i] ? 1 : 5;
-  }
-  return weights[Right] >= weights[Left];
+  return paragraph_ >= 0;
 }
 
 // Whether it is the plus sign of a telephone number. Where that was written from right to left, the sign stands behind
@@ -142,7 +202,6 @@ void Row::TurnCells() {
 
 // Both brackets of a pair are read as the line is; around text from left to right, as that before them.
 void Row::PairBrackets() {
-  constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
   struct Bracket {
     size_t place, sign;
     Kind before;        // the last one with a direction
@@ -170,6 +229,18 @@ void Row::PairBrackets() {
     bool const isAsSeen = begin.sign % 2 == 0, isLeft = isAsSeen && !hasRight && begin.before == Left;
     kinds_[begin.place] = kinds_[now.place] = isLeft ? Left : Line;
     if (isAsSeen && LevelOf(kinds_[now.place]) == 1) std::swap(At(begin.place).text, At(now.place).text);
+  }
+  for (Bracket const& single : open) singleBrackets_.push_back(single.place);
+}
+
+// The other one of a pair may stand on the next line. Its side tells whether it opens or closes.
+void Row::TurnSingleBrackets() {
+  for (size_t const i : singleBrackets_) {
+    if (levels_[i] != 1) continue;
+    bool const isBehindBlank = i + 1 == glyphs_.size() || IsBlank(i + 1), isBeforeBlank = !i || IsBlank(i - 1);
+    bool const closes = !isBehindBlank && (isBeforeBlank || IsSign(i - 1)), opens = isBehindBlank && !isBeforeBlank;
+    size_t const sign = kBrackets.find(*At(i).text);
+    if (opens || closes) At(i).text = &kBrackets[sign / 2 * 2 + closes];
   }
 }
 
@@ -214,11 +285,14 @@ void Row::Turn() {
 void Row::Order() {
   kinds_.reserve(glyphs_.size());
   for (size_t i = 0; i < glyphs_.size(); i++) kinds_.push_back(KindOf(i));
-  if (std::find(kinds_.begin(), kinds_.end(), Right) == kinds_.end()) {
+  bool hasRight = std::find(kinds_.begin(), kinds_.end(), Right) != kinds_.end();
+  for (size_t i = 0; i < glyphs_.size() && !hasRight; i++) hasRight = IsArabicDigit(CharacterOf(i));
+  if (!hasRight && !IsEndOfParagraph()) {
     ShowBrackets();
     if (std::find(kinds_.begin(), kinds_.end(), Left) == kinds_.end()) TurnCells();
     return;
   }
+  FindArabicNumbers();
   JoinSigns();
   isRight_ = BeginsAtRight();
   for (size_t i = 0; i < kinds_.size(); i++) {
@@ -231,9 +305,32 @@ void Row::Order() {
   }
   PairBrackets();
   FindLevels();
+  TurnSingleBrackets();
   Turn();
 }
 
 }  // namespace
 
-void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page) { Row(row, page).Order(); }
+int WeighDirections(PageGlyphs const& page, uint32_t const* begin, uint32_t const* end) {
+  constexpr int kWord = 5;      // some long ones, such as addresses, decide nothing
+  constexpr float kGap = 0.1F;  // ems, between words
+  int weight = 0;
+  Glyph const* last = nullptr;
+  for (; begin < end; begin++) {
+    Glyph const& glyph = page.At(*begin);
+    bool const isRight = glyph.kind == CharacterKind::RightToLeft;
+    if (!isRight && !(glyph.length && IsLetter(CharacterAt(glyph.Text(), 0)))) {
+      last = nullptr;
+      continue;
+    }
+    bool const goesOn = last && (last->kind == CharacterKind::RightToLeft) == isRight &&
+                        glyph.start - last->end < kGap * page.LookOf(glyph).size;
+    weight += (isRight ? 1 : -1) * (goesOn ? 1 : kWord);
+    last = &glyph;
+  }
+  return weight;
+}
+
+void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page, int paragraph) {
+  Row(row, page, paragraph).Order();
+}

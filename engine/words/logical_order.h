@@ -9,6 +9,9 @@
 
 constexpr uint32_t kGap = UINT32_MAX;  // between words, in the place of a glyph
 
+// Whether more words of a line run from right to left (positive) or from left to right, and how many.
+int WeighDirections(PageGlyphs const& page, uint32_t const* begin, uint32_t const* end);
+
 // `row` has the numbers of glyphs, marks behind their letters. Brackets that were drawn as they look get the text that
-// they have for readers.
-void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page);
+// they have for readers. `paragraph` is the weight of all its lines.
+void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page, int paragraph);

@@ -63,7 +63,8 @@ std::vector<uint32_t> FindLetters(PageGlyphs& page) {
   if (page.Has(CharacterKind::RightToLeft)) {
     for (Glyph& glyph : page.glyphs) {
       bool const isWide = glyph.end - glyph.start > 0.01F * page.looks[glyph.look].size;
-      if (glyph.kind != CharacterKind::RightToLeft || isWide) continue;
+      bool const isDot = glyph.kind == CharacterKind::Other && !glyph.length;  // of a letter that Urdu fonts build
+      if ((glyph.kind != CharacterKind::RightToLeft && !isDot) || isWide) continue;
       glyph.kind = CharacterKind::Combining;
       page.Note(glyph.kind);
     }

@@ -10,6 +10,7 @@
 constexpr float kJointGap = 0.06F;       // between texts that were not drawn one after the other
 constexpr float kNarrowestGap = 0.07F;   // between words of a full line
 constexpr float kWidestKerning = 0.21F;  // between letters of a word
+constexpr float kWidestInUrdu = 0.25F;   // where they run down to the line
 
 // What the text adds behind every letter, as far as it spaces letters. Some programs make the blanks between words of
 // it: for a single one, or everywhere, and take it back between the letters of a word.
@@ -272,10 +273,13 @@ float WordGaps::LeastGapOf(Line const& line) {
   constexpr std::u16string_view kOfAddresses = u"-/_=&";  // which may be stretched behind them
   std::vector<float> gaps, blanks;
   size_t letters = 0, unclear = 0, wide = 0;
+  bool runsDown = false;
   uint32_t last = line.begin;
   for (uint32_t i = line.begin; i < line.end; i++) {
     Glyph const& glyph = page_.At(lines_.glyphs[i]);
     if (glyph.kind == CharacterKind::Blank) continue;
+    runsDown =
+        runsDown || (glyph.kind == CharacterKind::RightToLeft && std::abs(glyph.base - line.base) > 0.1F * line.size);
     bool const isFirst = MayBeginWord(glyph);
     letters += isFirst;
     float const gap = GapBetween(line, last, i) / page_.LookOf(glyph).size;
@@ -295,6 +299,7 @@ float WordGaps::LeastGapOf(Line const& line) {
     // In a font that is wider than the one shown, nearly all letters stand apart.
     bool const areLoose = (gaps.size() + blanks.size()) * 5 > letters * 4,
                areKerned = areLoose || blanks.size() > (*middle > 2 * kWidestKerning ? wide : 2 * wide);
+    if (runsDown && areKerned) return kWidestInUrdu;
     return areKerned ? std::clamp(0.7F * *middle, kWordGap, kWidestKerning) : kWordGap;
   }
   constexpr size_t kFewest = 3, kLettersOfWord = 3;

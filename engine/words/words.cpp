@@ -38,6 +38,7 @@ class WordFinder {
   bool IsBlank(char16_t unit) const;
   void AddBlank();
   void AddUnit(char16_t unit, PageWords::Share place);
+  std::vector<int> WeighParagraphs(std::vector<ReadLine> const& order) const;
   void NotePlacesInRow();
   bool AreApart(uint32_t last, uint32_t next) const;
   bool IsInitial(uint32_t last, uint32_t next) const;
@@ -125,6 +126,30 @@ bool WordFinder::IsBlank(char16_t unit) const {
   constexpr char16_t kNoBreak = 0xA0, kNarrowNoBreak = 0x202F, kMathematical = 0x205F, kIdeographic = 0x3000;
   if (unit == kNoBreak || unit == kNarrowNoBreak) return !options_.trustNBSpace;
   return (unit >= 0x2000 && unit <= 0x200A) || unit == kMathematical || unit == kIdeographic;
+}
+
+// For each line how far the paragraph to which it belongs runs from right to left. Only lines that leave no room go on.
+std::vector<int> WordFinder::WeighParagraphs(std::vector<ReadLine> const& order) const {
+  constexpr float kRoom = 4;  // ems, for a word that did not fit
+  std::vector<int> weights(order.size());
+  auto const at = [&](size_t i) -> Line const& { return lines_.lines[order[i].line]; };
+  for (size_t begin = 0, end; begin < order.size(); begin = end) {
+    float left = at(begin).left, right = at(begin).right;
+    for (end = begin + 1; end < order.size() && !order[end - 1].endsRegion; end++) {
+      left = std::min(left, at(end).left);
+      right = std::max(right, at(end).right);
+    }
+    for (size_t first = begin, i = begin; i < end; i++) {
+      Line const& line = at(i);
+      uint32_t const* const glyphs = lines_.glyphs.data();
+      weights[first] += WeighDirections(page_, glyphs + line.begin, glyphs + line.end);
+      float const room = std::max(line.left - left, right - line.right);
+      if (order[i].endsRow && room < kRoom * line.size && i + 1 < end) continue;
+      std::fill(weights.begin() + first, weights.begin() + i + 1, weights[first]);
+      first = i + 1;
+    }
+  }
+  return weights;
 }
 
 void WordFinder::NotePlacesInRow() {
@@ -299,15 +324,16 @@ void WordFinder::AddLines(std::vector<ReadLine> const& order) {
   found_.text.reserve(units);
   found_.places.reserve(units);
   found_.words.reserve(page_.glyphs.size() / 5);
+  bool const mayBeTurned = page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering;
+  std::vector<int> const paragraphs = mayBeTurned ? WeighParagraphs(order) : std::vector<int>();
   for (size_t i = 0; i < order.size(); i++) {
     Line const& line = lines_.lines[order[i].line];
     size_t const before = found_.words.size() - isInWord_;
     gaps_.Find(line, row_);
     DropBlanksAtEnd();
-    bool const mayBeTurned = page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering;
     if (mayBeTurned && !page_.directions[line.direction].IsMirrored()) {
       NotePlacesInRow();
-      PutInLogicalOrder(row_, page_);
+      PutInLogicalOrder(row_, page_, paragraphs[i]);
     }
     AddRow();
     Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;

@@ -151,6 +151,18 @@ bool NeedsNoViewer(QorObj widget) {
   return (hasLook || !HasEntry(widget, Names::MK)) && (value == Names::Off || !HasEntry(looks, value));
 }
 
+// Some viewers show nothing of a button whose looks for its states are in an object of their own.
+void HoldLooks(Additions& additions, QorObj button) {
+  QorObj const looks = GetEntry(button, Names::AP), states = GetEntry(looks, Names::N);
+  if (!IsDictionary(states) || !IsIndirect(states)) return;
+  QorObj const held = NewDictionary({});
+  EnumerateEntries(states, [&held](QorObj state, QorObj look) {
+    PutEntry(held, GetName(state), look);
+    return true;
+  });
+  additions.Put(looks, Names::N, held);
+}
+
 std::u16string WithoutBlanks(std::u16string text) {  // which are often but distances
   text.erase(std::remove_if(text.begin(), text.end(), [](char16_t unit) { return unit <= ' ' || unit == 0xA0; }),
              text.end());
@@ -348,6 +360,7 @@ void FilledFields::Add(Additions& additions) {
   std::vector<QorObj> widgets;
   std::unordered_set<uint64_t> seen;  // the same
   std::vector<std::pair<QorObj, Atom>> buttons;
+  std::vector<QorObj> switches;
   std::vector<Signs> signs;
   auto const addSign = [&](QorObj button, Atom state) {
     if (!seen.insert(button.value).second) return;
@@ -368,6 +381,7 @@ void FilledFields::Add(Additions& additions) {
       bool const isUndrawn = IsUndrawn(button);
       bool const isSet = hasChanged || HasChanged(button, Names::AS);
       if (!HasStates(button) || !(isUndrawn || isSet || HasOldState(button))) return;
+      switches.push_back(button);
       Atom const state = StateOf(button);
       if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
       if (!isUndrawn && (state == Names::Off || HasNormalLook(button))) return;
@@ -385,6 +399,7 @@ void FilledFields::Add(Additions& additions) {
   bool areButtonsDrawn = true;
   auto const takeToo = [&](QorObj one) {
     if (!IsWidget(one)) return;
+    if (HasStates(one)) switches.push_back(one);
     if (IsRight(one)) {
       bool const hasNoSign = HasStates(one) && !NeedsNoViewer(one);
       if (hasNoSign && IsWishOfCallers(document_)) addSign(one, StateOf(one));
@@ -399,6 +414,7 @@ void FilledFields::Add(Additions& additions) {
   bool const areAllMade =
       GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
   GiveSigns(additions, signs);
+  for (QorObj const button : switches) HoldLooks(additions, button);
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
   if (isAsked && areAllMade && areButtonsDrawn) {
     additions.Put(GetEntry(store.Catalog(), Names::AcroForm), Names::NeedAppearances, {});

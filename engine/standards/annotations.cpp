@@ -163,11 +163,13 @@ class AnnotationsOfPage {
     if (!hasStates) {
       normal = Own(look);
     } else if (IsDictionary(normal) && !IsEmpty(normal)) {
+      QorObj const states = NewDictionary({});  // in no object of its own, where some viewers find none
       EnumerateEntries(normal, [&](QorObj state, QorObj form) {
         bool const isGiven = TypeOf(form) == ObjectType::Stream;
-        PutEntry(normal, GetName(state), isGiven ? Own(form) : LookOfState(annotation, state));
+        PutEntry(states, GetName(state), isGiven ? Own(form) : LookOfState(annotation, state));
         return true;
       });
+      normal = states;
     } else {
       normal = NewDictionary(document_.Store().Handle());
       PutEntry(normal, StateOf(annotation), Own(look));

@@ -371,7 +371,7 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   auto const isOneOf = [&word](std::set<std::string_view> const& words) { return words.count(word) != 0; };
   if (isOneOf({"false", "no", "off", "0"})) return Names::Off;
   if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;
-  return isOneOf({"true", "yes", "on", "1"}) ? on : name;
+  return isOneOf({"true", "yes", "on", "1", "x", "checked"}) ? on : name;
 }
 
 bool HasOldState(QorObj button) {

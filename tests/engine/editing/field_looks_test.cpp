@@ -137,7 +137,7 @@ std::string Form(std::string const& entries, std::string const& box = "/AP<</N 9
                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R 6 0 R 7 0 R 8 0 R]>>",
                   widget + "/Rect[0 300 100 350]/FT/Tx/T(a)/V(alone)>>", "<</FT/Tx/T(b)/V(both)/Kids[6 0 R 7 0 R]>>",
                   widget + "/Rect[0 200 100 250]/Parent 5 0 R>>", widget + "/Rect[0 100 100 150]/Parent 5 0 R>>",
-                  "<</Subtype/Widget/Rect[0 0 100 50]/FT/Btn/T(c)" + box + ">>", kDrawn});
+                  "<</Subtype/Widget/Rect[0 0 100 50]/FT/Btn/T(c)" + box + ">>", kDrawn, "<</On 9 0 R>>"});
 }
 
 // As other programs leave them that tell viewers to make the looks.
@@ -185,6 +185,7 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
     bool isLeft;              // to viewers
   } const kCases[] = {
       {"/V/On/AS/On/AP<</N<</On 9 0 R>>>>", " both both drawn", false},
+      {"/V/On/AS/On/AP<</N 10 0 R>>", " both both drawn", false},
       {"/V/Off/AS/Off/AP<</N<</On 9 0 R/Off 9 0 R>>>>", " both both drawn", false},
       {"/AP<</N<</On 9 0 R>>>>", " both both", false},
       {"/V/On/AS/On/MK<<>>", " both both ✔", true},
@@ -202,6 +203,8 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
       EXPECT_EQ((isFilledIn ? "filled" : "alone") + std::string(words), WordsOf(Document::Of(copy)));
       QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
       EXPECT_EQ(!isFilledIn || isLeft, HasEntry(form, Names::NeedAppearances));
+      QorObj const looks = GetEntry(GetItem(GetEntry(form, Names::Fields), 2), Names::AP);
+      EXPECT_FALSE(isFilledIn && IsIndirect(GetEntry(looks, Names::N))) << "some viewers show none of those";
     }
   }
 }
@@ -512,6 +515,7 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
       {"", {"1"}, "(Yes)", "1", "1"},
       {"", {"Yes"}, "1", "Yes", "Yes"},
       {"", {"Yes"}, "(TRUE)", "Yes", "Yes"},
+      {"", {"Yes"}, "(X)", "Yes", "Yes"},
       {"", {nullptr}, "0", "Off", "Off"},
       {"", {"No"}, "/No", "No", "No"},
       {"", {"1", "1"}, "/On", "1", "1 1"},

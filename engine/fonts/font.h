@@ -88,6 +88,8 @@ class Font : public Counted {
 
   // Whether that is only what most fonts mean by the code, since this one does not tell.
   bool GuessesTextOf(FontCode code) const;
+  // Whether the guess is the code itself, and not what the number of its glyph means.
+  bool TakesCodeForText(FontCode code) const;
   // Whether the file also gives it what the letters behind it say, which is left out here.
   bool HasTextOfOthers(FontCode code) const;
 

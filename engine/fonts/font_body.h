@@ -93,6 +93,7 @@ struct Font::Body {
   std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
   std::u16string FindText(FontCode code);
   std::u16string GuessText(FontCode code);
+  uint32_t UsualGlyphOf(FontCode code);  // by the number that names it in a simple font; 0: nothing tells
   bool HasUsualOrder();
   std::optional<bool> hasUsualOrder;
   std::u16string TextOfTeXLetter(FontCode code);

@@ -91,7 +91,7 @@ class Redrawing {
       codes_.emplace(now.cid, code);
       shown_ += std::to_string(now.cid) + ' ';
       std::u16string_view const text = searched.Of(code);
-      if (kind_ == Codes::New && IsSeen(*font_, code) && font_->GuessesTextOf(code)) continue;  // by its old code
+      if (kind_ == Codes::New && IsSeen(*font_, code) && font_->TakesCodeForText(code)) continue;  // an old one
       if (!text.empty() && (IsSeen(*font_, code) || !font_->GuessesTextOf(code))) {
         texts_.push_back({now, text});
       } else if (font_->Type() != FontKind::Composite || HasEntry(dictionary, Names::ToUnicode)) {

@@ -281,6 +281,10 @@ bool Font::GuessesTextOf(FontCode code) const {
   return !body_->FindKnownText(code) && body_->FindJoinedLetters(code).empty();
 }
 
+bool Font::TakesCodeForText(FontCode code) const {
+  return kind_ != FontKind::Composite && GuessesTextOf(code) && !body_->UsualGlyphOf(code);
+}
+
 std::u16string Font::Body::FindText(FontCode code) {
   if (std::optional<std::u16string> known = FindKnownText(code)) return *std::move(known);
   return GuessText(code);
@@ -360,15 +364,19 @@ static uint32_t NumberInName(std::string_view name) {
   return error == std::errc() && end == name.data() + name.size() ? number : 0;
 }
 
+uint32_t Font::Body::UsualGlyphOf(FontCode code) {
+  uint32_t const glyph = NumberInName(GlyphNamesByCode().byCode[code.value & 0xFF]);
+  return glyph && font.kind_ == FontKind::TrueType && EmbeddedProgram() && HasUsualOrder() ? glyph : 0;
+}
+
 // Whoever says nothing mostly means what everybody does.
 std::u16string Font::Body::GuessText(FontCode code) {
   if (font.kind_ == FontKind::Type3) {
     if (std::u16string letters = TextOfTeXLetter(code); !letters.empty()) return letters;
   }
   if (font.kind_ != FontKind::Composite) {
-    uint32_t const glyph = NumberInName(GlyphNamesByCode().byCode[code.value & 0xFF]);
-    bool const isUsual = glyph && font.kind_ == FontKind::TrueType && EmbeddedProgram() && HasUsualOrder();
-    return isUsual ? UsualTextOf(glyph) : TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+    uint32_t const glyph = UsualGlyphOf(code);
+    return glyph ? UsualTextOf(glyph) : TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
   }
   constexpr std::u16string_view kNoCharacter(u"\0", 1);  // as browsers say of ligatures, which have any number
   if (text->toUnicode && text->toUnicode->TextOf(code.value) == kNoCharacter) return {};

@@ -1983,6 +1983,31 @@ TEST(Redaction, LeavesTextReadableWhoseFontDoesNotExplainIt) {
   EXPECT_NE(all.find("(LANCES"), all.npos) << all;
 }
 
+// Many printer drivers write no more than the numbers of glyphs, which are the same in most fonts.
+TEST(Redaction, LeavesTextReadableThatOnlyTheOrderOfGlyphsTells) {
+  auto const spell = [](std::string_view text) {
+    std::string codes = "<";
+    for (char const letter : text) {
+      char code[8];
+      std::snprintf(code, sizeof code, "%04X", letter - 29);
+      codes += code;
+    }
+    return codes + "> Tj";
+  };
+  TestDocument const document(
+      Marked("BT /K 10 Tf 20 26 Td " + spell("SECRET") + " 0 44 Td " + spell("BALANCES") + " ET",
+             {"<</Type/Font/Subtype/Type0/BaseFont/Known/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype"
+              "/CIDFontType2/BaseFont/Known/DW 500/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
+              "/FontDescriptor<</Type/FontDescriptor/FontName/Known/Flags 4/FontFile2 21 0 R>>>>]>>",
+              Stream(std::string(FontCalled("Liberation Serif")->Program()->Bytes()))},
+             kMark, "", "/Resources<</Font<</K 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::u16string letters;
+  for (auto const& [letter, numbers] : NumbersOf(document)) letters += letter.second;
+  EXPECT_EQ(letters, u"ABCELNS");
+}
+
 TEST(Redaction, LeavesLigaturesTheirLetters) {
   TestDocument const document(
       Marked("BT /L 10 Tf 20 26 Td (\\003\\001\\002) Tj 0 44 Td (\\002\\001) Tj ET",

@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kMostDepth = 64;
 constexpr size_t kFewestRows = 2;           // of a table
+constexpr size_t kFewestInColumn = 5;       // of one that was drawn by itself
 constexpr std::ptrdiff_t kMostInRow = 300;  // real ones have far less
 
 // Lines that were drawn one below the other: a paragraph, the cell of a table, a heading.
@@ -53,11 +54,15 @@ class ReadingOrder {
     bool isNumber;
   };
   using Cells = std::vector<Cell>;
+  bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const;
+  std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
+  bool AreAmounts(Block const& block) const;
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const;
   std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
                                                    std::unordered_set<uint32_t> const& inTables) const;
   Cells CellsByHeight(Blocks const& blocks) const;
   Cells CellsBehind(Line const& name, Cells const& byHeight) const;
+  Cells CellsLevelWith(Line const& line, float left, Cells const& byHeight) const;
   template <class MayBe>
   Cells::const_iterator EndOfNumbers(Cells const& level, MayBe mayBe) const;
   bool AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const;
@@ -125,6 +130,81 @@ ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines
     last = &line;
   }
   return blocks;
+}
+
+// Some programs draw a table column by column: all dates, then what was bought, and the amounts. Puts its lines into
+// the order of its rows; false when there is no such one.
+bool ReadingOrder::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const {
+  Cells const byHeight = CellsByHeight(blocks);
+  std::unordered_map<uint32_t, std::vector<uint32_t>> tables;  // by what was drawn first of each
+  std::unordered_set<uint32_t> moved;
+  for (Block const& amounts : blocks) {
+    std::vector<Block const*> const columns = ColumnsBeside(amounts, byHeight);
+    if (columns.empty()) continue;
+    Cells table;
+    for (Block const* const column : columns) {
+      for (uint32_t i = column->begin; i < column->end; i++) table.push_back({inBlocks_[i], i, column, false});
+    }
+    // What was drawn in between, one by one.
+    for (uint32_t i = amounts.begin; i < amounts.end; i++) {
+      for (Cell const& cell : CellsLevelWith(At(inBlocks_[i]), columns[0]->left, byHeight)) {
+        if (cell.block->end - cell.block->begin < kFewestInColumn && !cell.block->owner) table.push_back(cell);
+      }
+    }
+    if (std::any_of(table.begin(), table.end(), [&](Cell const& cell) { return moved.count(cell.line); })) continue;
+    std::sort(table.begin(), table.end(),
+              [&](Cell const& a, Cell const& b) { return At(a.line).base > At(b.line).base; });
+    for (auto row = table.begin(), end = row; row != table.end(); row = end) {
+      float const lowest = At(row->line).base - 0.3F * At(row->line).size;
+      end = std::find_if(row, table.end(), [&](Cell const& cell) { return At(cell.line).base < lowest; });
+      std::sort(row, end, [&](Cell const& a, Cell const& b) { return At(a.line).left < At(b.line).left; });
+    }
+    auto const first =
+        std::min_element(table.begin(), table.end(), [](Cell const& a, Cell const& b) { return a.drawn < b.drawn; });
+    std::vector<uint32_t>& ordered = tables[first->line];
+    for (Cell const& cell : table) {
+      if (moved.insert(cell.line).second) ordered.push_back(cell.line);
+    }
+  }
+  if (tables.empty()) return false;
+  std::vector<uint32_t> result;
+  for (uint32_t const line : lines) {
+    auto const table = tables.find(line);
+    if (table != tables.end()) result.insert(result.end(), table->second.begin(), table->second.end());
+    if (!moved.count(line)) result.push_back(line);
+  }
+  lines = std::move(result);
+  return true;
+}
+
+// From left to right, where they are a table: something stands before the names, and the amounts behind them.
+std::vector<Block const*> ReadingOrder::ColumnsBeside(Block const& amounts, Cells const& byHeight) const {
+  size_t const count = amounts.end - amounts.begin;
+  if (count < kFewestInColumn || amounts.owner || !AreAmounts(amounts)) return {};
+  std::unordered_map<Block const*, size_t> level;  // how many lines of a column stand beside an amount
+  for (uint32_t i = amounts.begin; i < amounts.end; i++) {
+    for (Cell const& cell : CellsLevelWith(At(inBlocks_[i]), -HUGE_VALF, byHeight)) level[cell.block]++;
+  }
+  std::vector<Block const*> columns;
+  for (auto const& [block, lines] : level) {
+    size_t const all = block->end - block->begin;
+    if (all < kFewestInColumn || block->owner || lines * 4 < count * 3 || lines * 3 < all) continue;
+    std::vector<uint32_t> text(inBlocks_.begin() + block->begin, inBlocks_.begin() + block->end);
+    if (AreAmounts(*block) || !IsRunningText(text)) columns.push_back(block);
+  }
+  std::sort(columns.begin(), columns.end(), [](Block const* a, Block const* b) { return a->left < b->left; });
+  auto const isName = [&](Block const* block) { return !AreAmounts(*block); };
+  auto const firstName = std::find_if(columns.begin(), columns.end(), isName);
+  auto const endOfNames = std::find_if_not(firstName, columns.end(), isName);
+  bool const areTable = endOfNames - columns.begin() > 1 && endOfNames != columns.end() &&
+                        std::none_of(endOfNames, columns.end(), isName);  // not two side by side
+  return areTable ? columns : std::vector<Block const*>();
+}
+
+bool ReadingOrder::AreAmounts(Block const& block) const {
+  auto const numbers = std::count_if(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end,
+                                     [&](uint32_t line) { return IsNumber(At(line)); });
+  return static_cast<size_t>(numbers) * 2 > block.end - block.begin;
 }
 
 // Some programs draw all names of a table first, and then its numbers, which mean nothing without them. Puts the lines
@@ -228,13 +308,17 @@ ReadingOrder::Cells ReadingOrder::CellsByHeight(Blocks const& blocks) const {
 
 // On its line, from left to right.
 ReadingOrder::Cells ReadingOrder::CellsBehind(Line const& name, Cells const& byHeight) const {
+  return CellsLevelWith(name, name.right, byHeight);
+}
+
+ReadingOrder::Cells ReadingOrder::CellsLevelWith(Line const& name, float left, Cells const& byHeight) const {
   float const near = 0.3F * name.size;
   Cells level;
   auto const first = std::partition_point(byHeight.begin(), byHeight.end(),
                                           [&](Cell const& cell) { return At(cell.line).base > name.base + near; });
   auto const last = byHeight.end() - first < kMostInRow ? byHeight.end() : first + kMostInRow;
   for (auto cell = first; cell != last && At(cell->line).base > name.base - near; ++cell) {
-    if (At(cell->line).left > name.right) level.push_back(*cell);
+    if (At(cell->line).left > left) level.push_back(*cell);
   }
   std::sort(level.begin(), level.end(),
             [&](Cell const& a, Cell const& b) { return At(a.line).left < At(b.line).left; });
@@ -674,6 +758,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort) {
+      if (PutColumnsIntoRows(group.lines, blocks)) blocks = FindBlocks(group.lines);
       constexpr int kMostRounds = 2;  // names may come together when the numbers between them go
       PartAmountsOfNames(blocks);
       for (int i = 0; i < kMostRounds && PutNumbersBehindNames(group.lines, blocks); i++) {

@@ -381,6 +381,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Net) Tj 0 -12 Td (Tax) Tj 0 -12 Td (Total) Tj 90 24 Td (50.00) Tj 0 -12 Td (10.00) Tj 0 -12 Td (60.00) "
             "Tj"),
        "Net 50.00\nTax 10.00\nTotal 60.00"},
+      {"a statement drawn column by column, with places drawn in between",
+       Show("12 TL (1/3) Tj (2/3) ' (3/3) ' (4/3) ' (5/3) ' 40 48 Td (Rent) Tj (Gas) ' (Pay) ' (Books) ' (Fee) ' "
+            "60 48 Td (Bonn) Tj 0 -24 Td (Ulm) Tj 60 24 Td (9.50) Tj (8.10) ' (7.20) ' (6.00) ' (5.90) '"),
+       "1/3 Rent Bonn 9.50\n2/3 Gas 8.10\n3/3 Pay Ulm 7.20\n4/3 Books 6.00\n5/3 Fee 5.90"},
       {"two names above each other, and their numbers",
        Show("(Over:) Tj 0 -12 Td (Under:) Tj 90 12 Td (0) Tj 40 0 Td (1.5%) Tj -40 -12 Td (4) Tj 40 0 Td (2.1%) Tj"),
        "Over: 0 1.5%\nUnder: 4 2.1%"},

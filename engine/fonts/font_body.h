@@ -90,6 +90,7 @@ struct Font::Body {
 
   void ReadText();
   void SortOutLines();
+  void FindLostLetters();
   std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
   std::u16string FindText(FontCode code);
   std::u16string GuessText(FontCode code);

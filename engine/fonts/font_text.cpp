@@ -233,7 +233,8 @@ void Font::Body::SortOutLines() {
   constexpr size_t kLine = 4;
   if (!text->toUnicode) return;
   CharacterMap::SharedTexts shared = text->toUnicode->FindSharedTexts(kLine);
-  if (shared.telling.empty() || !EmbeddedProgram()) return;
+  if (shared.telling.empty()) return FindLostLetters();
+  if (!EmbeddedProgram()) return;
   auto const ownText = [&](uint32_t value) { return FindTextOfGlyph(CodeOf(value), NamesOf::AllFonts); };
   std::unordered_map<uint32_t, std::u16string> own;
   for (std::vector<uint32_t> const* const codes : {&shared.silent, &shared.telling}) {
@@ -247,9 +248,8 @@ void Font::Body::SortOutLines() {
     if (plain.empty()) return false;
     bool const isFromRight = std::any_of(line.begin(), line.end(), IsRightToLeft), isLetter = plain.size() == 1;
     isOwnInLine = isOwnInLine || line.find(plain) != line.npos || (isFromRight && IsRightToLeft(plain[0]));
-    bool const isOfOtherFonts =
-        line.find(u' ') != line.npos && ((isFromRight && isLetter) || line.rfind(plain) == line.size() - plain.size());
-    return isOfOtherFonts ||
+    bool const isOfOtherFonts = line.find(u' ') != line.npos && line.rfind(plain) == line.size() - plain.size();
+    return (isFromRight && isLetter) || isOfOtherFonts ||
            std::all_of(line.begin(), line.end(), [&](char16_t unit) { return shared.letters.test(unit); });
   });
   if (!areTold || !isOwnInLine) return;
@@ -259,6 +259,22 @@ void Font::Body::SortOutLines() {
     if (!letter.empty()) own[code] = std::move(letter);
   }
   text->ofProgram = std::move(own);
+}
+
+// Letters that get no text because another font had them first. No ligature has them, either. From Hindi on, letters
+// without text are parts of others.
+void Font::Body::FindLostLetters() {
+  constexpr size_t kLigature = 2;
+  CharacterMap::SharedTexts shared = text->toUnicode->FindSharedTexts(kLigature);
+  if (shared.silent.empty() || !EmbeddedProgram()) return;
+  for (uint32_t const code : shared.telling) {
+    for (char16_t const unit : text->toUnicode->TextOf(code)) shared.letters.set(unit);
+  }
+  for (uint32_t const code : shared.silent) {
+    std::u16string letter = FindTextOfGlyph(CodeOf(code), NamesOf::AllFonts);
+    if (letter.size() == 1 && letter[0] < kFirstIndian && !shared.letters.test(letter[0]))
+      text->ofProgram[code] = std::move(letter);
+  }
 }
 
 std::string Font::Body::Collection() {

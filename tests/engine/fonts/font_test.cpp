@@ -440,6 +440,8 @@ TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
        "2 beginbfchar <0518> <05DE05E905D4002005E4> <050A> <05EA05D005E8> endbfchar",
        {0x50E, 0x519, 0x504, 0x03, 0x514, 0x518, 0x515, 0x50A},
        "משה פרץך"},
+      {hebrew, "1 beginbfchar <0518> <05DC05DB05D105D505D3> endbfchar", {0x518}, "ר"},
+      {hebrew, "2 beginbfchar <0034> <00660069> <0024> <> endbfchar", {0x34, 0x24}, "fiA"},
       {hindi.bytes,
        "5 beginbfchar <0028> <0930> <002A> <0020> <0046> <093F> <0047> <0935094D> <0048> <0932> endbfchar",
        {72, 42, 70, 71, 40},

@@ -2,6 +2,8 @@
 
 #include <map>
 #include <optional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "engine/base/cancel.h"
@@ -20,12 +22,17 @@ class MaskedImages : public PaintedWalk {
   using PaintedWalk::PaintedWalk;
 
   unsigned Wishes() const override { return kImages | kInner | kHidden; }
+  std::string UseOf(GraphicState const& state) const override {
+    return IsNull(state.effects->softMask) ? "" : "masked";
+  }
   void TakeImage(ShownImage const& image) override {
-    bool const isMasked = TypeOf(GetEntry(image.stream, Names::SMask)) == ObjectType::Stream;
-    if (isMasked) all[image.stream.value] = image.stream;
+    if (TypeOf(GetEntry(image.stream, Names::SMask)) != ObjectType::Stream) return;
+    all[image.stream.value] = image.stream;
+    if (!IsNull(image.given.effects->softMask)) inOthers.insert(image.stream.value);
   }
 
   std::map<uint64_t, QorObj> all;
+  std::set<uint64_t> inOthers;  // those whose mask replaces one that the content has set
 };
 
 // What a soft mask says where each sample is yes or no: null where all are yes. Nothing where some say more.
@@ -81,7 +88,7 @@ void MakeMasksPlain(Document& document, std::vector<QorObj> const& pages) {
     QorObj const soft = GetEntry(image, Names::SMask);
     auto const [place, isNew] = masks.emplace(soft.value, std::nullopt);
     if (isNew) Attempt([&, &mask = place->second] { mask = PlainMask(document.Store().Handle(), soft); });
-    if (!place->second) continue;
+    if (!place->second || (IsNull(*place->second) && images.inOthers.count(handle))) continue;
     if (IsNull(*place->second)) {
       RemoveEntry(image, Names::Mask);  // which the soft one replaced
     } else {

@@ -193,6 +193,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "/Multiply gs q 100 0 0 100 20 20 cm /Dark Do Q q 100 0 0 100 80 80 cm /Dark Do Q 100 0 0 100 20 20 cm /Dark "
        "Do"},
       {"a mask that the picture's own one replaces", "/Fade gs 100 0 0 100 20 20 cm /Image Do"},
+      {"a mask that one replaces which hides nothing", "/Fade gs 100 0 0 100 20 20 cm /Opaque Do"},
       {"tiles and drawn letters",
        "q /Pattern cs /Tiles scn 0 140 100 60 re f Q /Half gs BT /T 30 Tf 20 20 Td (AA) Tj ET"},
       {"drawn letters that are opaque only with the resources of the first form",

@@ -12,7 +12,20 @@ CorrectedPage::CorrectedPage(int32_t number, int32_t pageCount, Distances distan
   std::reverse(now_.begin(), now_.end());
 }
 
-CorrectedPage::Pages CorrectedPage::FindNeighbours() const {
+CorrectedPage::Pages CorrectedPage::FindNeighbours(Pages const& same) const {
+  Pages pages = FindByLinks();
+  if (same.empty()) return pages;
+  bool const isRight = std::all_of(same.begin(), same.end(), [&pages](auto const& known) {
+    auto const found = pages.find(known.first);
+    return found == pages.end() || found->second == known.second;
+  });
+  if (!isRight) pages = {{number_, number_ + distances_.ofPage}};
+  pages.insert(same.begin(), same.end());
+  AddBetween(pages);
+  return pages;
+}
+
+CorrectedPage::Pages CorrectedPage::FindByLinks() const {
   size_t const common = std::min(old_.size(), now_.size());
   bool const areAsMany = old_.size() == now_.size();
   Pages pages = areAsMany ? Match({common, common}, common) : Pages();

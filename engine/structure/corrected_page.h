@@ -2,7 +2,7 @@
 // both tell about the other pages.
 //
 //   CorrectedPage const page(number, pageCount, distances, linksOfOld, linksOfNew);
-//   for (auto const& [there, here] : page.FindNeighbours()) …
+//   for (auto const& [there, here] : page.FindNeighbours(pagesWithTheSameText)) …
 #pragma once
 
 #include <cstddef>
@@ -21,9 +21,12 @@ class CorrectedPage {
   CorrectedPage(int32_t number, int32_t pageCount, Distances distances, std::vector<int32_t> old,
                 std::vector<int32_t> now);
 
-  Pages FindNeighbours() const;
+  // These pages are known to be the same.
+  Pages FindNeighbours(Pages const& same) const;
 
  private:
+  Pages FindByLinks() const;
+
   struct Link {
     int32_t old, now;
     int32_t Distance() const { return old - now; }

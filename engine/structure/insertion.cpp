@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -25,6 +26,7 @@
 #include "engine/structure/page_removal.h"
 #include "engine/structure/page_resources.h"
 #include "engine/structure/replaced_fields.h"
+#include "engine/structure/same_pages.h"
 #include "engine/structure/signatures.h"
 #include "engine/structure/tag_copies.h"
 #include "engine/structure/tag_order.h"
@@ -102,15 +104,17 @@ class Copying {
     for (Copies::Owner const& owner : linked_->WaitingFor(pages)) mended_.push_back({owner, NewDictionary(store_)});
   }
 
-  // A corrected page comes alone. It means the pages that its old version led to.
+  // A corrected page comes alone. It means the pages here that show the same, or else those that its old version led
+  // to.
   void KeepNeighbours(std::vector<QorObj> const& replaced, int32_t distance) {
     if (!copies_) return;
     Pages &theirs = source_.Part<Pages>(), &ours = target_.Part<Pages>();
     CorrectedPage::Distances const distances{distance, ours.Count() - theirs.Count()};
     for (size_t i = 0; i < replaced.size(); i++) {
+      std::vector<int32_t> const numbers = NumbersOfTargets(source_, pages_[i].from);
       CorrectedPage const page(theirs.IndexOf(pages_[i].from), theirs.Count(), distances,
-                               NumbersOfTargets(target_, replaced[i]), NumbersOfTargets(source_, pages_[i].from));
-      for (auto const& [there, here] : page.FindNeighbours()) {
+                               NumbersOfTargets(target_, replaced[i]), numbers);
+      for (auto const& [there, here] : page.FindNeighbours(FindSame(numbers, replaced, distance))) {
         if (there >= 0 && there < theirs.Count()) neighbours_[theirs.At(there).value] = ours.At(here);
       }
     }
@@ -254,6 +258,24 @@ class Copying {
       return true;
     });
     return numbers;
+  }
+
+  // Pages that do not come along, with those that say the same in the target. Some are about to be replaced there.
+  CorrectedPage::Pages FindSame(std::vector<int32_t> const& numbers, std::vector<QorObj> const& replaced,
+                                int32_t distance) {
+    Pages &theirs = source_.Part<Pages>(), &ours = target_.Part<Pages>();
+    SamePages const pages(source_, target_);
+    CorrectedPage::Pages same;
+    for (int32_t const number : std::set<int32_t>(numbers.begin(), numbers.end())) {
+      QorObj const page = number < 0 ? QorObj() : theirs.At(number);
+      if (!page || Mapped(page)) continue;
+      QorObj const copy = copies_->FindPage(page);
+      int32_t const here = copy ? ours.IndexOf(copy) : pages.Find(number, number + distance);
+      if (here < 0 || std::find(replaced.begin(), replaced.end(), ours.At(here)) != replaced.end()) continue;
+      same[number] = here;
+      distance = here - number;
+    }
+    return same;
   }
 
   std::vector<CopiedField> Fields() const {

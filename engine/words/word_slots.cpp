@@ -13,6 +13,7 @@
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/structure/layer_parts.h"
+#include "engine/structure/page_text.h"
 #include "engine/words/words.h"
 
 namespace {
@@ -326,6 +327,12 @@ void FillStyleSlots() {
 }  // namespace
 
 void FillWordFinderSlots() {
+  PageText::read = [](Document& document, QorObj page) {
+    PageWords const found = FindWords(document, page, {});
+    std::vector<std::u16string> texts;
+    for (Word const& word : found.words) texts.emplace_back(found.TextOf(word));
+    return texts;
+  };
   FillFinderSlots();
   FillWordSlots();
   FillStyleSlots();

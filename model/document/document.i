@@ -96,7 +96,7 @@ class CDocument {
   /// scripts but for the functions and variables that fields use. Fields whose names are taken get others.
   void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
   /// Replaces pages by copies of as many pages of another document. Links of these to pages that do not come along lead
-  /// to those here where the old pages led there, too, and else nowhere.
+  /// to those here that have the same text, though corrected, or to which the old pages led, too, and else nowhere.
   void ReplacePages(int32_t start, CDocument const& source, int32_t first, int32_t count, bool withAnnotations);
   /// Moves a page after another one. Both have the numbers from before the move.
   void MovePage(int32_t after, int32_t page);

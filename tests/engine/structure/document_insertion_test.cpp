@@ -1599,16 +1599,20 @@ TEST_F(PageCopies, CorrectedPagesLeadWhereTheirOldOnesDid) {
 }
 
 TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
-  // Contents, and chapters with the numbers of pages that they lead to.
-  auto const make = [](int pageCount, std::vector<int> const& chapters) {
+  // Contents, and chapters with the numbers of pages that they lead to. Some files say what stands on each page.
+  using Texts = std::vector<char const*>;
+  auto const make = [](int pageCount, std::vector<int> const& chapters, Texts const& texts) {
     std::string kids, links;
     std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", ""};
     for (int i = 0; i < pageCount; i++) kids += std::to_string(3 + i) + " 0 R ";
     for (int const page : chapters) links += "<</Subtype/Link/Dest[" + std::to_string(3 + page) + " 0 R/Fit]>>";
-    objects[1] = "<</Type/Pages/MediaBox[0 0 9 9]/Kids[" + kids + "]/Count " + std::to_string(pageCount) + ">>";
+    objects[1] = "<</Type/Pages/MediaBox[0 0 9 9]/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>/Kids[" +
+                 kids + "]/Count " + std::to_string(pageCount) + ">>";
     for (int i = 0; i < pageCount; i++) {
-      objects.push_back("<</Type/Page/Parent 2 0 R" + (i ? "" : "/Annots[" + links + "]") + ">>");
+      std::string const content = texts.empty() ? "" : "/Contents " + std::to_string(3 + pageCount + i) + " 0 R";
+      objects.push_back("<</Type/Page/Parent 2 0 R" + content + (i ? "" : "/Annots[" + links + "]") + ">>");
     }
+    for (char const* const text : texts) objects.push_back(Stream("BT/F 1 Tf(" + std::string(text) + ")Tj ET"));
     return MakePdf(objects);
   };
   struct {
@@ -1616,6 +1620,7 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
     std::vector<int> old;
     int pageCount;                    // of the corrected file; the book has 10
     std::vector<int> corrected, now;  // -1: nowhere
+    Texts texts = {}, correctedTexts = {};
   } const cases[] = {
       {"nothing else has changed", {1, 2, 3, 4}, 10, {1, 2, 3, 4}, {1, 2, 3, 4}},
       {"advertisements have come", {1, 3, 4, 6}, 8, {1, 2, 3, 4}, {1, 3, 4, 6}},
@@ -1630,10 +1635,18 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
       {"a chapter more, with its page", {1, 4, 6, 8}, 11, {1, 4, 6, 7, 9}, {1, 4, -1, -1, 8}},
       {"a link more behind an advertisement", {2, 4, 7, 9}, 9, {1, 3, 5, 6, 8}, {2, 4, 6, 7, 9}},
       {"a link less, from the last to the first", {9, 7, 6, 4, 2}, 9, {8, 6, 3, 1}, {9, 7, 4, 2}},
+      {"chapters have gone, come and changed places",
+       {1, 2, 3, 4, 5, 6, 7, 8, 9},
+       7,
+       {1, 2, 3, 4, 5, 6},
+       {1, 9, -1, 6, 7, 8},
+       {"", "On ash 1", "On elm 2", "On fir 3", "On fig 4", "On oak 5", "On yew 6", "On bay 7", "On box 8", "On tea 9"},
+       {"", "On ash 1", "On tea 2", "On ivy 3", "On yew 4", "A new text", "On box 6"}},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);
-    TestDocument const book(make(10, test.old)), corrected(make(test.pageCount, test.corrected));
+    TestDocument const book(make(10, test.old, test.texts)),
+        corrected(make(test.pageCount, test.corrected, test.correctedTexts));
     RARuziv::ReplacePages(book, 0, corrected, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
     for (size_t i = 0; i < test.now.size(); i++) {
       QorObj const page = At(Page(book, 0), "Annots/" + std::to_string(i) + "/Dest/0");

@@ -7,6 +7,7 @@
 #include <set>
 #include <tuple>
 
+#include "engine/api/utf.h"
 #include "engine/base/letters.h"
 #include "engine/words/marks.h"
 
@@ -30,6 +31,7 @@ struct Piece {
   uint32_t letters = 1;        // without blanks and doubles
   bool isSorted = true;        // from left to right
   bool isInParagraph = false;  // other lines were drawn right before or behind it, above and below
+  bool isInitial = false;      // of several lines
 };
 
 float MiddleOf(Glyph const& glyph) { return (glyph.start + glyph.end) / 2; }
@@ -58,6 +60,7 @@ class LineFinder {
     CutIntoPieces();
     NoteParagraphs();
     LevelSmallPieces();
+    LevelInitials();
     JoinPieces();
     return std::move(result_);
   }
@@ -76,6 +79,7 @@ class LineFinder {
   void NoteParagraphs();
   void LevelSmallPieces();
   uint32_t FindRoomFor(Piece const& small, Piece const& line) const;
+  void LevelInitials();
   void JoinPieces();
   bool Belong(Piece& left, Piece& right);
   bool StandsInGaps(Piece const& one, Piece const& other) const;
@@ -313,6 +317,54 @@ uint32_t LineFinder::FindRoomFor(Piece const& small, Piece const& line) const {
   return isBehind && (behind == line.end || page_.glyphs[behind].start > small.right - near) ? before : kNone;
 }
 
+// An initial of several lines stands at the foot of the last one, but belongs to the first.
+void LineFinder::LevelInitials() {
+  constexpr float kLeastSize = 1.8F, kFarthest = 1.5F, kHeight = 0.75F;
+  constexpr int kMostBeside = 300;
+  std::vector<uint32_t> order;  // upwards
+  for (uint32_t i = 0; i < pieces_.size(); i++) {
+    Piece& piece = pieces_[i];
+    Glyph const& letter = page_.glyphs[piece.begin];
+    if (!letter.length || CategoryOf(CharacterAt(letter.Text(), 0)) != UTF8PROC_CATEGORY_LU) continue;
+    float const size = LookOf(letter).size, base = letter.base, end = letter.end;
+    float highest = -HUGE_VALF, lowest = HUGE_VALF, sizeOfLine = 0;
+    auto const take = [&](float baseOfLine, float itsSize) {
+      if (itsSize * kLeastSize > size) return;
+      lowest = std::min(lowest, baseOfLine);
+      if (baseOfLine > highest) highest = baseOfLine, sizeOfLine = itsSize;
+    };
+    if (piece.letters > 1) {  // those of the first line, drawn right behind it
+      Glyph const& next = page_.glyphs[piece.begin + 1];
+      take(next.base, LookOf(next).size);
+      if (sizeOfLine == 0) continue;
+    }
+    if (order.empty()) {
+      order.resize(pieces_.size());
+      std::iota(order.begin(), order.end(), 0);
+      std::stable_sort(order.begin(), order.end(),
+                       [&](uint32_t a, uint32_t b) { return pieces_[a].base < pieces_[b].base; });
+    }
+    auto other = std::partition_point(order.begin(), order.end(), [&](uint32_t number) {
+      return pieces_[number].base < base - size / (2 * kLeastSize);
+    });
+    for (int count = 0; count < kMostBeside && other != order.end(); ++other, ++count) {
+      Piece const& line = pieces_[*other];
+      if (line.base > base + kHeight * size) break;
+      if (*other == i || line.direction != piece.direction || line.owner != piece.owner) continue;
+      if (line.left > end - kSamePlace * line.size) {
+        if (line.left < end + kFarthest * line.size) take(line.base, line.size);
+      } else if (line.right > end && line.base > base + size / 8) {
+        highest = -HUGE_VALF;  // nothing makes room for it
+        break;
+      }
+    }
+    if (highest - lowest <= sizeOfLine / 2) continue;
+    piece.base = highest;
+    piece.size = sizeOfLine;
+    piece.isInitial = piece.letters == 1;
+  }
+}
+
 // Of those that reach equally far, the one drawn last covers the other.
 bool ReachesFarther(Piece const& a, Piece const& b) {
   float const farther = a.right - b.right;
@@ -321,6 +373,7 @@ bool ReachesFarther(Piece const& a, Piece const& b) {
 
 // Whether the one behind continues the line.
 bool LineFinder::Belong(Piece& left, Piece& right) {
+  if (left.isInitial) return true;
   float const size = std::max(left.size, right.size), gap = right.left - left.right;
   if (gap > kLargestJoint * size) return false;
   uint32_t next = left.end;
@@ -542,14 +595,14 @@ void LineFinder::JoinPieces() {
 void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
   Piece const& first = pieces_[pieces[0]];
   auto const begin = static_cast<uint32_t>(result_.glyphs.size());
-  Line line{begin, begin, first.left, first.right, first.base, first.size, first.begin, first.direction, first.owner};
+  Line line{begin, begin, first.left, first.right, first.base, first.size, UINT32_MAX, first.direction, first.owner};
   bool isSorted = letters_.empty();
   for (uint32_t const number : pieces) {
     Piece const& piece = pieces_[number];
     isSorted = isSorted && (number == pieces[0] || piece.left >= line.right);
     line.left = std::min(line.left, piece.left);
     line.right = std::max(line.right, piece.right);
-    line.drawn = std::min(line.drawn, piece.begin);
+    if (!piece.isInitial || pieces.size() == 1) line.drawn = std::min(line.drawn, piece.begin);
     if (piece.size > line.size) line.size = piece.size, line.base = piece.base;
     size_t const before = result_.glyphs.size();
     result_.glyphs.resize(before + piece.end - piece.begin);

@@ -23,6 +23,13 @@ struct Block {
   uint32_t begin, end;  // in ReadingOrder::inBlocks_
   float left, right, bottom, top, size;
   uint32_t owner;
+
+  void Add(Line const& line) {
+    end++;
+    left = std::min(left, line.left);
+    right = std::max(right, line.right);
+    bottom = std::min(bottom, line.base);
+  }
 };
 
 // How blank strips cut blocks apart, in one direction.
@@ -45,8 +52,6 @@ class ReadingOrder {
   using Place = Blocks::iterator;
 
   Line const& At(uint32_t number) const { return lines_.lines[number]; }
-  Blocks FindBlocks(std::vector<uint32_t> const& lines);
-  bool Follows(Block const& block, Line const& last, Line const& next) const;
   struct Cell {
     uint32_t line;
     uint32_t drawn;  // its place in inBlocks_
@@ -54,6 +59,11 @@ class ReadingOrder {
     bool isNumber;
   };
   using Cells = std::vector<Cell>;
+  Blocks FindBlocks(std::vector<uint32_t> const& lines);
+  void PartAboveColumns(Blocks& blocks) const;
+  uint32_t FirstInColumn(Block const& block, Cells const& byHeight) const;
+  bool BeginsParagraph(uint32_t place, Block const& block) const;
+  bool Follows(Block const& block, Line const& last, Line const& next) const;
   bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const;
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
   bool AreAmounts(Block const& block) const;
@@ -75,6 +85,7 @@ class ReadingOrder {
   void Split(Place begin, Place end, std::vector<int> const& partOf, int parts, int depth);
   void Take(Place begin, Place end);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
+  std::vector<bool> GoOnBelow(Place begin, Place end, Parts const& rows, float middle) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
   bool AreFewWords(std::vector<uint32_t> const& lines) const;
   bool HasFewWords(Line const& line) const;
@@ -119,17 +130,67 @@ ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines
     bool const beginsRow =
         end < lines.size() && IsNumber(line) && IsNumber(At(lines[end])) && IsLevelBehind(At(lines[end]), line);
     if (last && !beginsRow && Follows(blocks.back(), *last, line)) {
-      Block& block = blocks.back();
-      block.end = end;
-      block.left = std::min(block.left, line.left);
-      block.right = std::max(block.right, line.right);
-      block.bottom = std::min(block.bottom, line.base);
+      blocks.back().Add(line);
     } else {
       blocks.push_back(BlockOf(end - 1));
     }
     last = &line;
   }
+  if (!options_.noXYSort) PartAboveColumns(blocks);
   return blocks;
+}
+
+// A lead right above columns is as wide as all of them, and no part of the first one.
+void ReadingOrder::PartAboveColumns(Blocks& blocks) const {
+  Cells const byHeight = CellsByHeight(blocks);
+  Blocks parted;
+  for (Block const& block : blocks) {
+    uint32_t const column = FirstInColumn(block, byHeight);
+    for (uint32_t i = block.begin; i < block.end; i++) {
+      if (i == block.begin || i == column) {
+        parted.push_back(BlockOf(i));
+      } else {
+        parted.back().Add(At(inBlocks_[i]));
+      }
+    }
+  }
+  blocks = std::move(parted);
+}
+
+// The first line of a paragraph from which on a block is so narrow that others stand beside it, below what is above;
+// its end when there is none.
+uint32_t ReadingOrder::FirstInColumn(Block const& block, Cells const& byHeight) const {
+  constexpr uint32_t kFewest = 4;  // lines of a column
+  if (block.end - block.begin <= kFewest || block.owner) return block.end;
+  std::vector<float> reach(block.end - block.begin + 1, -HUGE_VALF);  // of each line and those below
+  for (uint32_t i = block.end; i-- > block.begin;) {
+    Line const& last = At(inBlocks_[i]);
+    float const below = reach[i + 1 - block.begin];
+    reach[i - block.begin] = std::max(below, last.right);
+    uint32_t first = i + 1;
+    if (first + kFewest > block.end || last.right < below + 2 * last.size) continue;
+    if (!BeginsParagraph(first, block)) first++;  // the last line of a paragraph is shorter
+    if (first + kFewest > block.end || !BeginsParagraph(first, block)) continue;
+    float const right = reach[first - block.begin];
+    Cells const level = CellsBehind(At(inBlocks_[first]), byHeight);
+    if (std::any_of(level.begin(), level.end(), [&](Cell const& cell) {
+          return !cell.isNumber && At(cell.line).left > right && At(cell.line).left < last.right;
+        })) {
+      return first;
+    }
+  }
+  return block.end;
+}
+
+// Whether a line looks other than the one before, is farther from it than from the next one, or that one is not full.
+bool ReadingOrder::BeginsParagraph(uint32_t place, Block const& block) const {
+  Line const &last = At(inBlocks_[place - 1]), &line = At(inBlocks_[place]);
+  auto const fontAt = [&](uint32_t glyph) -> Ref<Font> const& {
+    return page_.LookOf(page_.At(lines_.glyphs[glyph])).font;
+  };
+  if (std::abs(last.size - line.size) > 0.05F * line.size || fontAt(last.end - 1) != fontAt(line.end - 1)) return true;
+  if (place + 1 < block.end && last.base - line.base > 1.1F * (line.base - At(inBlocks_[place + 1]).base)) return true;
+  return place > block.begin + 1 && last.right < At(inBlocks_[place - 2]).right - 1.5F * last.size;
 }
 
 // Some programs draw a table column by column: all dates, then what was bought, and the amounts. Puts its lines into
@@ -518,16 +579,46 @@ void ReadingOrder::Arrange(Place begin, Place end, int depth) {
 
 // ---- Columns that were drawn line by line ---------------------------------------------------------------------------
 
+// For each strip between rows: whether columns on both sides of a place go on below it. Rows of long cells, another
+// article and what stands at the foot of a page begin where the drawing leaves the last column for the first one.
+std::vector<bool> ReadingOrder::GoOnBelow(Place begin, Place end, Parts const& rows, float middle) const {
+  auto const sideOf = [&](Place block) { return (block->left + block->right < 2 * middle) == isRightToLeft_; };
+  int const count = rows.Count();
+  std::vector<int> above[2], below[2];  // the next row that has blocks on that side
+  for (int side = 0; side < 2; side++) {
+    std::vector<bool> hasBlocks(count);
+    for (Place block = begin; block != end; ++block) {
+      if (sideOf(block) == side) hasBlocks[rows.of[block - begin]] = true;
+    }
+    above[side].resize(count);
+    below[side].resize(count);
+    for (int row = 0, next = -1; row < count; next = hasBlocks[row] ? row : next, row++) above[side][row] = next;
+    for (int row = count - 1, next = count; row >= 0; next = hasBlocks[row] ? row : next, row--)
+      below[side][row] = next;
+  }
+  std::vector<int> goesOn(count), begins(count);
+  for (Place last = begin, next = begin + 1; next < end; last = next++) {
+    int const from = rows.of[last - begin], to = rows.of[next - begin];
+    int const first = std::max(from, above[sideOf(next)][to]), behind = std::min(to, below[sideOf(last)][from]);
+    if (first >= behind || sideOf(last) < sideOf(next)) continue;
+    std::vector<int>& steps = sideOf(last) == sideOf(next) ? goesOn : begins;
+    steps[first]++;
+    steps[behind]--;
+  }
+  std::partial_sum(goesOn.begin(), goesOn.end(), goesOn.begin());
+  std::partial_sum(begins.begin(), begins.end(), begins.begin());
+  std::vector<bool> result(count);
+  for (int i = 0; i < count - 1; i++) result[i] = goesOn[i] || (rows.crossings[i] > 1 && !begins[i]);
+  return result;
+}
+
 // For each strip between rows: whether it crosses columns of running text, and must not separate them.
 std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts const& rows) const {
   std::vector<bool> joined(rows.Count());
   std::vector<std::vector<Block const*>> blocksOf(rows.Count());
-  std::vector<Place> drawn(rows.Count(), begin);  // the last one in each row, or above it
   for (Place block = begin; block != end; ++block) {
     blocksOf[rows.of[block - begin]].push_back(&*block);
-    drawn[rows.of[block - begin]] = block;
   }
-  for (size_t i = 1; i < drawn.size(); i++) drawn[i] = std::max(drawn[i], drawn[i - 1]);
 
   for (int first = 0; first < rows.Count(); first++) {
     if (blocksOf[first].size() < 2) continue;
@@ -573,14 +664,9 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
     // with names in other letters between wide blanks.
     bool const areNames = AreFewWords(left) || AreFewWords(right);
     if (!areNames && IsRunningText(left) && IsRunningText(right)) {
-      // Rows of long cells and what stands at the foot of a page begin where the drawing leaves a column.
       bool const areLong = blockCount * 3 < left.size() + right.size();
-      auto const isLeft = [&](Block const& block) { return block.left < from; };
-      for (int i = first; i < last - 1; i++) {
-        Place const next = drawn[i] + 1;
-        bool const goesOn = next != end && isLeft(*drawn[i]) == isLeft(*next);
-        joined[i] = !areLong || rows.crossings[i] > 1 || goesOn;
-      }
+      std::vector<bool> const goOn = GoOnBelow(begin, end, rows, (from + to) / 2);
+      for (int i = first; i < last - 1; i++) joined[i] = !areLong || goOn[i];
     }
     first = last - 1;
   }

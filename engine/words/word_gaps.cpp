@@ -11,6 +11,7 @@ constexpr float kJointGap = 0.06F;       // between texts that were not drawn on
 constexpr float kNarrowestGap = 0.07F;   // between words of a full line
 constexpr float kWidestKerning = 0.21F;  // between letters of a word
 constexpr float kWidestInUrdu = 0.25F;   // where they run down to the line
+constexpr float kInitialGap = 0.8F;      // behind an initial of several lines
 
 // What the text adds behind every letter, as far as it spaces letters. Some programs make the blanks between words of
 // it: for a single one, or everywhere, and take it back between the letters of a word.
@@ -231,6 +232,18 @@ bool WordGaps::AreAlike(Glyph const& last, Glyph const& next) const {
          IsLetter(behind[0]) && (IsSmallLetter(behind[0]) || !IsSmallLetter(before.back()));
 }
 
+// Whether the first word of an article goes on behind an initial of several lines. A vowel may also be a word of its
+// own.
+bool WordGaps::IsRestOfInitial(Line const& line, Glyph const& last, uint32_t next) {
+  constexpr std::u16string_view kVowels = u"AEIOUY";
+  Glyph const& glyph = page_.At(lines_.glyphs[next]);
+  GlyphLook const &look = page_.LookOf(last), &small = page_.LookOf(glyph);
+  if (next != line.begin + 1 || look.size < 1.8F * small.size || glyph.base - last.base < small.size / 2) return false;
+  std::u16string_view const letter = last.Text(), rest = glyph.Text();
+  return letter.size() == 1 && !rest.empty() && IsLetter(letter[0]) && IsLetter(rest[0]) &&
+         kVowels.find(letter[0]) == kVowels.npos && letter[0] < 0xC0 && !AreWords(line, next);
+}
+
 static bool IsDigitAlone(Glyph const& glyph) { return glyph.length == 1 && IsDigit(*glyph.text); }
 
 // Whether one digit is small and raised beside the other, as the number of a footnote behind an amount.
@@ -337,7 +350,8 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
                    isApart = mayBeKerned && (!AreAlike(*last, glyph) || AreWords(line, i));
         bool const isJoint = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]);
         float const ofWords = isJoint ? kJointGap : isApart ? kWordGap : leastOfLine;
-        float const least = part != spaced.end() && part->begin < i ? part->leastGap : ofWords, most = least * size;
+        float const ofLetters = IsRestOfInitial(line, *last, i) ? kInitialGap : ofWords,
+                    least = part != spaced.end() && part->begin < i ? part->leastGap : ofLetters, most = least * size;
         isUnsure = isUnsure || (step > kNarrowestGap * size && step < kWidestKerning * size);
         bool const mayBeGap = step > most || last->next < last->end;  // as few are
         float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;

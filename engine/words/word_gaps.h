@@ -27,6 +27,7 @@ class WordGaps {
   float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap);
   float LeastGapOf(Line const& line);
   bool AreWords(Line const& line, uint32_t next);
+  bool IsRestOfInitial(Line const& line, Glyph const& last, uint32_t next);
   bool IsOfWord(Glyph const& glyph) const;
   bool MayBeginWord(Glyph const& glyph) const;
   bool AreAlike(Glyph const& last, Glyph const& next) const;

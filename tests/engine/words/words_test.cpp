@@ -359,6 +359,26 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "Tj"),
        "the first goes\non down here\nto a blank\nand over it\nto the end\nof all this\nwhich is low\n"
        "on the page\nand the next\nis read then\nup to here\nand no more"},
+      {"columns below a lead that is as wide as both",
+       Show(
+           "(a lead as wide as both of them) Tj 0 -14 Td (the first goes) Tj 0 -12 Td (on down here) Tj 0 -12 Td (to a "
+           "blank) Tj 0 -12 Td (and over it) Tj 0 -30 Td (to the end) Tj 0 -12 Td (of all this) Tj 100 78 Td (and the "
+           "next) Tj 0 -12 Td (is read then) Tj 0 -12 Td (up to here) Tj 0 -12 Td (and no more) Tj 0 -30 Td (or so it "
+           "is) Tj 0 -12 Td (at the end) Tj"),
+       "a lead as wide as both of them\nthe first goes\non down here\nto a blank\nand over it\nto the end\n"
+       "of all this\nand the next\nis read then\nup to here\nand no more\nor so it is\nat the end"},
+      {"two articles in columns above each other, and a quotation drawn last",
+       Show(
+           "(the first goes) Tj 0 -12 Td (on down here) Tj 0 -12 Td (to the end) Tj 0 -12 Td (of this one) Tj 100 36 "
+           "Td (and goes on) Tj 0 -12 Td (in here up) Tj 0 -12 Td (to its end) Tj -100 -42 Td (another one) Tj 0 -12 "
+           "Td "
+           "(has its own) Tj 0 -12 Td (long story) Tj 0 -12 Td (in columns) Tj 100 36 Td (and it goes) Tj 0 -12 Td (on "
+           "up here) Tj 0 -12 Td (to an end) Tj 0 -12 Td (as all do) Tj 0 64 Td (so it goes) Tj"),
+       "the first goes\non down here\nto the end\nof this one\nand goes on\nin here up\nto its end\nso it goes\n"
+       "another one\nhas its own\nlong story\nin columns\nand it goes\non up here\nto an end\nas all do"},
+      {"an initial of two lines",
+       Show("/F 24 Tf (T) Tj /F 10 Tf 17 12 Td (hey came) Tj 0 -12 Td (by night) Tj -17 -12 Td (on foot.) Tj"),
+       "They came\nby night\non foot."},
       {"a page's number below one of two columns",
        Show("(the first goes) Tj 0 -12 Td (on down here) Tj 150 12 Td (and the next) Tj 0 -12 Td (is read then) Tj "
             "-120 -36 Td (7) Tj"),

@@ -395,10 +395,10 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   return StandsInGaps(right, left);
 }
 
-// Whether no letter of one lies over any of the other. Where a font lacks signs or digits, programs draw those of a
-// line in another one, after its letters.
+// Whether no letter of one lies over any of the other, in text from right to left. Where a font lacks signs or digits,
+// programs draw those of a line in another one, after its letters.
 bool LineFinder::StandsInGaps(Piece const& one, Piece const& other) const {
-  if (!one.isSorted || !other.isSorted) return false;
+  if (!one.isSorted || !other.isSorted || !page_.Has(CharacterKind::RightToLeft)) return false;
   constexpr float kMost = 0.2F;  // of a letter
   uint32_t next = other.begin;
   for (uint32_t i = one.begin; i < one.end; i++) {

@@ -40,7 +40,7 @@ class AreaFinder : public Sink {
     knockouts_ = GetBoolean(GetEntry(GetEntry(page, Names::Group), Names::K));
     interpreter_.RunPage(page);
     for (Found& found : found_) {
-      if (found.isOpen) Close(found, kEndOfPage);
+      if (found.isOpen) Close(found, kEndOfPage, nullptr);
     }
     MergeCrowded();
     PageTransparency transparency;
@@ -68,6 +68,7 @@ class AreaFinder : public Sink {
     TransparentArea area;
     Clip clip;  // of all things in it, if they have the same one
     bool hasOneClip = true;
+    Clip clipOfPicture;
     bool isOpen = true;       // no place for its picture has come yet
     bool isCovered = false;   // by something that was painted after that
     size_t thingsBefore = 0;  // its picture
@@ -178,12 +179,13 @@ class AreaFinder : public Sink {
     for (Found& found : found_) {
       if (!found.isOpen) continue;
       bool const isFree = (found.hasOneClip && found.clip == op.state.clip) || Leaves(op.state.clip, found.area.box);
-      if (isFree) Close(found, place_.Behind(op.range));
+      if (isFree) Close(found, place_.Behind(op.range), op.state.clip);
     }
   }
 
-  void Close(Found& found, PaintPlace end) {
+  void Close(Found& found, PaintPlace end, Clip const& clip) {
     found.area.end = std::move(end);
+    found.clipOfPicture = clip;
     found.isOpen = found.isCovered = false;
     found.thingsBefore = things_.size();
     openCount_--;
@@ -258,6 +260,9 @@ class AreaFinder : public Sink {
         if (i == k || late.area.end < early.area.end || early.isCovered) continue;
         if (Growth(early.area.box, late.area.box) > kGap) continue;
         if (early.area.only && late.area.only && !Overlap(early.area.box, late.area.box)) continue;
+        bool const isCut =
+            !(early.hasOneClip && early.clip == late.clipOfPicture) && !Leaves(late.clipOfPicture, early.area.box);
+        if (isCut) continue;
         Merge(early, late);
         found_.erase(found_.begin() + static_cast<ptrdiff_t>(i));
         i = SIZE_MAX;  // it may be near others now
@@ -272,6 +277,7 @@ class AreaFinder : public Sink {
     things.insert(things.end(), early.area.things.begin(), early.area.things.end());
     std::inplace_merge(things.begin(), things.begin() + middle, things.end());
     late.area.box.Add(early.area.box);
+    late.hasOneClip = late.hasOneClip && early.hasOneClip && late.clip == early.clip;
     late.area.only.reset();
     late.first = std::min(late.first, early.first);
   }

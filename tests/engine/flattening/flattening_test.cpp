@@ -200,6 +200,9 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "/Full Do 0 1 0 rg 1 0 0 1 20 20 cm /Half Do"},
       {"inks", "/Gold cs 1 scn 20 20 100 100 re f /Half gs 1 0 0 0 k 60 60 100 100 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+      {"things on a photograph, the later ones with a clip",
+       "q 200 0 0 200 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID \x10\x60\xC0\x20\x80\xE0 EI Q /Half gs 1 0 0 rg "
+       "20 100 80 60 re f q 20 30 80 65 re W n 20 30 80 30 re f 20 55 80 40 re f Q"},
       {"an annotation", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",
        "/Annots[<</Subtype/Highlight/Rect[10 20 70 80]/AP<</N 9 0 R>>>>]"},
       {"annotations that have no look in the file", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",

@@ -41,14 +41,15 @@ struct Entry {
   State state : 4;
   bool wasPacked : 1;  // Changed, and the file still has the older object in an object stream
   bool isRead : 1;
-  bool hasHandle : 1;  // somebody may have one
-  bool isWatched : 1;  // the next change is noted (import.cpp)
-  bool isListed : 1;   // among the changed entries
-  bool wasSaved : 1;   // the file has an older object of that number
-  bool wasFreed : 1;   // older lists name an object: it was deleted, and did not just get lost
-  bool isChecked : 1;  // it is not in use, and the file was searched for it
-  bool isNew : 1;      // was never in a file
-  bool isSpare : 1;    // goes when nobody can reach it
+  bool hasHandle : 1;    // somebody may have one
+  bool isWatched : 1;    // the next change is noted (import.cpp)
+  bool isListed : 1;     // among the changed entries
+  bool wasSaved : 1;     // the file has an older object of that number
+  bool wasFreed : 1;     // older lists name an object: it was deleted, and did not just get lost
+  bool isChecked : 1;    // it is not in use, and the file was searched for it
+  bool isNew : 1;        // was never in a file
+  bool isSpare : 1;      // goes when nobody can reach it
+  bool hasSetValue : 1;  // Changed, and somebody has set its "V"
 
   Entry()
       : state(State::Unknown),
@@ -61,7 +62,8 @@ struct Entry {
         wasFreed(false),
         isChecked(false),
         isNew(false),
-        isSpare(false) {}
+        isSpare(false),
+        hasSetValue(false) {}
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
   bool IsMissing() const { return state == State::Unknown || state == State::Free; }

@@ -524,6 +524,7 @@ void PutEntry(QorObj dictionary, Atom key, QorObj value) {
   RememberEntry(found, dictionary, key);
   if (entry.IsNull()) return found.body->Remove(*found.Dictionary(), key);
   found.body->Put(*found.Dictionary(), key, entry);
+  if (key == Names::V && found.entry != kNoEntry) found.body->entries[found.entry].hasSetValue = true;
 }
 
 void RemoveEntry(QorObj dictionary, Atom key) {
@@ -671,6 +672,11 @@ bool IsNew(QorObj object) {
 bool HasChanged(QorObj object) {
   auto const [body, entry] = objects::Locate(object);
   return entry != kNoEntry && body->entries[entry].state == objects::Entry::State::Changed;
+}
+
+bool HasSetValue(QorObj dictionary) {
+  auto const [body, entry] = objects::Locate(dictionary);
+  return HasChanged(dictionary) && body->entries[entry].hasSetValue;
 }
 
 bool HasChanged(QorObj dictionary, Atom key) { return HasChanged(dictionary, std::initializer_list<Atom>{key}); }

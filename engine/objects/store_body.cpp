@@ -441,7 +441,10 @@ void StoreBody::NoteChange(EntryId id) {
     changes.log.Add(id);
   }
   entry.wasSaved = entry.wasSaved || entry.IsFromFile();
-  if (entry.IsFromFile()) entry.wasPacked = entry.state == Entry::State::InObjectStream;
+  if (entry.IsFromFile()) {
+    entry.wasPacked = entry.state == Entry::State::InObjectStream;
+    entry.hasSetValue = false;
+  }
   if (entry.state != Entry::State::Gone) entry.state = Entry::State::Changed;
   if (entry.isListed) return;
   entry.isListed = true;

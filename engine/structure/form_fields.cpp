@@ -330,7 +330,7 @@ bool IsOutdone(QorObj button) {
 // values that none shows.
 bool IsChosenAgain(QorObj button) {
   QorObj const group = HolderOfValue(button);
-  if (!HasChanged(group) || !ChangedKeys(group).empty()) return false;
+  if (!HasSetValue(group) || IsNew(group)) return false;
   return !HasTwin(button, [](QorObj, Atom) { return true; });
 }
 

@@ -458,7 +458,9 @@ TEST(FilledFields, HaveTheStateOfAValueThatNoButtonShowed) {
       MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 8 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R 8 0 R]>>",
                "<</FT/Btn/Ff 32768/T(a)/V/b/Kids[5 0 R 6 0 R]>>", button + "a 7 0 R>>>>>>", button + "b 7 0 R>>>>>>",
-               kDrawn, "<</Subtype/Widget/Rect[0 90 99 140]/FT/Btn/T(c)/V/On/AS/Off/AP<</N<</On 7 0 R>>>>>>"}));
+               kDrawn, "<</Subtype/Widget/Rect[0 90 99 140]/F 4/FT/Btn/T(c)/V/On/AS/Off/AP<</N<</On 7 0 R>>>>>>"}));
+  EXPECT_EQ("", WordsInCopy(document));
+  PutEntry(document.Object(8), Names::F, NewInteger({}, 4));  // as it was, and no choice
   EXPECT_EQ("", WordsInCopy(document));
   PutEntry(document.Object(4), Names::V, NewName({}, MakeAtom("b")));
   EXPECT_EQ("drawn", WordsInCopy(document));

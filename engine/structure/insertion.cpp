@@ -180,6 +180,13 @@ class Copying {
       for (Atom const key : Copies::kLinks) MoveEntry(links, owner.copy, key);
       Destroy(links);
     }
+    for (CopiedField const& field : Fields()) {  // those that a signature locks are told by names, too
+      static Atom const key = MakeAtom("Lock");
+      QorObj const lock = GetEntry(field.to, key);
+      if (!IsDictionary(lock)) continue;
+      PutEntry(field.to, key, Copy(lock, store_, Indirect::No));
+      references_.Add(GetEntry(field.to, key));
+    }
     references_.Follow(
         AddFields(source_, target_, Fields(), references_, [this](QorObj object) { return Bring(object); }));
     std::vector<QorObj> notes;

@@ -930,7 +930,7 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
         "<</Type/Page/Parent 2 0 R/Annots[7 0 R]>>",
         "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(a)>>",
         "<</Subtype/Widget/Rect[0 0 1 1]/FT/Tx/T(b)>>",
-        "<</Subtype/Widget/Rect[0 0 1 1]/FT/Btn/T(button)/A<<" + action + ">>>>",
+        "<</Subtype/Widget/Rect[0 0 1 1]/FT/Btn/T(button)/Lock<</Fields[(a)(b.c)(ab)]>>/A<<" + action + ">>>>",
         Stream("getField('b.c')"),
     })),
         target(empty);
@@ -938,6 +938,7 @@ TEST_F(PageCopies, ActionsNameTheNewFields) {
     Insert(target, -1, source, 0, 2);
     for (int32_t const page : {1, 0}) Insert(target, 1, source, page, 1);
     EXPECT_EQ(expected, TextAt(Page(target, 3), "Annots/0/A/" + key));
+    EXPECT_EQ("[(a_2)(b_2.c)(ab)]", TextAt(Page(target, 3), "Annots/0/Lock/Fields"));
     Insert(target, PagePosition::Last, target, 2, 2);
     EXPECT_EQ(std::string::npos, TextAt(Page(target, 1), "Annots/0/A/" + key).find("_2"));
     EXPECT_NE(std::string::npos, TextAt(Page(target, 5), "Annots/0/A/" + key).find("_2_2"));

@@ -458,16 +458,13 @@ void GlyphCollector::ReadSyllables() {
 }
 
 void GlyphCollector::NumberTagged(StructureOrder& order) {
-  std::map<std::pair<uint64_t, int32_t>, StructureOrder::Place> places;
+  std::map<std::pair<uint64_t, int32_t>, size_t> known;
+  std::vector<StructureOrder::Mark> marks;
   for (Tag const& tag : tags_) {
-    auto const [place, isNew] = places.try_emplace({tag.owner.value, tag.number});
-    if (isNew && tag.number >= 0) place->second = order.PlaceOf(tag.owner, tag.number);
+    if (known.try_emplace({tag.owner.value, tag.number}, marks.size()).second) marks.push_back({tag.owner, tag.number});
   }
-  std::map<StructureOrder::Place, uint32_t> numbers{{}};  // the first one stands for none
-  for (auto const& [tag, place] : places) numbers.emplace(place, 0);
-  uint32_t last = 0;
-  for (auto& [place, number] : numbers) number = last++;
-  for (Tag const& tag : tags_) page_.tagged.push_back({tag.glyph, numbers[places[{tag.owner.value, tag.number}]]});
+  std::vector<uint32_t> const ranks = order.RanksOf(marks);
+  for (Tag const& tag : tags_) page_.tagged.push_back({tag.glyph, ranks[known[{tag.owner.value, tag.number}]]});
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "engine/words/structure_order.h"
 
 #include <algorithm>
+#include <map>
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
@@ -29,7 +30,35 @@ uint64_t KeyOf(QorObj child, QorObj parent) {
 
 bool StructureOrder::IsTagged() const { return IsDictionary(GetEntry(TagRoot(document_), Names::ParentTree)); }
 
-int32_t StructureOrder::IndexIn(QorObj parent, uint64_t child) {
+std::vector<uint32_t> StructureOrder::RanksOf(std::vector<Mark> const& marks) {
+  if (changes_ != document_.ChangeCount()) {
+    indexes_.clear();
+    all_.reset();
+    changes_ = document_.ChangeCount();
+  }
+  std::vector<Place> places(marks.size());
+  bool isTold = !all_;
+  for (size_t i = 0; isTold && i < marks.size(); i++) {
+    isTold = false;
+    MeetsDamage([&] { isTold = FindOnWayBack(marks[i], places[i]); });
+  }
+  if (!isTold) {
+    if (!all_) ReadAll();
+    for (size_t i = 0; i < marks.size(); i++) {
+      auto const found = all_->find(KeyOf(marks[i].owner, marks[i].number));
+      places[i] = found == all_->end() ? Place() : Place{found->second};
+    }
+  }
+  std::map<Place, uint32_t> order{{}};  // the first one stands for none
+  for (Place const& place : places) order.emplace(place, 0);
+  uint32_t last = 0;
+  for (auto& [place, rank] : order) rank = last++;
+  std::vector<uint32_t> ranks;
+  for (Place const& place : places) ranks.push_back(order[place]);
+  return ranks;
+}
+
+std::optional<int32_t> StructureOrder::IndexIn(QorObj parent, uint64_t child) {
   auto [known, isNew] = indexes_.try_emplace(parent.value);
   if (isNew) {
     TagChildren const children(parent);
@@ -37,42 +66,31 @@ int32_t StructureOrder::IndexIn(QorObj parent, uint64_t child) {
       known->second.emplace(KeyOf(children.At(i), parent), i);
   }
   auto const found = known->second.find(child);
-  return found == known->second.end() ? 0 : found->second;
+  return found == known->second.end() ? std::nullopt : std::optional(found->second);
 }
 
-QorObj StructureOrder::ParentOf(QorObj element) {
-  if (QorObj const said = GetEntry(element, Names::P); IsDictionary(said)) return said;
-  if (!parents_) {
-    parents_.emplace();
-    std::vector<TagNode> const tags = ReadTags(document_);
-    for (TagNode const& tag : tags) {
-      if (tag.IsElement() && tag.parent >= 0) parents_->emplace(tag.object.value, tags[size_t(tag.parent)].object);
-    }
+// False where the tree does not agree.
+bool StructureOrder::FindOnWayBack(Mark mark, Place& place) {
+  QorObj const root = TagRoot(document_);
+  QorObj element = GetItem(::FindOnWayBack(document_, mark.owner, Names::StructParents), mark.number);
+  if (!IsDictionary(element)) return true;
+  std::optional<int32_t> index = IndexIn(element, KeyOf(mark.owner, mark.number));
+  for (int level = 0; index && level < kMostLevels && element != root; level++) {
+    place.push_back(*index);
+    QorObj const parent = GetEntry(element, Names::P);
+    index = IsDictionary(parent) ? IndexIn(parent, element.value) : std::nullopt;
+    element = parent;
   }
-  auto const found = parents_->find(element.value);
-  return found == parents_->end() ? QorObj() : found->second;
-}
-
-StructureOrder::Place StructureOrder::PlaceOf(QorObj owner, int32_t mark) {
-  if (changes_ != document_.ChangeCount()) {
-    indexes_.clear();
-    parents_.reset();
-    changes_ = document_.ChangeCount();
-  }
-  Place place;
-  MeetsDamage([&] {
-    QorObj const root = TagRoot(document_);
-    QorObj element = GetItem(FindOnWayBack(document_, owner, Names::StructParents), mark);
-    if (!IsDictionary(element)) return;
-    place.push_back(IndexIn(element, KeyOf(owner, mark)));
-    for (int level = 0; level < kMostLevels && element != root; level++) {
-      QorObj const parent = ParentOf(element);
-      if (IsNull(parent)) break;
-      place.push_back(IndexIn(parent, element.value));
-      element = parent;
-    }
-    if (element != root) place.clear();  // such as a row that its table has lost
-  });
+  if (!index || element != root) return false;
+  place.push_back(*index);
   std::reverse(place.begin(), place.end());
-  return place;
+  return true;
+}
+
+void StructureOrder::ReadAll() {
+  all_.emplace();
+  std::vector<TagNode> const tags = ReadTags(document_);
+  for (size_t i = 0; i < tags.size(); i++) {
+    if (tags[i].kind == TagNode::Kind::Mark) all_->emplace(KeyOf(tags[i].Owner(), tags[i].mark), int32_t(i));
+  }
 }

@@ -695,6 +695,9 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
   EXPECT_EQ(WordsOf(file), "first\nsecond") << "an element that does not name its parent";
   file.replace(file.find("[12 0 R"), 7, "[      ");
   EXPECT_EQ(WordsOf(file), "second\nfirst") << "one that its parent has lost, too";
+  file = pageWith("99 -30");
+  file.replace(file.find("[11 0 R 12 0 R 11 0 R]"), 22, "[12 0 R 11 0 R 11 0 R]");
+  EXPECT_EQ(WordsOf(file), "first\nsecond") << "where the way back from content lists elements by another order";
 }
 
 TEST(Words, WhatIsDamagedCostsItsOwnTextOnly) {

@@ -389,6 +389,8 @@ void InstalledFiles::Add(FcFontSet const* fonts) {
     if (lib::FcPatternGetCharSet(pattern, FC_CHARSET, 0, &file.characters) != FcResultMatch) continue;
 
     file.weight = Number(pattern, FC_WEIGHT, FC_WEIGHT_NORMAL);
+    // Some fonts for Urdu are bold by their names only.
+    if (file.weight == FC_WEIGHT_NORMAL && Text(pattern, FC_STYLE) == "Bold") file.weight = FC_WEIGHT_BOLD;
     file.width = Number(pattern, FC_WIDTH, FC_WIDTH_NORMAL);
     int const slant = Number(pattern, FC_SLANT, FC_SLANT_ROMAN);
     file.isBold = file.weight >= FC_WEIGHT_DEMIBOLD;

@@ -125,7 +125,8 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
                         (std::abs(glyph.start - last.next) < kVeryPlace * size ? 3 : 2);
     // Words of Urdu run down to the line from anywhere above it.
     bool const isLetterOfWord = glyph.kind == CharacterKind::RightToLeft && last.kind == glyph.kind &&
-                                std::abs(glyph.start - last.next) < kVeryPlace * size && overlap > -size / 2;
+                                std::abs(glyph.start - last.next) < kNextPlace * size &&
+                                std::abs(glyph.base - last.base) < size;
     if (overlap < least && !isLetterOfWord) return false;
   }
   if (glyph.start < last.next - 0.1F * size && Hides(glyph, last)) return false;

@@ -313,9 +313,10 @@ void Row::Order() {
 
 int WeighDirections(PageGlyphs const& page, uint32_t const* begin, uint32_t const* end) {
   constexpr int kWord = 5;      // some long ones, such as addresses, decide nothing
+  constexpr int kAround = 40;   // of a line that begins and ends with words from right to left
   constexpr float kGap = 0.1F;  // ems, between words
   int weight = 0;
-  Glyph const* last = nullptr;
+  Glyph const *firstWord = nullptr, *last = nullptr, *lastWord = nullptr;
   for (; begin < end; begin++) {
     Glyph const& glyph = page.At(*begin);
     bool const isRight = glyph.kind == CharacterKind::RightToLeft;
@@ -326,9 +327,11 @@ int WeighDirections(PageGlyphs const& page, uint32_t const* begin, uint32_t cons
     bool const goesOn = last && (last->kind == CharacterKind::RightToLeft) == isRight &&
                         glyph.start - last->end < kGap * page.LookOf(glyph).size;
     weight += (isRight ? 1 : -1) * (goesOn ? 1 : kWord);
-    last = &glyph;
+    last = lastWord = &glyph;
+    if (!firstWord) firstWord = &glyph;
   }
-  return weight;
+  bool const isAround = firstWord && firstWord->kind == CharacterKind::RightToLeft && lastWord->kind == firstWord->kind;
+  return weight + isAround * kAround;
 }
 
 void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page, int paragraph) {

@@ -84,6 +84,7 @@ class ReadingOrder {
   void Arrange(Place begin, Place end, int depth);
   void Split(Place begin, Place end, std::vector<int> const& partOf, int parts, int depth);
   void Take(Place begin, Place end);
+  void TurnRows(Block const& block);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
   std::vector<bool> GoOnBelow(Place begin, Place end, Parts const& rows, float middle) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
@@ -739,6 +740,22 @@ bool ReadingOrder::IsRunningText(std::vector<uint32_t>& lines) const {
 
 // ---- The result -----------------------------------------------------------------------------------------------------
 
+// Parts of a line that wide gaps leave were drawn from the left. Those in other letters, such as a name with its
+// number, are read so, too.
+void ReadingOrder::TurnRows(Block const& block) {
+  auto const runsFromRight = [&](uint32_t number) {
+    auto const glyphs = lines_.glyphs.begin();
+    return std::any_of(glyphs + At(number).begin, glyphs + At(number).end,
+                       [&](uint32_t glyph) { return page_.glyphs[glyph].kind == CharacterKind::RightToLeft; });
+  };
+  auto const lines = inBlocks_.begin();
+  for (uint32_t begin = block.begin, end; begin < block.end; begin = end) {
+    end = begin + 1;
+    while (end < block.end && IsLevelBehind(At(inBlocks_[end]), At(inBlocks_[end - 1]))) end++;
+    if (std::any_of(lines + begin, lines + end, runsFromRight)) std::reverse(lines + begin, lines + end);
+  }
+}
+
 // What cannot be cut is read as it was drawn, and annotations behind what they stand beside or below.
 void ReadingOrder::Take(Place begin, Place end) {
   size_t const first = result_.size();
@@ -754,6 +771,7 @@ void ReadingOrder::Take(Place begin, Place end) {
         place--;
       }
     }
+    if (isRightToLeft_) TurnRows(*block);
     for (uint32_t i = block->begin; i < block->end; i++, place++) {
       result_.insert(result_.begin() + static_cast<ptrdiff_t>(place), ReadLine{inBlocks_[i]});
     }

@@ -180,7 +180,7 @@ bool WordGaps::AreOfTwoTexts(uint32_t last, uint32_t next) const {
       std::abs(page_.At(last).base - page_.At(next).base) > 0.01F)
     return false;
   for (uint32_t i = last + 1; i < next; i++) {
-    if (page_.At(i).length) return true;
+    if (page_.At(i).length && page_.At(i).kind != CharacterKind::Combining) return true;
   }
   return next < last;
 }

@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kMostDepth = 64;
 constexpr size_t kFewestRows = 2;           // of a table
+constexpr float kFarthestStep = 2.1F;       // ems, from line to line
 constexpr size_t kFewestInColumn = 5;       // of one that was drawn by itself
 constexpr std::ptrdiff_t kMostInRow = 300;  // real ones have far less
 
@@ -59,11 +60,11 @@ class ReadingOrder {
     bool isNumber;
   };
   using Cells = std::vector<Cell>;
-  Blocks FindBlocks(std::vector<uint32_t> const& lines);
+  Blocks FindBlocks(std::vector<uint32_t> const& lines, float most = kFarthestStep);
   void PartAboveColumns(Blocks& blocks) const;
   uint32_t FirstInColumn(Block const& block, Cells const& byHeight) const;
   bool BeginsParagraph(uint32_t place, Block const& block) const;
-  bool Follows(Block const& block, Line const& last, Line const& next) const;
+  bool Follows(Block const& block, Line const& last, Line const& next, float most) const;
   bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const;
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
   bool AreAmounts(Block const& block) const;
@@ -108,10 +109,10 @@ class ReadingOrder {
 
 // ---- Blocks ---------------------------------------------------------------------------------------------------------
 
-bool ReadingOrder::Follows(Block const& block, Line const& last, Line const& next) const {
+bool ReadingOrder::Follows(Block const& block, Line const& last, Line const& next, float most) const {
   float const size = std::max(last.size, next.size), step = last.base - next.base;
   if (size > 1.3F * std::min(last.size, next.size) || last.owner != next.owner) return false;
-  if (step > 0.6F * size && step < 2.1F * size) return next.left < block.right && next.right > block.left;
+  if (step > 0.6F * size && step < most * size) return next.left < block.right && next.right > block.left;
   // The rest of a line, behind a large gap that the lines above cover.
   return std::abs(step) < 0.3F * size && next.left >= last.right && next.left - last.right < 3 * size &&
          block.top - last.base > size && next.right <= block.right + size;
@@ -121,7 +122,7 @@ bool IsLevelBehind(Line const& next, Line const& line) {
   return next.left > line.right && std::abs(next.base - line.base) < 0.3F * line.size;
 }
 
-ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines) {
+ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines, float most) {
   Blocks blocks;
   inBlocks_ = lines;
   Line const* last = nullptr;
@@ -130,7 +131,7 @@ ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines
     // What stands below a heading may begin a row of numbers that is drawn at one go.
     bool const beginsRow =
         end < lines.size() && IsNumber(line) && IsNumber(At(lines[end])) && IsLevelBehind(At(lines[end]), line);
-    if (last && !beginsRow && Follows(blocks.back(), *last, line)) {
+    if (last && !beginsRow && Follows(blocks.back(), *last, line, most)) {
       blocks.back().Add(line);
     } else {
       blocks.push_back(BlockOf(end - 1));
@@ -862,7 +863,8 @@ std::vector<ReadLine> ReadingOrder::Find() {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort) {
-      if (PutColumnsIntoRows(group.lines, blocks)) blocks = FindBlocks(group.lines);
+      constexpr float kThreeLines = 4.5F;  // of what was bought, beside a single amount
+      if (PutColumnsIntoRows(group.lines, FindBlocks(group.lines, kThreeLines))) blocks = FindBlocks(group.lines);
       constexpr int kMostRounds = 2;  // names may come together when the numbers between them go
       PartAmountsOfNames(blocks);
       for (int i = 0; i < kMostRounds && PutNumbersBehindNames(group.lines, blocks); i++) {

@@ -30,6 +30,7 @@ struct Piece {
   uint32_t owner;
   uint32_t letters = 1;        // without blanks and doubles
   bool isSorted = true;        // from left to right
+  bool isLevelled = false;     // to a line that was drawn at another time
   bool isInParagraph = false;  // other lines were drawn right before or behind it, above and below
   bool isInitial = false;      // of several lines
 };
@@ -59,6 +60,7 @@ class LineFinder {
     if (!options_.preserveRedundantChars) DropRepeatedRuns();
     CutIntoPieces();
     NoteParagraphs();
+    LevelFonts();
     LevelSmallPieces();
     LevelInitials();
     JoinPieces();
@@ -77,6 +79,7 @@ class LineFinder {
   bool Continues(Piece const& piece, uint32_t number) const;
   bool IsSameLetter(Glyph const& a, Glyph const& b, float shift = 0) const;
   void NoteParagraphs();
+  void LevelFonts();
   void LevelSmallPieces();
   uint32_t FindRoomFor(Piece const& small, Piece const& line) const;
   void LevelInitials();
@@ -243,6 +246,38 @@ void LineFinder::NoteParagraphs() {
 }
 
 // ---- Pieces that were drawn at other times --------------------------------------------------------------------------
+
+// What stands beside each other at one height is of one line, whatever the bases of its fonts are.
+void LineFinder::LevelFonts() {
+  constexpr uint32_t kFewest = 4;  // letters: others may be signs beside each other
+  constexpr size_t kMostBeside = 300;
+  std::vector<uint32_t> order(pieces_.size());  // downwards
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(),
+                   [&](uint32_t a, uint32_t b) { return pieces_[a].base > pieces_[b].base; });
+  auto const lookOf = [this](Piece const& piece) { return page_.glyphs[piece.begin].look; };
+  std::vector<uint32_t> letters(page_.looks.size());
+  for (Piece const& piece : pieces_) letters[lookOf(piece)] += piece.letters;
+  std::vector<std::pair<uint32_t, float>> moved;
+  for (size_t i = 0; i < order.size(); i++) {
+    Piece const& high = pieces_[order[i]];
+    for (size_t k = i + 1; k < order.size() && k < i + kMostBeside; k++) {
+      Piece const& low = pieces_[order[k]];
+      if (high.base - low.base > high.size) break;
+      float const gap = std::max(high.left - low.right, low.left - high.right);
+      if (high.direction == low.direction && high.owner == low.owner &&
+          std::min(high.letters, low.letters) >= kFewest && std::abs(gap) < kLargestJoint * high.size &&
+          AreLevelInTwoFonts(high, high.base, low, low.base)) {
+        bool const isHighMain = letters[lookOf(high)] > letters[lookOf(low)];
+        moved.emplace_back(order[isHighMain ? k : i], isHighMain ? high.base : low.base);
+      }
+    }
+  }
+  for (auto const& [piece, base] : moved) {
+    pieces_[piece].base = base;
+    pieces_[piece].isLevelled = true;
+  }
+}
 
 // Some programs draw all raised and lowered letters of a page before or behind its lines, which leave room for them.
 void LineFinder::LevelSmallPieces() {
@@ -603,12 +638,13 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
     isSorted = isSorted && (number == pieces[0] || piece.left >= line.right);
     line.left = std::min(line.left, piece.left);
     line.right = std::max(line.right, piece.right);
-    if (!piece.isInitial || pieces.size() == 1) line.drawn = std::min(line.drawn, piece.begin);
+    if (!piece.isInitial && !piece.isLevelled) line.drawn = std::min(line.drawn, piece.begin);
     if (piece.size > line.size) line.size = piece.size, line.base = piece.base;
     size_t const before = result_.glyphs.size();
     result_.glyphs.resize(before + piece.end - piece.begin);
     std::iota(result_.glyphs.begin() + before, result_.glyphs.end(), piece.begin);
   }
+  if (line.drawn == UINT32_MAX) line.drawn = first.begin;
   if (page_.Has(CharacterKind::Double)) {
     auto const isDouble = [&](uint32_t i) { return page_.glyphs[i].kind == CharacterKind::Double; };
     result_.glyphs.erase(std::remove_if(result_.glyphs.begin() + line.begin, result_.glyphs.end(), isDouble),

@@ -1,6 +1,8 @@
 // Joins glyphs to lines: glyphs that stand behind each other without a large gap, in whatever order they were drawn.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "engine/words/glyphs.h"
@@ -20,6 +22,17 @@ inline bool IsUpright(Glyph const& glyph) {
   constexpr char16_t kSurrogates = 0xD800, kIdeographs = 0xD840, kOthers = 0xD880, kBehindPrivate = 0xF900;
   char16_t const first = *glyph.text;  // icons and bullets are none
   return first < kSurrogates || (first >= kIdeographs && first < kOthers) || first >= kBehindPrivate;
+}
+
+// The letters of some fonts stand higher over their base than others, and programs that know it draw them lower.
+// Whether that is why the bases of two texts, each with a size, an ascent and a descent, are at two heights.
+template <class Text, class Other>
+bool AreLevelInTwoFonts(Text const& a, float baseOfA, Other const& b, float baseOfB) {
+  constexpr float kNearest = 0.15F, kFarthest = 0.4F, kSameMiddle = 0.12F, kSameSize = 0.9F;  // ems, but for the last
+  float const size = std::max(a.size, b.size), step = std::abs(baseOfA - baseOfB);
+  if (step <= kNearest * size || step > kFarthest * size || std::min(a.size, b.size) < kSameSize * size) return false;
+  float const middles = baseOfA - baseOfB + (a.ascent + a.descent - b.ascent - b.descent) / 2;
+  return std::abs(middles) < std::min(kSameMiddle * size, step / 2);
 }
 
 // Browsers draw such text that runs down letter by letter: each is a line of its own. Whether the second one follows.

@@ -272,6 +272,18 @@ bool WordGaps::IsStepBetweenNumbers(Line const& line, uint32_t next) const {
          !areLevel(1, 2) && areLevel(2, 3);
 }
 
+// Whether a word, or a row of dots, begins where a line goes on in a font whose letters stand higher or lower: programs
+// that put such texts beside each other leave no gap.
+bool WordGaps::IsStepBetweenFonts(Line const& line, uint32_t next) const {
+  if (next == line.begin) return false;
+  Glyph const &last = page_.At(lines_.glyphs[next - 1]), &glyph = page_.At(lines_.glyphs[next]);
+  if (last.look == glyph.look || !glyph.length ||
+      !AreLevelInTwoFonts(page_.LookOf(last), last.base, page_.LookOf(glyph), glyph.base))
+    return false;
+  bool const isRow = next + 1 < line.end && page_.At(lines_.glyphs[next + 1]).Text() == glyph.Text();
+  return isRow || IsLetter(glyph.text[0]) || IsDigit(glyph.text[0]);
+}
+
 // Whether nothing tells what a glyph between the letters of Latin texts and numbers is, such as the sign of degrees:
 // what stands on its sides is not one word. Elsewhere, one glyph may say the text of others.
 bool WordGaps::IsUnknown(Glyph const& glyph, Glyph const& last) const {
@@ -341,7 +353,8 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
       if (isBlank && (IsTakenBack(line, i) || IsUnderline(line, i))) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
-      if (isCutApart || (last && AreOfTwoNumbers(*last, glyph)) || IsStepBetweenNumbers(line, i)) {
+      if (isCutApart || (last && AreOfTwoNumbers(*last, glyph)) || IsStepBetweenNumbers(line, i) ||
+          IsStepBetweenFonts(line, i)) {
         row.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
         while (part != spaced.end() && part->end <= i) ++part;

@@ -40,6 +40,7 @@ class WordGaps {
   bool IsUnknown(Glyph const& glyph, Glyph const& last) const;
   bool AreOfTwoNumbers(Glyph const& last, Glyph const& next) const;
   bool IsStepBetweenNumbers(Line const& line, uint32_t next) const;
+  bool IsStepBetweenFonts(Line const& line, uint32_t next) const;
 
   PageGlyphs const& page_;
   Lines const& lines_;

@@ -21,7 +21,7 @@ namespace {
 // A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. The box of T is
 // loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space. "S" and
 // "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef and "Z" a joiner,
-// all without a width. All that N draws is nothing, and has no width.
+// all without a width. All that N draws is nothing, and has no width. The letters of U stand high.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   auto const widthsWithout = [](std::string_view narrow) {
     std::string list = "/FirstChar 32/Widths[";
@@ -36,8 +36,9 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
        "14 0 R/N<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype"
        "/CIDFontType2/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/DW 0>>]>>/V<</Type"
        "/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-V/DescendantFonts[<</Subtype/CIDFontType2/DW 600/DW2[0 0]>>]"
-       ">>>>>>" +
-           entries + ">>",
+       ">>/U<</Type/Font/Subtype/Type3/FontBBox[0 100 600 950]/FontMatrix[0.001 0 0 0.001 0 0]/CharProcs<<>>/Encoding/"
+       "WinAnsiEncoding" +
+           widths + ">>>>>>" + entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
               "19 beginbfchar <42> <093F> <43> <0930> <44> <0935> <45> <0930094D> <4C> <093E> <47> <092A> "
@@ -405,6 +406,14 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("12 TL (1/3) Tj (2/3) ' (3/3) ' (4/3) ' (5/3) ' 40 48 Td (Rent) Tj (Gas) ' (Pay) ' (Books) ' (Fee) ' "
             "60 48 Td (Bonn) Tj 0 -24 Td (Ulm) Tj 60 24 Td (9.50) Tj (8.10) ' (7.20) ' (6.00) ' (5.90) '"),
        "1/3 Rent Bonn 9.50\n2/3 Gas 8.10\n3/3 Pay Ulm 7.20\n4/3 Books 6.00\n5/3 Fee 5.90"},
+      {"the same with references below what was bought",
+       Show("12 TL (1/3) Tj T* (2/3) ' T* (3/3) ' T* (4/3) ' T* (5/3) ' 40 96 Td (Rent) Tj (R1) ' (Gas) ' (R2) ' "
+            "(Pay) ' (R3) ' (Books) ' (R4) ' (Fee) ' (R5) ' 60 108 Td (9.50) Tj T* (8.10) ' T* (7.20) ' T* (6.00) ' T* "
+            "(5.90) '"),
+       "1/3 Rent 9.50\nR1\n2/3 Gas 8.10\nR2\n3/3 Pay 7.20\nR3\n4/3 Books 6.00\nR4\n5/3 Fee 5.90\nR5"},
+      {"a sentence that ends in a font whose letters stand higher, drawn before the others",
+       "BT /U 10 Tf 86 197.6 Td (If so, tell) Tj /F 10 Tf -66 2.4 Td (Any income?) Tj 0 -12 Td (Sign here) Tj ET",
+       "Any income? If so, tell\nSign here"},
       {"two names above each other, and their numbers",
        Show("(Over:) Tj 0 -12 Td (Under:) Tj 90 12 Td (0) Tj 40 0 Td (1.5%) Tj -40 -12 Td (4) Tj 40 0 Td (2.1%) Tj"),
        "Over: 0 1.5%\nUnder: 4 2.1%"},

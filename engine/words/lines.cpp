@@ -464,6 +464,7 @@ bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
   int repeated = 0;
   for (uint32_t i = letters.begin; i < letters.end; i++) {
     Glyph const& glyph = page_.glyphs[i];
+    if (glyph.kind == CharacterKind::Blank) continue;  // which clips around single letters cut off
     uint32_t const next = FirstFrom(line, (glyph.start + glyph.end) / 2);
     if (next == line.begin) continue;
     Glyph const& below = page_.glyphs[next - 1];

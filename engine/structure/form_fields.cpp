@@ -270,6 +270,14 @@ Atom NameIn(QorObj field, QorObj value) {
   return KeyIn(field, Utf16ToUtf8(DecodeTextString(GetString(value))));
 }
 
+std::string InLowerCase(Atom name) {
+  std::string word(AtomText(name));
+  std::transform(word.begin(), word.end(), word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
+  return word;
+}
+
+bool IsSameWord(Atom a, Atom b) { return InLowerCase(a) == InLowerCase(b); }
+
 // The one that a button has a look for beside "Off"; empty for none.
 Atom OnStateOf(QorObj button) {
   Atom on = Atom::Empty;
@@ -363,11 +371,19 @@ Atom StateNamedBy(QorObj value, QorObj field) {
     return KeyIn(field, *old);
   }
   Atom const on = OnStateOf(buttons[0]);
-  if (std::any_of(buttons.begin(), buttons.end(), [on](QorObj one) { return OnStateOf(one) != on; })) return name;
+  if (std::any_of(buttons.begin(), buttons.end(), [on](QorObj one) { return OnStateOf(one) != on; })) {
+    std::set<Atom> alike;
+    for (int32_t i = 0; i < count; i++) {
+      Atom const state = OnStateOf(buttons[i]);
+      if (state != Atom::Empty && (IsSameWord(state, name) || IsSameWord(NameIn(field, GetItem(texts, i)), name))) {
+        alike.insert(state);
+      }
+    }
+    return alike.size() == 1 ? *alike.begin() : name;
+  }
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff))) & kRadio;
   if (isRadio && on == Atom::Empty && CountItems(kids)) return name;  // "0" is the first one's place
-  std::string word(AtomText(name));
-  std::transform(word.begin(), word.end(), word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
+  std::string const word = InLowerCase(name);
   auto const isOneOf = [&word](std::set<std::string_view> const& words) { return words.count(word) != 0; };
   if (isOneOf({"false", "no", "off", "0"})) return Names::Off;
   if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;

@@ -48,6 +48,10 @@ class PageInPixels {
     } else if (colors.IsPlate()) {
       bitmap_.format = PageBitmap::Inks;
       bitmap_.inks = {colors.Ink()};
+      // Others would be mixed of the process inks, and printed there as well.
+      for (Ink const& ink : InksOf(document, page)) {
+        if (!ink.isProcess && ink.name != colors.Ink()) bitmap_.inks.push_back(ink.name);
+      }
     } else if (colors.HasInksOnly()) {
       bitmap_.format = PageBitmap::Cmyk;
     }
@@ -77,7 +81,13 @@ class PageInPixels {
     if (!options_.hasContent) drawing.draws = [](PaintPlace const&) { return false; };
     drawing.layers = options_.layers;
     DrawPage(document_, page_, drawing);
-    if (options_.overprint == Overprint::Shown) MixInks(pixels);
+    if (options_.overprint == Overprint::Shown) {
+      MixInks(pixels);
+    } else if (options_.colors.IsPlate()) {
+      size_t const channels = Channels(), pixelCount = pixels.size() / channels;
+      for (size_t i = 0; i < pixelCount; i++) pixels[i] = pixels[i * channels];
+      pixels.resize(pixelCount);
+    }
     return pixels;
   }
 

@@ -527,15 +527,21 @@ struct Written : BaseOutputNozzle {
 // A page of 20 points: what each plate prints in the middle of its left and of its right half, as paper that stays
 // white.
 TEST_F(Printing, PlatesHaveOneInkEach) {
-  constexpr char kContent[] = "1 0 0 .5 k 0 0 10 20 re f /Ink cs .5 scn 10 0 10 20 re f /Over gs 0 10 20 10 re f";
-  Bytes file(
-      std::string("%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> "
-                  "endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<<"
-                  "/ExtGState<</Over<</op true>>>>/ColorSpace<</Ink[/Separation/x#29#20quit#20#28"
-                  "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]>>>>>> endobj\n"
-                  "4 0 obj <</Length ") +
-      std::to_string(sizeof kContent - 1) + ">> stream\n" + kContent + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
-  CDocument document(&file);
+  std::string const plain = "1 0 0 .5 k 0 0 10 20 re f /Ink cs .5 scn 10 0 10 20 re f /Over gs 0 10 20 10 re f",
+                    asPicture = plain + " /Pattern CS /Shade SCN 0 0 m 1 0 l S";  // lines of many colors take one
+  auto const fileWith = [](std::string const& content) {
+    return std::string(
+               "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> "
+               "endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<<"
+               "/ExtGState<</Over<</op true>>>>/Pattern<</Shade<</PatternType 2/Shading<</ShadingType 2"
+               "/ColorSpace/DeviceGray/Coords[0 0 1 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>>>"
+               "/ColorSpace<</Ink[/Separation/x#29#20quit#20#28"
+               "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]>>>>>> endobj\n"
+               "4 0 obj <</Length ") +
+           std::to_string(content.size()) + ">> stream\n" + content + "\nendstream endobj\ntrailer <</Root 1 0 R>>";
+  };
+  Bytes file(fileWith(plain)), otherFile(fileWith(asPicture));
+  CDocument document(&file), other(&otherFile);
   struct Case {
     char16_t const* ink;
     int lower[2], upper[2];
@@ -550,7 +556,8 @@ TEST_F(Printing, PlatesHaveOneInkEach) {
   std::vector<double> angles;  // at which their patterns do not meet
   for (CInk const& ink : document.GetPage(0).ListInks()) angles.push_back(ink.Angle);
   EXPECT_EQ((std::vector<double>{15, 75, 0, 45, 30}), angles);
-  for (std::vector<Case> const& cases : {inks, process}) {
+  for (auto const& [page, cases] : {std::pair(document.GetPage(0), inks), std::pair(document.GetPage(0), process),
+                                    std::pair(other.GetPage(0), inks)}) {
     std::vector<Written> written(cases.size());
     std::vector<CSeparationPlate> plates(cases.size());
     for (size_t i = 0; i < plates.size(); i++) {
@@ -560,7 +567,7 @@ TEST_F(Printing, PlatesHaveOneInkEach) {
     CSeparationParams params(plates);
     params.EmitHalftones = false;
     params.ConvertToProcessUsingOPP = cases.size() == process.size();
-    document.GetPage(0).MakeSeparations(params);
+    page.MakeSeparations(params);
     for (size_t i = 0; i < plates.size(); i++) {
       Case const& test = cases[i];
       SCOPED_TRACE(WStringToString(test.ink));

@@ -435,7 +435,8 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
 // programs draw those of a line in another one, after its letters.
 bool LineFinder::StandsInGaps(Piece const& one, Piece const& other) const {
   if (!one.isSorted || !other.isSorted || !page_.Has(CharacterKind::RightToLeft)) return false;
-  constexpr float kMost = 0.2F;  // of a letter
+  if (std::abs(one.base - other.base) > kVeryPlace * one.size) return false;  // as in charts
+  constexpr float kMost = 0.2F;                                               // of a letter
   uint32_t next = other.begin;
   for (uint32_t i = one.begin; i < one.end; i++) {
     Glyph const& glyph = page_.glyphs[i];

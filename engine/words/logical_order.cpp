@@ -20,8 +20,8 @@ constexpr bool IsArabicSign(char32_t character) {
 
 class Row {
  public:
-  Row(std::vector<uint32_t>& glyphs, PageGlyphs& page, int paragraph)
-      : glyphs_(glyphs), page_(page), paragraph_(paragraph) {}
+  Row(std::vector<uint32_t>& glyphs, PageGlyphs& page, LineSurroundings const& around)
+      : glyphs_(glyphs), page_(page), around_(around) {}
   void Order();
 
  private:
@@ -35,6 +35,8 @@ class Row {
   Kind KindOf(size_t i);
   bool IsSign(size_t i);
   bool IsArabic(size_t i);
+  bool BeginsWithSign();
+  void TurnLastSigns();
   bool IsEndOfParagraph();
   void FindArabicNumbers();
   void JoinSigns();
@@ -50,7 +52,7 @@ class Row {
 
   std::vector<uint32_t>& glyphs_;
   PageGlyphs& page_;
-  int const paragraph_;
+  LineSurroundings const around_;
   std::vector<Kind> kinds_;
   std::vector<bool> isArabicNumber_;
   std::vector<size_t> singleBrackets_;
@@ -80,10 +82,26 @@ bool Row::IsArabic(size_t i) {
   return kinds_[i] == Right && !isHebrew;
 }
 
+// No line does: then text from left to right ends there.
+bool Row::BeginsWithSign() {
+  size_t const end = kinds_.size() - 1;
+  return end > 0 && IsSign(end) && !IsBlank(end - 1) && !IsSign(0);
+}
+
+// Puts them where text from right to left has them.
+void Row::TurnLastSigns() {
+  size_t begin = kinds_.size() - 1;
+  while (begin > 1 && (IsSign(begin - 1) || kBrackets.find(CharacterOf(begin - 1)) != kBrackets.npos)) begin--;
+  for (; begin < kinds_.size(); begin++) {
+    std::rotate(glyphs_.begin(), glyphs_.begin() + begin, glyphs_.begin() + begin + 1);
+    std::rotate(kinds_.begin(), kinds_.begin() + begin, kinds_.begin() + begin + 1);
+  }
+}
+
 // Whether a Latin name with the signs behind it, such as ".(Engineer", ends text from right to left that begins on
 // lines above.
 bool Row::IsEndOfParagraph() {
-  if (paragraph_ <= 0 || kinds_.size() < 2 || IsBlank(1)) return false;
+  if (around_.weight <= 0 || kinds_.size() < 2 || IsBlank(1)) return false;
   return IsSign(0) || CharacterOf(0) == '(' || CharacterOf(0) == ')';
 }
 
@@ -91,7 +109,8 @@ bool Row::IsEndOfParagraph() {
 // ones they don't.
 void Row::FindArabicNumbers() {
   isArabicNumber_.assign(kinds_.size(), false);
-  bool isBehindArabic = false;
+  bool isBehindArabic = false;  // also on the line above
+  for (size_t i = 0; i < kinds_.size() && around_.goesOn; i++) isBehindArabic = isBehindArabic || IsArabic(i);
   for (size_t i = kinds_.size(); i-- > 0;) {
     if (kinds_[i] <= Right) isBehindArabic = IsArabic(i);
     isArabicNumber_[i] = kinds_[i] == Number && isBehindArabic;
@@ -135,8 +154,9 @@ void Row::JoinSigns() {
 bool Row::BeginsAtRight() {
   auto const last = std::find_if(kinds_.rbegin(), kinds_.rend(), [](Kind kind) { return kind != Neutral; });
   if (IsSign(0) && kinds_[1] == Right) return true;
-  size_t const end = kinds_.size() - 1;
-  if (end && IsSign(end) && !IsBlank(end - 1) && !IsSign(0)) return false;
+  constexpr int kClear = 100;
+  bool const hasLeft = std::find(kinds_.begin(), kinds_.end(), Left) != kinds_.end();
+  if (hasLeft && BeginsWithSign() && around_.weight < kClear) return false;
   Kind before = Neutral;  // the last one that has a direction
   bool endsLabel = false;
   for (size_t i = 0; i < kinds_.size(); i++) {
@@ -151,7 +171,8 @@ bool Row::BeginsAtRight() {
       if (IsBlank(i - 1) && kinds_[i + 1] == Right && before != Right && *last == Right) return true;
     }
   }
-  return paragraph_ >= 0;
+  constexpr int kLatinNames = 20;  // in lines such as those of a table
+  return around_.weight + around_.isFromRight * kLatinNames >= 0;
 }
 
 // Whether it is the plus sign of a telephone number. Where that was written from right to left, the sign stands behind
@@ -295,6 +316,7 @@ void Row::Order() {
   FindArabicNumbers();
   JoinSigns();
   isRight_ = BeginsAtRight();
+  if (isRight_ && BeginsWithSign()) TurnLastSigns();
   for (size_t i = 0; i < kinds_.size(); i++) {
     if (BeginsNumberAbroad(i)) kinds_[i] = Left;
   }
@@ -311,12 +333,23 @@ void Row::Order() {
 
 }  // namespace
 
+bool RunsFromRight(PageGlyphs const& page) {
+  if (!page.Has(CharacterKind::RightToLeft)) return false;
+  size_t letters[2] = {};  // from left to right, and from right to left; invoices have more digits
+  for (Glyph const& glyph : page.glyphs) {
+    bool const isRight = glyph.kind == CharacterKind::RightToLeft;
+    letters[isRight] += isRight || (glyph.length && IsLetter(glyph.text[0]));
+  }
+  return letters[1] > letters[0];
+}
+
 int WeighDirections(PageGlyphs const& page, uint32_t const* begin, uint32_t const* end) {
   constexpr int kWord = 5;      // some long ones, such as addresses, decide nothing
   constexpr int kAround = 40;   // of a line that begins and ends with words from right to left
   constexpr float kGap = 0.1F;  // ems, between words
   int weight = 0;
   Glyph const *firstWord = nullptr, *last = nullptr, *lastWord = nullptr;
+  bool hasLeft = false;
   for (; begin < end; begin++) {
     Glyph const& glyph = page.At(*begin);
     bool const isRight = glyph.kind == CharacterKind::RightToLeft;
@@ -328,12 +361,14 @@ int WeighDirections(PageGlyphs const& page, uint32_t const* begin, uint32_t cons
                         glyph.start - last->end < kGap * page.LookOf(glyph).size;
     weight += (isRight ? 1 : -1) * (goesOn ? 1 : kWord);
     last = lastWord = &glyph;
+    hasLeft = hasLeft || !isRight;
     if (!firstWord) firstWord = &glyph;
   }
-  bool const isAround = firstWord && firstWord->kind == CharacterKind::RightToLeft && lastWord->kind == firstWord->kind;
+  auto const isRight = [](Glyph const* word) { return word && word->kind == CharacterKind::RightToLeft; };
+  bool const isAround = hasLeft && isRight(firstWord) && isRight(lastWord);
   return weight + isAround * kAround;
 }
 
-void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page, int paragraph) {
-  Row(row, page, paragraph).Order();
+void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page, LineSurroundings const& around) {
+  Row(row, page, around).Order();
 }

@@ -10,6 +10,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/letters.h"
+#include "engine/words/logical_order.h"
 
 namespace {
 
@@ -830,15 +831,7 @@ void ReadingOrder::NoteEnds() {
 }
 
 std::vector<ReadLine> ReadingOrder::Find() {
-  bool isRightToLeft = false;
-  if (page_.Has(CharacterKind::RightToLeft)) {
-    size_t letters[2] = {};  // from left to right, and from right to left; invoices have more digits
-    for (Glyph const& glyph : page_.glyphs) {
-      bool const isRight = glyph.kind == CharacterKind::RightToLeft;
-      letters[isRight] += isRight || (glyph.length && IsLetter(glyph.text[0]));
-    }
-    isRightToLeft = letters[1] > letters[0];
-  }
+  bool const isRightToLeft = RunsFromRight(page_);
 
   // Text that runs in other directions than most comes last.
   struct Group {

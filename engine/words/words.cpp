@@ -38,7 +38,7 @@ class WordFinder {
   bool IsBlank(char16_t unit) const;
   void AddBlank();
   void AddUnit(char16_t unit, PageWords::Share place);
-  std::vector<int> WeighParagraphs(std::vector<ReadLine> const& order) const;
+  std::vector<LineSurroundings> FindSurroundings(std::vector<ReadLine> const& order) const;
   void NotePlacesInRow();
   bool AreApart(uint32_t last, uint32_t next) const;
   bool IsInitial(uint32_t last, uint32_t next) const;
@@ -128,10 +128,10 @@ bool WordFinder::IsBlank(char16_t unit) const {
   return (unit >= 0x2000 && unit <= 0x200A) || unit == kMathematical || unit == kIdeographic;
 }
 
-// For each line how far the paragraph to which it belongs runs from right to left. Only lines that leave no room go on.
-std::vector<int> WordFinder::WeighParagraphs(std::vector<ReadLine> const& order) const {
+// Only lines that leave no room go on.
+std::vector<LineSurroundings> WordFinder::FindSurroundings(std::vector<ReadLine> const& order) const {
   constexpr float kRoom = 4;  // ems, for a word that did not fit
-  std::vector<int> weights(order.size());
+  std::vector<LineSurroundings> found(order.size());
   auto const at = [&](size_t i) -> Line const& { return lines_.lines[order[i].line]; };
   for (size_t begin = 0, end; begin < order.size(); begin = end) {
     float left = at(begin).left, right = at(begin).right;
@@ -139,17 +139,21 @@ std::vector<int> WordFinder::WeighParagraphs(std::vector<ReadLine> const& order)
       left = std::min(left, at(end).left);
       right = std::max(right, at(end).right);
     }
+    int weight = 0;  // of the lines from the first one on
     for (size_t first = begin, i = begin; i < end; i++) {
       Line const& line = at(i);
       uint32_t const* const glyphs = lines_.glyphs.data();
-      weights[first] += WeighDirections(page_, glyphs + line.begin, glyphs + line.end);
+      weight += WeighDirections(page_, glyphs + line.begin, glyphs + line.end);
       float const room = std::max(line.left - left, right - line.right);
       if (order[i].endsRow && room < kRoom * line.size && i + 1 < end) continue;
-      std::fill(weights.begin() + first, weights.begin() + i + 1, weights[first]);
+      for (size_t k = first; k <= i; k++) found[k] = {weight, k > first};
+      weight = 0;
       first = i + 1;
     }
   }
-  return weights;
+  bool const isFromRight = RunsFromRight(page_);
+  for (LineSurroundings& line : found) line.isFromRight = isFromRight;
+  return found;
 }
 
 void WordFinder::NotePlacesInRow() {
@@ -325,7 +329,7 @@ void WordFinder::AddLines(std::vector<ReadLine> const& order) {
   found_.places.reserve(units);
   found_.words.reserve(page_.glyphs.size() / 5);
   bool const mayBeTurned = page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering;
-  std::vector<int> const paragraphs = mayBeTurned ? WeighParagraphs(order) : std::vector<int>();
+  std::vector<LineSurroundings> const around = mayBeTurned ? FindSurroundings(order) : std::vector<LineSurroundings>();
   for (size_t i = 0; i < order.size(); i++) {
     Line const& line = lines_.lines[order[i].line];
     size_t const before = found_.words.size() - isInWord_;
@@ -333,7 +337,7 @@ void WordFinder::AddLines(std::vector<ReadLine> const& order) {
     DropBlanksAtEnd();
     if (mayBeTurned && !page_.directions[line.direction].IsMirrored()) {
       NotePlacesInRow();
-      PutInLogicalOrder(row_, page_, paragraphs[i]);
+      PutInLogicalOrder(row_, page_, around[i]);
     }
     AddRow();
     Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;

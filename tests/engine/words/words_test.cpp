@@ -505,6 +505,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("/H 10 Tf (cba cba cba cba) Tj 0 -12 Td [(c) -1500 (ba)] TJ"), "אבג אבג אבג אבג\nאב ג"},
       {"a name between words from right to left", Show("/H 10 Tf (ba ovum testing ovum cb) Tj"),
        "בג ovum testing ovum אב"},
+      {"a sign before the first word of a line from right to left", Show("/H 10 Tf (3.4.2024 cb a.) Tj"),
+       "א בג 3.4.2024."},
+      {"a number behind Arabic letters of the line above",
+       Show("/H 10 Tf (12-50 ) Tj /Span <</ActualText <FEFF0627>>> BDC (a) Tj EMC 0 -12 Td /Span <</ActualText "
+            "<FEFF0627>>> BDC (a) Tj EMC ( 34-71) Tj"),
+       "ا 50-12\n71-34 ا"},
       {"the dots of an Urdu letter far above it",
        Show("/H 10 Tf /Span <</ActualText <FEFF0628>>> BDC (M) Tj 0 -7 Td (b) Tj EMC (a) Tj"), "אب"},
       {"a mark beyond the letter beside its own", Show("/H 10 Tf [(cbb) 400 (P) -400 (abc)] TJ"), "גבאָבבג"},

@@ -44,6 +44,7 @@ class Row {
   bool BeginsNumberAbroad(size_t i);
   void PairBrackets();
   void TurnSingleBrackets();
+  void ShowNumberAbroad();
   void ShowBrackets();
   void TurnCells();
   void FindLevels();
@@ -187,6 +188,16 @@ bool Row::BeginsNumberAbroad(size_t i) {
   return digits == kFewest;
 }
 
+// In a cell of its own, its plus sign stands behind it, too.
+void Row::ShowNumberAbroad() {
+  constexpr int kFewest = 7;
+  auto const digits = std::count(kinds_.begin(), kinds_.end(), Number);
+  if (digits < kFewest || CharacterOf(kinds_.size() - 1) != '+') return;
+  if (std::find(kinds_.begin(), kinds_.end(), Left) != kinds_.end()) return;
+  std::rotate(glyphs_.begin(), glyphs_.end() - 1, glyphs_.end());
+  std::rotate(kinds_.begin(), kinds_.end() - 1, kinds_.end());
+}
+
 // In a line of its own, such as a cell of a table, ")350(" was written from right to left. It is read as it is seen.
 void Row::ShowBrackets() {
   auto const isSign = [&](size_t i, char16_t sign) { return At(i).length == 1 && *At(i).text == sign; };
@@ -309,6 +320,7 @@ void Row::Order() {
   bool hasRight = std::find(kinds_.begin(), kinds_.end(), Right) != kinds_.end();
   for (size_t i = 0; i < glyphs_.size() && !hasRight; i++) hasRight = IsArabicDigit(CharacterOf(i));
   if (!hasRight && !IsEndOfParagraph()) {
+    if (around_.isFromRight) ShowNumberAbroad();
     ShowBrackets();
     if (std::find(kinds_.begin(), kinds_.end(), Left) == kinds_.end()) TurnCells();
     return;

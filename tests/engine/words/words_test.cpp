@@ -507,6 +507,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "בג ovum testing ovum אב"},
       {"a sign before the first word of a line from right to left", Show("/H 10 Tf (3.4.2024 cb a.) Tj"),
        "א בג 3.4.2024."},
+      {"a telephone number in a cell of its own",
+       Show("/H 10 Tf (a) Tj 0 -40 Td (972-54-1234567+) Tj 0 -40 Td (18+) Tj"), "א\n+972-54-1234567\n18+"},
       {"a number behind Arabic letters of the line above",
        Show("/H 10 Tf (12-50 ) Tj /Span <</ActualText <FEFF0627>>> BDC (a) Tj EMC 0 -12 Td /Span <</ActualText "
             "<FEFF0627>>> BDC (a) Tj EMC ( 34-71) Tj"),

@@ -376,13 +376,15 @@ ReadingOrder::Cells ReadingOrder::CellsBehind(Line const& name, Cells const& byH
 }
 
 ReadingOrder::Cells ReadingOrder::CellsLevelWith(Line const& name, float left, Cells const& byHeight) const {
-  float const near = 0.3F * name.size;
+  float const near = 0.4F * name.size;  // browsers center the numbers of a table
   Cells level;
   auto const first = std::partition_point(byHeight.begin(), byHeight.end(),
                                           [&](Cell const& cell) { return At(cell.line).base > name.base + near; });
   auto const last = byHeight.end() - first < kMostInRow ? byHeight.end() : first + kMostInRow;
   for (auto cell = first; cell != last && At(cell->line).base > name.base - near; ++cell) {
-    if (At(cell->line).left > left) level.push_back(*cell);
+    Line const& other = At(cell->line);
+    bool const isRaised = other.size < 0.8F * name.size && std::abs(other.base - name.base) > 0.3F * name.size;
+    if (other.left > left && !isRaised) level.push_back(*cell);
   }
   std::sort(level.begin(), level.end(),
             [&](Cell const& a, Cell const& b) { return At(a.line).left < At(b.line).left; });

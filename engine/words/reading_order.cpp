@@ -88,7 +88,9 @@ class ReadingOrder {
   void Take(Place begin, Place end);
   void TurnRows(Block const& block);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
-  std::vector<bool> GoOnBelow(Place begin, Place end, Parts const& rows, float middle) const;
+  using Rows = std::vector<std::vector<Block const*>>;
+  std::vector<bool> GoOnBelow(Rows const& rows, int first, int last, std::vector<int> const& crossings,
+                              float middle) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
   bool AreFewWords(std::vector<uint32_t> const& lines) const;
   bool HasFewWords(Line const& line) const;
@@ -586,41 +588,51 @@ void ReadingOrder::Arrange(Place begin, Place end, int depth) {
 
 // For each strip between rows: whether columns on both sides of a place go on below it. Rows of long cells, another
 // article and what stands at the foot of a page begin where the drawing leaves the last column for the first one.
-std::vector<bool> ReadingOrder::GoOnBelow(Place begin, Place end, Parts const& rows, float middle) const {
-  auto const sideOf = [&](Place block) { return (block->left + block->right < 2 * middle) == isRightToLeft_; };
-  int const count = rows.Count();
+std::vector<bool> ReadingOrder::GoOnBelow(Rows const& rows, int first, int last, std::vector<int> const& crossings,
+                                          float middle) const {
+  struct Drawn {
+    Block const* block;
+    int row, side;
+  };
+  int const count = last - first;
+  std::vector<Drawn> drawn;
+  std::vector<bool> hasBlocks[2] = {std::vector<bool>(count), std::vector<bool>(count)};
+  for (int row = 0; row < count; row++) {
+    for (Block const* const block : rows[first + row]) {
+      int const side = (block->left + block->right < 2 * middle) == isRightToLeft_;
+      drawn.push_back({block, row, side});
+      hasBlocks[side][row] = true;
+    }
+  }
   std::vector<int> above[2], below[2];  // the next row that has blocks on that side
   for (int side = 0; side < 2; side++) {
-    std::vector<bool> hasBlocks(count);
-    for (Place block = begin; block != end; ++block) {
-      if (sideOf(block) == side) hasBlocks[rows.of[block - begin]] = true;
-    }
-    above[side].resize(count);
-    below[side].resize(count);
-    for (int row = 0, next = -1; row < count; next = hasBlocks[row] ? row : next, row++) above[side][row] = next;
-    for (int row = count - 1, next = count; row >= 0; next = hasBlocks[row] ? row : next, row--)
-      below[side][row] = next;
+    above[side].assign(count, -1);
+    below[side].assign(count, count);
+    for (int i = 1; i < count; i++) above[side][i] = hasBlocks[side][i - 1] ? i - 1 : above[side][i - 1];
+    for (int i = count - 1; i > 0; i--) below[side][i - 1] = hasBlocks[side][i] ? i : below[side][i];
   }
+  std::sort(drawn.begin(), drawn.end(), [](Drawn const& a, Drawn const& b) { return a.block < b.block; });
   std::vector<int> goesOn(count), begins(count);
-  for (Place last = begin, next = begin + 1; next < end; last = next++) {
-    int const from = rows.of[last - begin], to = rows.of[next - begin];
-    int const first = std::max(from, above[sideOf(next)][to]), behind = std::min(to, below[sideOf(last)][from]);
-    if (first >= behind || sideOf(last) < sideOf(next)) continue;
-    std::vector<int>& steps = sideOf(last) == sideOf(next) ? goesOn : begins;
-    steps[first]++;
-    steps[behind]--;
+  for (size_t i = 1; i < drawn.size(); i++) {
+    Drawn const &before = drawn[i - 1], &next = drawn[i];
+    int const from = std::max(before.row, above[next.side][next.row]),
+              to = std::min(next.row, below[before.side][before.row]);
+    if (next.block != before.block + 1 || before.side < next.side || from >= to) continue;
+    std::vector<int>& steps = before.side == next.side ? goesOn : begins;
+    steps[from]++;
+    steps[to]--;
   }
   std::partial_sum(goesOn.begin(), goesOn.end(), goesOn.begin());
   std::partial_sum(begins.begin(), begins.end(), begins.begin());
   std::vector<bool> result(count);
-  for (int i = 0; i < count - 1; i++) result[i] = goesOn[i] || (rows.crossings[i] > 1 && !begins[i]);
+  for (int i = 0; i < count - 1; i++) result[i] = goesOn[i] || (crossings[first + i] > 1 && !begins[i]);
   return result;
 }
 
 // For each strip between rows: whether it crosses columns of running text, and must not separate them.
 std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts const& rows) const {
   std::vector<bool> joined(rows.Count());
-  std::vector<std::vector<Block const*>> blocksOf(rows.Count());
+  Rows blocksOf(rows.Count());
   for (Place block = begin; block != end; ++block) {
     blocksOf[rows.of[block - begin]].push_back(&*block);
   }
@@ -670,8 +682,8 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
     bool const areNames = AreFewWords(left) || AreFewWords(right);
     if (!areNames && IsRunningText(left) && IsRunningText(right)) {
       bool const areLong = blockCount * 3 < left.size() + right.size();
-      std::vector<bool> const goOn = GoOnBelow(begin, end, rows, (from + to) / 2);
-      for (int i = first; i < last - 1; i++) joined[i] = !areLong || goOn[i];
+      std::vector<bool> const goOn = GoOnBelow(blocksOf, first, last, rows.crossings, (from + to) / 2);
+      for (int i = first; i < last - 1; i++) joined[i] = !areLong || goOn[i - first];
     }
     first = last - 1;
   }

@@ -335,12 +335,17 @@ void Import::GoOn(QorDoc old, ObjectStore& again, ObjectStore& into) {
   map->knowsUsers = false;
   map->sourceChanges = source.changes.log.End();
   std::vector<EntryId> changed = std::exchange(map->changed, {});
-  for (auto const& copy : map->copies) {
-    if (State::IsInFile(source, copy.first)) {
-      source.entries[copy.first].isWatched = true;
-    } else {
-      changed.push_back(copy.first);
+  for (auto copy = map->copies.begin(); copy != map->copies.end();) {
+    EntryId const from = copy->first;
+    if (State::IsInFile(source, from)) {
+      source.entries[from].isWatched = true;
+    } else if (from < source.entries.Count()) {
+      changed.push_back(from);
+    } else {  // somebody had added it to the other store: there is nothing to read here
+      copy = map->copies.erase(copy);
+      continue;
     }
+    ++copy;
   }
   State{source, target, *map}.Forget(std::move(changed));
   target.imports[source.number] = std::move(map);

@@ -1354,13 +1354,17 @@ TEST_F(PageCopies, ShareWhatTheyUseWhenTheirFileIsOpenedForEach) {
   WriteFile(file, MakePdf({
                       "<</Type/Catalog/Pages 2 0 R>>",
                       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
-                      "<</Type/Page/Parent 2 0 R/Use 5 0 R>>",
+                      "<</Type/Page/Parent 2 0 R/Use 5 0 R/Stamps[]>>",
                       "<</Type/Page/Parent 2 0 R/Use 5 0 R>>",
                       "<</Fonts[6 0 R]>>",
                       "<</Name(old)>>",
                   }));
   auto const rename = [](CoreDoc document) {
     Qor::PutByKey(At(Page(document, 0), "Use/Fonts/0"), "Name", Qor::NewString({}, 0, "new", 3));
+    QorObj const stamps = At(Page(document, 0), "Stamps");
+    for (int32_t i = 0; i < 100'000; i++) {  // the file has no such numbers
+      Qor::InsertItem(stamps, i, Qor::NewDictionary(RARuziv::GetObjectStore(document), true, 0));
+    }
   };
   struct {
     char const* what;

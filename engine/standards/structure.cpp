@@ -69,12 +69,19 @@ QorObj DataOf(QorObj specification) {
   return GetEntry(files, HasEntry(files, Names::F) ? Names::F : Names::UF);
 }
 
-// Whether two specifications tell the same about a file.
-bool AreAlike(QorObj a, QorObj b) {
+// Whether another specification of the same data tells nothing else about them. The first one then has all that both
+// do.
+bool TakesIn(QorObj first, QorObj other) {
   static constexpr char const* kTold[] = {"F", "UF", "Desc", "AFRelationship", "CI"};
-  return DataOf(a) == DataOf(b) && std::all_of(std::begin(kTold), std::end(kTold), [&](char const* key) {
-           return AreEqual(GetEntry(a, KeyIn(a, key)), GetEntry(b, KeyIn(b, key)));
-         });
+  for (char const* const key : kTold) {
+    QorObj const told = GetEntry(first, KeyIn(first, key)), too = GetEntry(other, KeyIn(other, key));
+    if (!IsNull(told) && !IsNull(too) && !AreEqual(told, too)) return false;
+  }
+  for (char const* const key : kTold) {
+    Atom const name = KeyIn(first, key);
+    if (!HasEntry(first, name)) PutEntry(first, name, GetEntry(other, KeyIn(other, key)));
+  }
+  return true;
 }
 
 void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
@@ -275,7 +282,7 @@ void ConformAttachments(Document& document, Standard standard) {
       if (!IsDictionary(value) || !HasFiles(value)) return true;
       QorObj const data = DataOf(value), one = IsIndirect(value) ? value : Copy(value, store, Indirect::Yes);
       QorObj const first = IsNull(data) ? one : known.emplace(data.value, one).first->second;
-      QorObj const shared = AreAlike(one, first) ? first : one;
+      QorObj const shared = one == first || TakesIn(first, one) ? first : one;
       if (shared != value) Put(dictionary, key, shared);
       return true;
     });

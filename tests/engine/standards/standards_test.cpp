@@ -391,9 +391,10 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const pdf = PdfWith("/Subtype/Link", attached, "", file);
   EXPECT_EQ("nothing", Converted(pdf, {Standard::A2}));
   EXPECT_NE(Converted(pdf, {Standard::A3}).find("/AFRelationship"), std::string::npos);
-  // One file, though the catalog and the tree describe it, each in a dictionary of its own.
+  // One file, though the catalog and the tree describe it, each in a dictionary of its own, and one in more detail.
   std::string const single =
-      Converted(PdfWith("", "/AF[<</F(a)/EF<</F 7 0 R>>>>]" + attached, "", file), {Standard::A3});
+      Converted(PdfWith("", "/AF[<</F(a)/AFRelationship/Data/EF<</F 7 0 R>>>>]" + attached, "", file), {Standard::A3});
+  EXPECT_NE(single.find("/AFRelationship/Data"), std::string::npos);
   EXPECT_EQ(single.find("/AFRelationship"), single.rfind("/AFRelationship"));
   // Whoever wants no annotations wants no files in them.
   ConversionOptions bare;

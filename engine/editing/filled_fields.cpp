@@ -155,12 +155,13 @@ bool NeedsNoViewer(QorObj widget) {
 void HoldLooks(Additions& additions, QorObj button) {
   QorObj const looks = GetEntry(button, Names::AP), states = GetEntry(looks, Names::N);
   if (!IsDictionary(states) || !IsIndirect(states)) return;
+  int left = 100;  // thousands of buttons may share thousands of them
   QorObj const held = NewDictionary({});
-  EnumerateEntries(states, [&held](QorObj state, QorObj look) {
+  bool const areAllHeld = EnumerateEntries(states, [&](QorObj state, QorObj look) {
     PutEntry(held, GetName(state), look);
-    return true;
+    return --left > 0;
   });
-  additions.Put(looks, Names::N, held);
+  if (areAllHeld) additions.Put(looks, Names::N, held);
 }
 
 std::u16string WithoutBlanks(std::u16string text) {  // which are often but distances

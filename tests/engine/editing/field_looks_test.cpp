@@ -209,6 +209,24 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
   }
 }
 
+// Each would have thousands of its own, so that a small file grew by megabytes.
+TEST(FilledFields, LeaveThousandsOfSharedLooksWhereTheyAre) {
+  ThrowErrors const throws;
+  std::string states;
+  for (int i = 0; i < 1000; i++) states += "/" + std::to_string(i) + " 6 0 R";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 99 50]/FT/Btn/T(a)/AP<</N 5 0 R>>>>", "<<" + states + ">>", kDrawn}));
+  PutEntry(document.Object(4), Names::V, NewName({}, MakeAtom("999")));
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+  EXPECT_EQ("drawn", WordsOf(Document::Of(copy)));
+  QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+  EXPECT_TRUE(IsIndirect(GetEntry(GetEntry(GetItem(GetEntry(form, Names::Fields), 0), Names::AP), Names::N)));
+}
+
 // It says which field is on which page, for viewers that know it.
 TEST(FilledFields, KeepTheirLooksWhereACallerAsksForNewOnes) {
   ThrowErrors const throws;

@@ -316,6 +316,22 @@ void ForgetOtherWidths(QorObj dictionary, std::map<uint32_t, FontCode> const& co
   PutEntry(dictionary, Names::LastChar, NewInteger({}, last));
 }
 
+// Other readers take the size of a font from its first letter, which may be gone: one of usual width serves.
+std::optional<FontCode> NewMeasureOf(Font const& font, std::map<uint32_t, FontCode> const& codes) {
+  if (font.Type() != FontKind::Type3) return {};
+  if (std::optional<FontCode> const old = MeasureOf(font)) return old;
+  std::vector<std::pair<double, FontCode>> letters;
+  for (auto const& [value, code] : codes) {
+    bool const isLetter = font.TextOf(code).find_first_not_of(u' ') != std::u16string_view::npos;
+    if (isLetter && font.WidthOf(code) > 0) letters.emplace_back(font.WidthOf(code), code);
+  }
+  if (letters.empty()) return {};
+  auto const middle = letters.begin() + static_cast<ptrdiff_t>(letters.size() / 2);
+  std::nth_element(letters.begin(), middle, letters.end(),
+                   [](auto const& a, auto const& b) { return a.first < b.first; });
+  return middle->second;
+}
+
 // Of a font that has no program.
 void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> const& codes) {
   QorObj const glyphs = GetEntry(dictionary, Names::CharProcs), ownGlyphs = NewDictionary({}),
@@ -323,7 +339,7 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   uint32_t const oldFirst = static_cast<uint32_t>(GetInteger(GetEntry(dictionary, Names::FirstChar)));
   std::map<uint32_t, FontCode> byCode;
   for (auto const& [code, now] : codes) byCode.emplace(now.value, code);
-  if (std::optional<FontCode> const measure = MeasureOf(font); measure && byCode.begin()->first > 0) {
+  if (std::optional<FontCode> const measure = NewMeasureOf(font, byCode); measure && byCode.begin()->first > 0) {
     byCode.emplace(byCode.begin()->first - 1, *measure);
   }
   SearchedText const searched(dictionary);

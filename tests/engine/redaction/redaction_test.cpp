@@ -1946,18 +1946,19 @@ TEST(Redaction, LeavesFontsWhateverPagesCallThem) {
 TEST(Redaction, LeavesWordsWholeWhoseFontsHaveNoSize) {
   auto const part = [](char const* texts, char const* widths) {
     return std::string("<</Type/Font/Subtype/Type3/FontBBox[0 0 900 700]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 0") +
-           "/LastChar 3/Widths[280 " + widths + "]/Encoding<</Differences[0/g0/g1/g2/g3]>>/CharProcs<</g0 16 0 R" +
+           "/LastChar 3/Widths[" + widths + "]/Encoding<</Differences[0/g0/g1/g2/g3]>>/CharProcs<</g0 16 0 R" +
            "/g1 16 0 R/g2 16 0 R/g3 16 0 R>>/Resources<<>>/ToUnicode " + texts + ">>";
   };
   auto const texts = [](std::string const& letters) {
-    return Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<01><03>[" + letters + "]endbfrange");
+    return Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange" + letters + "endbfrange");
   };
   TestDocument const document(
       Marked("BT /A 9 Tf 20 26 Td <03> Tj /B 9 Tf <03> Tj ET BT /A 9 Tf 20 66 Td <01> Tj /B 9 Tf <01> Tj /A 9 Tf <02> "
-             "Tj /B 9 Tf <02> Tj ET",
-             {part("22 0 R", "940 720 560"), part("23 0 R", "250 280 610"), texts("<0057><0044><0053>"),
-              texts("<0049><0045><0054>")},
-             kMark, "", "/Resources<</Font<</A 20 0 R/B 21 0 R>>>>"));
+             "Tj /B 9 Tf <02> Tj ET BT /C 9 Tf 20 26 Td <00> Tj .5 Tc 0 24 Td <01020201030102> Tj ET",
+             {part("23 0 R", "280 940 720 560"), part("24 0 R", "280 250 280 610"), part("25 0 R", "600 600 500 100"),
+              texts("<01><03>[<0057><0044><0053>]"), texts("<01><03>[<0049><0045><0054>]"),
+              texts("<00><03>[<0053><0044><0045><0020>]")},
+             kMark, "", "/Resources<</Font<</A 20 0 R/B 21 0 R/C 22 0 R>>>>"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
   Folder const folder;
@@ -1965,6 +1966,7 @@ TEST(Redaction, LeavesWordsWholeWhoseFontsHaveNoSize) {
   Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
   std::string const text = OutputOfTool("pdftotext -l 1 '" + path + "' -");
   EXPECT_EQ(text.substr(0, text.find('\n')), "WIDE");
+  EXPECT_NE(text.find("DEED DE"), text.npos) << text;
 }
 
 // Fonts that say nothing of their letters mostly have them where everybody has.

@@ -806,7 +806,11 @@ bool ReadingOrder::IsDrawnBelow(Line const& line, Line const& above) const {
 // and footnotes into the text.
 void ReadingOrder::FollowStructure() {
   if (page_.tagged.empty() || options_.noXYSort) return;
-  std::vector<std::pair<uint32_t, ReadLine>> numbered;
+  struct Numbered {
+    uint32_t number;
+    size_t place;  // without the structure
+  };
+  std::vector<Numbered> numbered;
   size_t tagged = 0;
   uint32_t least = 0;
   for (ReadLine const& read : result_) {
@@ -816,15 +820,28 @@ void ReadingOrder::FollowStructure() {
     uint32_t number = tag == page_.tagged.begin() ? 0 : std::prev(tag)->number;
     tagged += number > 0;
     if (!numbered.empty()) {
-      auto const& [before, last] = numbered.back();
-      if (number && number < before && IsDrawnBelow(At(read.line), At(last.line))) least = before;
+      uint32_t const before = numbered.back().number;
+      Line const& last = At(result_[numbered.back().place].line);
+      if (number && number < before && IsDrawnBelow(At(read.line), last)) least = before;
       if (!number || number < least) number = before;
     }
-    numbered.emplace_back(number, read);
+    numbered.push_back({number, numbered.size()});
   }
   if (tagged * 2 < result_.size()) return;
-  std::stable_sort(numbered.begin(), numbered.end(), [](auto const& a, auto const& b) { return a.first < b.first; });
-  for (size_t i = 0; i < numbered.size(); i++) result_[i] = numbered[i].second;
+  std::stable_sort(numbered.begin(), numbered.end(),
+                   [](Numbered const& a, Numbered const& b) { return a.number < b.number; });
+  // The tags of spreadsheets may lead to the cells of a row that stand a little lower before all others.
+  auto const lineOf = [&](Numbered const& one) -> Line const& { return At(result_[one.place].line); };
+  for (auto begin = numbered.begin(), end = begin; begin != numbered.end() && !isRightToLeft_; begin = end) {
+    Line const& first = lineOf(*begin);
+    end = std::find_if(begin, numbered.end(), [&](Numbered const& one) {
+      Line const& line = lineOf(one);
+      return line.direction != first.direction || std::abs(line.base - first.base) > 0.1F * first.size;
+    });
+    std::sort(begin, end, [](Numbered const& a, Numbered const& b) { return a.place < b.place; });
+  }
+  std::vector<ReadLine> const found = result_;
+  for (size_t i = 0; i < numbered.size(); i++) result_[i] = found[numbered[i].place];
 }
 
 void ReadingOrder::NoteEnds() {
@@ -882,6 +899,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
     Dissolve(blocks);
     Arrange(blocks.begin(), blocks.end(), 0);
   }
+  isRightToLeft_ = isRightToLeft;
   FollowStructure();
   NoteEnds();
   return std::move(result_);

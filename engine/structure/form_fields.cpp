@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
 #include <set>
 #include <string_view>
 #include <unordered_map>
@@ -278,6 +279,15 @@ std::string InLowerCase(Atom name) {
 
 bool IsSameWord(Atom a, Atom b) { return InLowerCase(a) == InLowerCase(b); }
 
+// What a word says that programs answer a question with. Numbers may as well be the places of buttons.
+std::optional<bool> AnswerOf(Atom name) {
+  static std::set<std::string_view> const kYes{"true", "yes", "y", "on", "x", "checked"}, kNo{"false", "no", "n"};
+  std::string const word = InLowerCase(name);
+  if (kYes.count(word)) return true;
+  if (kNo.count(word)) return false;
+  return {};
+}
+
 // The one that a button has a look for beside "Off"; empty for none.
 Atom OnStateOf(QorObj button) {
   Atom on = Atom::Empty;
@@ -370,24 +380,26 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   if (auto const old = EncodePdfDoc(Utf8ToUtf16(AtomText(name))); old && has(KeyIn(field, *old))) {
     return KeyIn(field, *old);
   }
+  std::optional<bool> const answer = AnswerOf(name);
+  std::set<Atom> alike, sameAnswers, otherAnswers;
+  for (int32_t i = 0; i < count; i++) {
+    Atom const state = OnStateOf(buttons[i]), text = NameIn(field, GetItem(texts, i));
+    if (state == Atom::Empty) continue;
+    if (IsSameWord(state, name) || IsSameWord(text, name)) alike.insert(state);
+    std::optional<bool> const own = answer ? AnswerOf(text == Atom::Empty ? state : text) : answer;
+    if (own) (own == answer ? sameAnswers : otherAnswers).insert(state);
+  }
+  if (alike.size() == 1) return *alike.begin();
   Atom const on = OnStateOf(buttons[0]);
   if (std::any_of(buttons.begin(), buttons.end(), [on](QorObj one) { return OnStateOf(one) != on; })) {
-    std::set<Atom> alike;
-    for (int32_t i = 0; i < count; i++) {
-      Atom const state = OnStateOf(buttons[i]);
-      if (state != Atom::Empty && (IsSameWord(state, name) || IsSameWord(NameIn(field, GetItem(texts, i)), name))) {
-        alike.insert(state);
-      }
-    }
-    return alike.size() == 1 ? *alike.begin() : name;
+    return sameAnswers.size() == 1 && !otherAnswers.empty() ? *sameAnswers.begin() : name;
   }
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff))) & kRadio;
   if (isRadio && on == Atom::Empty && CountItems(kids)) return name;  // "0" is the first one's place
   std::string const word = InLowerCase(name);
-  auto const isOneOf = [&word](std::set<std::string_view> const& words) { return words.count(word) != 0; };
-  if (isOneOf({"false", "no", "off", "0"})) return Names::Off;
+  if (answer == false || word == "off" || word == "0") return Names::Off;
   if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;
-  return isOneOf({"true", "yes", "on", "1", "x", "checked"}) ? on : name;
+  return answer == true || word == "1" ? on : name;
 }
 
 bool HasOldState(QorObj button) {

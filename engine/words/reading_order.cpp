@@ -61,6 +61,7 @@ class ReadingOrder {
     bool isNumber;
   };
   using Cells = std::vector<Cell>;
+  void TurnRows(std::vector<uint32_t>& lines) const;
   Blocks FindBlocks(std::vector<uint32_t> const& lines, float most = kFarthestStep);
   void PartAboveColumns(Blocks& blocks) const;
   uint32_t FirstInColumn(Block const& block, Cells const& byHeight) const;
@@ -86,7 +87,6 @@ class ReadingOrder {
   void Arrange(Place begin, Place end, int depth);
   void Split(Place begin, Place end, std::vector<int> const& partOf, int parts, int depth);
   void Take(Place begin, Place end);
-  void TurnRows(Block const& block);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
   using Rows = std::vector<std::vector<Block const*>>;
   std::vector<bool> GoOnBelow(Rows const& rows, int first, int last, std::vector<int> const& crossings,
@@ -117,12 +117,44 @@ bool ReadingOrder::Follows(Block const& block, Line const& last, Line const& nex
   if (size > 1.3F * std::min(last.size, next.size) || last.owner != next.owner) return false;
   if (step > 0.6F * size && step < most * size) return next.left < block.right && next.right > block.left;
   // The rest of a line, behind a large gap that the lines above cover.
-  return std::abs(step) < 0.3F * size && next.left >= last.right && next.left - last.right < 3 * size &&
-         block.top - last.base > size && next.right <= block.right + size;
+  float const gap = std::max(next.left - last.right, isRightToLeft_ ? last.left - next.right : -1);
+  return std::abs(step) < 0.3F * size && gap >= 0 && gap < 3 * size && block.top - last.base > size &&
+         next.left >= block.left - size && next.right <= block.right + size;
 }
 
 bool IsLevelBehind(Line const& next, Line const& line) {
   return next.left > line.right && std::abs(next.base - line.base) < 0.3F * line.size;
+}
+
+// Parts of a line that wide gaps leave were drawn from the left where it is read from the right. Those in other
+// letters, such as a name with its number, are read so, too. What stands farther away may be the next cell of a table,
+// unless a line above or below covers the gap.
+void ReadingOrder::TurnRows(std::vector<uint32_t>& lines) const {
+  constexpr std::ptrdiff_t kNear = 8;  // lines
+  constexpr float kWidestGap = 3;      // ems
+  using Place = std::vector<uint32_t>::const_iterator;
+  auto const runsFromRight = [&](uint32_t number) {
+    auto const glyphs = lines_.glyphs.begin();
+    return std::any_of(glyphs + At(number).begin, glyphs + At(number).end,
+                       [&](uint32_t glyph) { return page_.glyphs[glyph].kind == CharacterKind::RightToLeft; });
+  };
+  auto const goesOn = [&](Place next) {
+    Line const &left = At(*std::prev(next)), &right = At(*next);
+    if (!IsLevelBehind(right, left)) return false;
+    if (right.left - left.right < kWidestGap * left.size) return true;
+    if (!runsFromRight(*std::prev(next)) || !runsFromRight(*next)) return false;
+    return std::any_of(next - std::min(kNear, next - lines.cbegin()), next + std::min(kNear, lines.cend() - next),
+                       [&](uint32_t number) {
+                         Line const& line = At(number);
+                         return line.left < left.right && line.right > right.left &&
+                                std::abs(line.base - left.base) < kFarthestStep * left.size;
+                       });
+  };
+  for (auto begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
+    do ++end;
+    while (end != lines.end() && goesOn(end));
+    if (std::any_of(begin, end, runsFromRight)) std::reverse(begin, end);
+  }
 }
 
 ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines, float most) {
@@ -756,22 +788,6 @@ bool ReadingOrder::IsRunningText(std::vector<uint32_t>& lines) const {
 
 // ---- The result -----------------------------------------------------------------------------------------------------
 
-// Parts of a line that wide gaps leave were drawn from the left. Those in other letters, such as a name with its
-// number, are read so, too.
-void ReadingOrder::TurnRows(Block const& block) {
-  auto const runsFromRight = [&](uint32_t number) {
-    auto const glyphs = lines_.glyphs.begin();
-    return std::any_of(glyphs + At(number).begin, glyphs + At(number).end,
-                       [&](uint32_t glyph) { return page_.glyphs[glyph].kind == CharacterKind::RightToLeft; });
-  };
-  auto const lines = inBlocks_.begin();
-  for (uint32_t begin = block.begin, end; begin < block.end; begin = end) {
-    end = begin + 1;
-    while (end < block.end && IsLevelBehind(At(inBlocks_[end]), At(inBlocks_[end - 1]))) end++;
-    if (std::any_of(lines + begin, lines + end, runsFromRight)) std::reverse(lines + begin, lines + end);
-  }
-}
-
 // What cannot be cut is read as it was drawn, and annotations behind what they stand beside or below.
 void ReadingOrder::Take(Place begin, Place end) {
   size_t const first = result_.size();
@@ -787,7 +803,6 @@ void ReadingOrder::Take(Place begin, Place end) {
         place--;
       }
     }
-    if (isRightToLeft_) TurnRows(*block);
     for (uint32_t i = block->begin; i < block->end; i++, place++) {
       result_.insert(result_.begin() + static_cast<ptrdiff_t>(place), ReadLine{inBlocks_[i]});
     }
@@ -885,6 +900,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
   if (main != groups.end()) std::rotate(groups.begin(), main, main + 1);
   for (Group& group : groups) {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
+    if (isRightToLeft_) TurnRows(group.lines);
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort) {
       constexpr float kThreeLines = 4.5F;  // of what was bought, beside a single amount

@@ -506,6 +506,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "אָבָג"},
       {"parts of a line from right to left, far from each other",
        Show("/H 10 Tf (cba cba cba cba) Tj 0 -12 Td [(c) -1500 (ba)] TJ"), "אבג אבג אבג אבג\nאב ג"},
+      {"wide gaps in the first line of a paragraph from right to left, too",
+       Show("/H 10 Tf [(c) -1500 (b) -1500 (a)] TJ 0 -12 Td (cba cba cba) Tj"), "א ב ג\nאבג אבג אבג"},
       {"a name between words from right to left", Show("/H 10 Tf (ba ovum testing ovum cb) Tj"),
        "בג ovum testing ovum אב"},
       {"a sign before the first word of a line from right to left", Show("/H 10 Tf (3.4.2024 cb a.) Tj"),

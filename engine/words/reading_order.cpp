@@ -17,6 +17,7 @@ namespace {
 constexpr int kMostDepth = 64;
 constexpr size_t kFewestRows = 2;           // of a table
 constexpr float kFarthestStep = 2.1F;       // ems, from line to line
+constexpr size_t kLongestUnit = 3;          // letters, such as those of "EUR"
 constexpr size_t kFewestInColumn = 5;       // of one that was drawn by itself
 constexpr std::ptrdiff_t kMostInRow = 300;  // real ones have far less
 
@@ -300,9 +301,11 @@ std::vector<Block const*> ReadingOrder::ColumnsBeside(Block const& amounts, Cell
 }
 
 bool ReadingOrder::AreAmounts(Block const& block) const {
-  auto const numbers = std::count_if(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end,
-                                     [&](uint32_t line) { return IsNumber(At(line)); });
-  return static_cast<size_t>(numbers) * 2 > block.end - block.begin;
+  auto const isAmount = [&](uint32_t line) {  // also one with its unit, such as "412.16 CR"
+    return CountIn(At(line), IsDigit) > 0 && CountIn(At(line), IsLetter) <= kLongestUnit;
+  };
+  auto const amounts = std::count_if(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end, isAmount);
+  return static_cast<size_t>(amounts) * 2 > block.end - block.begin;
 }
 
 // Some programs draw all names of a table first, and then its numbers, which mean nothing without them. Puts the lines
@@ -444,7 +447,6 @@ bool ReadingOrder::AreNumbers(Cells::const_iterator begin, Cells::const_iterator
 }
 
 bool ReadingOrder::IsWord(Cell const& cell) const {
-  constexpr size_t kLongestUnit = 3;  // such as "EUR"
   return !cell.isNumber && CountIn(At(cell.line), IsLetter) > kLongestUnit;
 }
 

@@ -409,6 +409,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("12 TL (1/3) Tj (2/3) ' (3/3) ' (4/3) ' (5/3) ' 40 48 Td (Rent) Tj (Gas) ' (Pay) ' (Books) ' (Fee) ' "
             "60 48 Td (Bonn) Tj 0 -24 Td (Ulm) Tj 60 24 Td (9.50) Tj (8.10) ' (7.20) ' (6.00) ' (5.90) '"),
        "1/3 Rent Bonn 9.50\n2/3 Gas 8.10\n3/3 Pay Ulm 7.20\n4/3 Books 6.00\n5/3 Fee 5.90"},
+      {"the same with letters behind the amounts",
+       Show("12 TL (1/3) Tj (2/3) ' (3/3) ' (4/3) ' (5/3) ' 40 48 Td (Rent) Tj (Gas) ' (Pay) ' (Books) ' (Fee) ' "
+            "60 48 Td (9.50 DR) Tj (8.10 CR) ' (7.20 CR) ' (6.00 DR) ' (5.90 DR) '"),
+       "1/3 Rent 9.50 DR\n2/3 Gas 8.10 CR\n3/3 Pay 7.20 CR\n4/3 Books 6.00 DR\n5/3 Fee 5.90 DR"},
       {"the same with references below what was bought",
        Show("12 TL (1/3) Tj T* (2/3) ' T* (3/3) ' T* (4/3) ' T* (5/3) ' 40 96 Td (Rent) Tj (R1) ' (Gas) ' (R2) ' "
             "(Pay) ' (R3) ' (Books) ' (R4) ' (Fee) ' (R5) ' 60 108 Td (9.50) Tj T* (8.10) ' T* (7.20) ' T* (6.00) ' T* "

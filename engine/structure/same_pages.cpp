@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <functional>
 #include <string>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -69,15 +70,36 @@ size_t CountCommon(Pairs const& a, Pairs const& b) {
 }  // namespace
 
 int32_t SamePages::Find(int32_t page, int32_t expected) const {
-  Pairs const& text = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
-  Pages& pages = target_.Part<Pages>();
-  int32_t best = -1;
-  double most = 0.5;
-  for (int32_t i = 0; i < pages.Count() && !text.empty(); i++) {
-    Pairs const& other = target_.Part<PagePairs>().Of(pages.At(i));
-    double const share = double(CountCommon(text, other)) / double(std::max(text.size(), other.size()));
-    bool const isNearer = best < 0 || std::abs(i - expected) < std::abs(best - expected);
-    if (share > most || (share == most && isNearer)) most = share, best = i;
+  struct Candidate {
+    double share;
+    int32_t distance, page;
+  };
+  std::vector<Candidate> candidates;
+  for (int32_t i = 0; i < target_.Part<Pages>().Count(); i++) {
+    double const share = Compare(page, i);
+    if (share >= 0.5) candidates.push_back({share, std::abs(i - expected), i});
   }
-  return best;
+  std::sort(candidates.begin(), candidates.end(), [](Candidate const& a, Candidate const& b) {
+    return std::tuple(-a.share, a.distance, a.page) < std::tuple(-b.share, b.distance, b.page);
+  });
+  for (Candidate const& candidate : candidates) {
+    if (!HasTwin(candidate.page, candidate.share, candidate.page - expected + page)) return candidate.page;
+  }
+  return -1;
+}
+
+double SamePages::Compare(int32_t page, int32_t inTarget) const {
+  Pairs const& a = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
+  if (a.empty()) return 0;
+  Pairs const& b = target_.Part<PagePairs>().Of(target_.Part<Pages>().At(inTarget));
+  return double(CountCommon(a, b)) / double(std::max(a.size(), b.size()));
+}
+
+bool SamePages::HasTwin(int32_t inTarget, double share, int32_t expected) const {
+  int32_t const count = source_.Part<Pages>().Count();
+  auto const isTwin = [&](int32_t page) { return page >= 0 && page < count && Compare(page, inTarget) > share; };
+  for (int32_t i = 0; share < 1 && i < count + std::abs(expected); i++) {
+    if (isTwin(expected - i) || isTwin(expected + i)) return true;
+  }
+  return false;
 }

@@ -12,9 +12,13 @@ class SamePages {
  public:
   SamePages(Document& source, Document& target) : source_(source), target_(target) {}
 
-  // The number in the target; -1: none has at least half of the text in common, or nobody can read it.
+  // The number in the target; -1: none has at least half of the text in common, or nobody can read it. Certificates and
+  // reports made of one template have that, too, so that a page which is more like another one of the source is none.
   int32_t Find(int32_t page, int32_t expected) const;
 
  private:
+  double Compare(int32_t page, int32_t inTarget) const;  // the part of the text that both have in common
+  bool HasTwin(int32_t inTarget, double share, int32_t expected) const;  // a page with more than this in common
+
   Document &source_, &target_;
 };

@@ -1647,6 +1647,13 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
        {1, 9, -1, 6, 7, 8},
        {"", "On ash 1", "On elm 2", "On fir 3", "On fig 4", "On oak 5", "On yew 6", "On bay 7", "On box 8", "On tea 9"},
        {"", "On ash 1", "On tea 2", "On ivy 3", "On yew 4", "A new text", "On box 6"}},
+      {"a corrected report of samples is more like the next one",
+       {1, 2},
+       3,
+       {1, 2},
+       {1, 2},
+       {"", "Lead 1 Iron 2 Zinc 3 Salt", "Gold 1 Iron 2 Zinc 8 Tin", "", "", "", "", "", "", ""},
+       {"", "Lead 1 Iron 2 Zinc 8 Tin", "Gold 1 Iron 2 Zinc 8 Tin"}},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "engine/structure/tag_children.h"
 #include "engine/structure/tag_reader.h"
@@ -33,8 +35,11 @@ bool StructureOrder::IsTagged() const { return IsDictionary(GetEntry(TagRoot(doc
 std::vector<uint32_t> StructureOrder::RanksOf(std::vector<Mark> const& marks) {
   if (changes_ != document_.ChangeCount()) {
     indexes_.clear();
-    all_.reset();
     changes_ = document_.ChangeCount();
+    // Programs that mark a word on each page would have it read for each of them.
+    static Atom const nextKey = MakeAtom("ParentTreeNextKey");
+    Extent const extent{document_.Part<Pages>().Count(), GetInteger(GetEntry(TagRoot(document_), nextKey))};
+    if (std::exchange(extent_, extent) != extent) all_.reset();
   }
   std::vector<Place> places(marks.size());
   bool isTold = !all_;

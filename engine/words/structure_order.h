@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/document/document.h"
@@ -34,4 +35,6 @@ class StructureOrder : public DocumentPart {
   std::unordered_map<uint64_t, std::unordered_map<uint64_t, int32_t>> indexes_;  // of children, by their parents
   // Places in the whole tree, which is read where the way back is wrong, as some design programs write it.
   std::optional<std::unordered_map<uint64_t, int32_t>> all_;
+  using Extent = std::pair<int32_t, int32_t>;  // of the tree: how many pages and keys there are
+  Extent extent_;
 };

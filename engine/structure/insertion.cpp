@@ -180,12 +180,14 @@ class Copying {
       for (Atom const key : Copies::kLinks) MoveEntry(links, owner.copy, key);
       Destroy(links);
     }
+    std::unordered_map<uint64_t, QorObj> locks;  // thousands of fields may share one
     for (CopiedField const& field : Fields()) {  // those that a signature locks are told by names, too
       static Atom const key = MakeAtom("Lock");
       QorObj const lock = GetEntry(field.to, key);
       if (!IsDictionary(lock)) continue;
-      PutEntry(field.to, key, Copy(lock, store_, Indirect::No));
-      references_.Add(GetEntry(field.to, key));
+      auto const [own, isFirst] = locks.emplace(lock.value, QorObj());
+      if (isFirst) references_.Add(own->second = Copy(lock, store_, Indirect::Yes));
+      PutEntry(field.to, key, own->second);
     }
     references_.Follow(
         AddFields(source_, target_, Fields(), references_, [this](QorObj object) { return Bring(object); }));

@@ -47,11 +47,7 @@ class PageInPixels {
       }
     } else if (colors.IsPlate()) {
       bitmap_.format = PageBitmap::Inks;
-      bitmap_.inks = {colors.Ink()};
-      // Others would be mixed of the process inks, and printed there as well.
-      for (Ink const& ink : InksOf(document, page)) {
-        if (!ink.isProcess && ink.name != colors.Ink()) bitmap_.inks.push_back(ink.name);
-      }
+      bitmap_.inks = {colors.Ink(), Names::None};  // so that no other is mixed of the process inks, and printed there
     } else if (colors.HasInksOnly()) {
       bitmap_.format = PageBitmap::Cmyk;
     }

@@ -22,7 +22,8 @@ struct PageBitmap {
   int width = 0, height = 0;
   size_t rowBytes = 0;
   uint8_t* pixels = nullptr;
-  std::vector<Atom> inks = {};  // one byte for each, in this order; process inks by their names
+  std::vector<Atom> inks = {};  // one byte for each, in this order; process inks by their names. "None" takes all spot
+                                // inks that are not among them, which are mixed of process inks otherwise
 
   int Channels() const;
 };

@@ -66,7 +66,8 @@ std::vector<int> PixelColors::ChannelsOf(ColorSpace const& space) const {
   ColorSpace const& colors = space.IsIndexed() ? *space.Base() : space;
   if (colors.Family() != Names::Separation && colors.Family() != Names::DeviceN) return channels;
   for (Atom const ink : space.Inks()) {
-    auto const place = std::find(inks_.begin(), inks_.end(), ink);
+    auto place = std::find(inks_.begin(), inks_.end(), ink);
+    if (place == inks_.end()) place = std::find(inks_.begin(), inks_.end(), Names::None);
     if (place == inks_.end() && ink != Names::All && ink != Names::None) return {};
     channels.push_back(ink == Names::All    ? kAll
                        : ink == Names::None ? kNoMark

@@ -1,0 +1,217 @@
+#include "engine/words/table_rows.h"
+
+#include <unordered_map>
+
+#include "engine/base/letters.h"
+
+namespace {
+
+constexpr size_t kFewestRows = 2;      // of a table
+constexpr size_t kLongestUnit = 3;     // letters, such as those of "EUR"
+constexpr size_t kFewestInColumn = 5;  // of one that was drawn by itself
+
+}  // namespace
+
+// Of those that stand behind a name. What was drawn side by side stays so.
+template <class MayBe>
+TableRows::Cells::const_iterator TableRows::EndOfNumbers(Cells const& level, MayBe mayBe) const {
+  auto cell = level.begin();
+  for (auto end = cell; cell != level.end(); cell = end) {
+    do {
+      ++end;
+    } while (end != level.end() && end->drawn == std::prev(end)->drawn + 1);
+    if (!AreNumbers(cell, end) || !std::all_of(cell, end, mayBe)) break;
+  }
+  return cell;
+}
+
+// Whether a part of a line begins with a number, and has words between numbers at most.
+bool TableRows::AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const {
+  return begin->isNumber && std::count_if(begin, end, [&](Cell const& cell) { return IsWord(cell); }) * 2 < end - begin;
+}
+
+bool TableRows::IsWord(Cell const& cell) const {
+  return !cell.isNumber && CountIn(At(cell.line), IsLetter) > kLongestUnit;
+}
+
+// Some programs draw a table column by column: all dates, then what was bought, and the amounts. Puts its lines into
+// the order of its rows; false when there is no such one.
+bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const {
+  Cells const byHeight = CellsByHeight(blocks);
+  std::unordered_map<uint32_t, std::vector<uint32_t>> tables;  // by what was drawn first of each
+  std::unordered_set<uint32_t> moved;
+  for (Block const& amounts : blocks) {
+    std::vector<Block const*> const columns = ColumnsBeside(amounts, byHeight);
+    if (columns.empty()) continue;
+    Cells table;
+    for (Block const* const column : columns) {
+      for (uint32_t i = column->begin; i < column->end; i++) table.push_back({inBlocks_[i], i, column, false});
+    }
+    // What was drawn in between, one by one.
+    for (uint32_t i = amounts.begin; i < amounts.end; i++) {
+      for (Cell const& cell : CellsLevelWith(At(inBlocks_[i]), columns[0]->left, byHeight)) {
+        if (cell.block->end - cell.block->begin < kFewestInColumn && !cell.block->owner) table.push_back(cell);
+      }
+    }
+    if (std::any_of(table.begin(), table.end(), [&](Cell const& cell) { return moved.count(cell.line); })) continue;
+    std::sort(table.begin(), table.end(),
+              [&](Cell const& a, Cell const& b) { return At(a.line).base > At(b.line).base; });
+    for (auto row = table.begin(), end = row; row != table.end(); row = end) {
+      float const lowest = At(row->line).base - 0.3F * At(row->line).size;
+      end = std::find_if(row, table.end(), [&](Cell const& cell) { return At(cell.line).base < lowest; });
+      std::sort(row, end, [&](Cell const& a, Cell const& b) { return At(a.line).left < At(b.line).left; });
+    }
+    auto const first =
+        std::min_element(table.begin(), table.end(), [](Cell const& a, Cell const& b) { return a.drawn < b.drawn; });
+    std::vector<uint32_t>& ordered = tables[first->line];
+    for (Cell const& cell : table) {
+      if (moved.insert(cell.line).second) ordered.push_back(cell.line);
+    }
+  }
+  if (tables.empty()) return false;
+  std::vector<uint32_t> result;
+  for (uint32_t const line : lines) {
+    auto const table = tables.find(line);
+    if (table != tables.end()) result.insert(result.end(), table->second.begin(), table->second.end());
+    if (!moved.count(line)) result.push_back(line);
+  }
+  lines = std::move(result);
+  return true;
+}
+
+// From left to right, where they are a table: something stands before the names, and the amounts behind them.
+std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells const& byHeight) const {
+  size_t const count = amounts.end - amounts.begin;
+  if (count < kFewestInColumn || amounts.owner || !AreAmounts(amounts)) return {};
+  std::unordered_map<Block const*, size_t> level;  // how many lines of a column stand beside an amount
+  for (uint32_t i = amounts.begin; i < amounts.end; i++) {
+    for (Cell const& cell : CellsLevelWith(At(inBlocks_[i]), -HUGE_VALF, byHeight)) level[cell.block]++;
+  }
+  std::vector<Block const*> columns;
+  for (auto const& [block, lines] : level) {
+    size_t const all = block->end - block->begin;
+    if (all < kFewestInColumn || block->owner || lines * 4 < count * 3 || lines * 3 < all) continue;
+    std::vector<uint32_t> text(inBlocks_.begin() + block->begin, inBlocks_.begin() + block->end);
+    if (AreAmounts(*block) || !IsRunningText(text)) columns.push_back(block);
+  }
+  std::sort(columns.begin(), columns.end(), [](Block const* a, Block const* b) { return a->left < b->left; });
+  auto const isName = [&](Block const* block) { return !AreAmounts(*block); };
+  auto const firstName = std::find_if(columns.begin(), columns.end(), isName);
+  auto const endOfNames = std::find_if_not(firstName, columns.end(), isName);
+  bool const areTable = endOfNames - columns.begin() > 1 && endOfNames != columns.end() &&
+                        std::none_of(endOfNames, columns.end(), isName);  // not two side by side
+  return areTable ? columns : std::vector<Block const*>();
+}
+
+bool TableRows::AreAmounts(Block const& block) const {
+  auto const isAmount = [&](uint32_t line) {  // also one with its unit, such as "412.16 CR"
+    return CountIn(At(line), IsDigit) > 0 && CountIn(At(line), IsLetter) <= kLongestUnit;
+  };
+  auto const amounts = std::count_if(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end, isAmount);
+  return static_cast<size_t>(amounts) * 2 > block.end - block.begin;
+}
+
+// Some programs draw all names of a table first, and then its numbers, which mean nothing without them. Puts the lines
+// into the order of other tables; false when there is no such one.
+bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const {
+  Cells const byHeight = CellsByHeight(blocks);
+  auto const numbers = std::count_if(byHeight.begin(), byHeight.end(), [](Cell const& cell) { return cell.isNumber; });
+  if (static_cast<size_t>(numbers) < kFewestRows) return false;
+
+  std::unordered_map<uint32_t, std::vector<uint32_t>> rows;  // the numbers behind each name
+  std::unordered_set<uint32_t> inTables, moved;
+  std::vector<Block> longestFirst = blocks;  // two names may stand beside a part of a longer table
+  std::stable_partition(longestFirst.begin(), longestFirst.end(),
+                        [](Block const& block) { return block.end - block.begin > kFewestRows; });
+  for (Block const& block : longestFirst) {
+    if (block.end - block.begin < kFewestRows || block.owner) continue;
+    std::vector<uint32_t> names(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end);
+    if (std::any_of(names.begin(), names.end(), [&](uint32_t name) { return inTables.count(name); })) continue;
+    std::vector<std::vector<uint32_t>> const found = NumbersBehind(names, byHeight, inTables);
+    if (found.empty() || IsRunningText(names)) continue;
+    for (size_t i = 0; i < found.size(); i++) {
+      moved.insert(found[i].begin(), found[i].end());
+      inTables.insert(found[i].begin(), found[i].end());
+      rows[inBlocks_[block.begin + i]] = found[i];
+    }
+    inTables.insert(names.begin(), names.end());
+  }
+  if (rows.empty()) return false;
+  std::vector<uint32_t> ordered;
+  for (uint32_t const line : lines) {
+    if (moved.count(line)) continue;
+    ordered.push_back(line);
+    auto const row = rows.find(line);
+    if (row != rows.end()) ordered.insert(ordered.end(), row->second.begin(), row->second.end());
+  }
+  lines = std::move(ordered);
+  return true;
+}
+
+// For each name of a column the numbers level with it; nothing when they are no table.
+std::vector<std::vector<uint32_t>> TableRows::NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
+                                                            std::unordered_set<uint32_t> const& inTables) const {
+  auto const ownNumbers = std::count_if(names.begin(), names.end(), [&](uint32_t name) { return IsNumber(At(name)); });
+  bool const areNumbers = static_cast<size_t>(ownNumbers) * 2 > names.size();
+  std::vector<std::vector<uint32_t>> rows;
+  std::unordered_set<Block const*> columns;
+  std::unordered_set<uint32_t> seen(names.begin(), names.end());
+  size_t named = 0, count = 0, inColumns = 0;
+  bool hasWords = false;
+  float nearest = HUGE_VALF;  // the narrowest gap between a name and its numbers
+  std::vector<float> behind;  // gaps between numbers and words behind them
+  for (uint32_t const name : names) {
+    Cells const level = CellsBehind(At(name), byHeight);
+    auto const end = EndOfNumbers(level, [&](Cell const& cell) {
+      // Columns of nothing but numbers are read as they were drawn.
+      bool const isColumn = cell.block->end - cell.block->begin > 1;
+      return !cell.block->owner && !(isColumn && areNumbers) && !inTables.count(cell.line) && !seen.count(cell.line);
+    });
+    std::vector<uint32_t>& row = rows.emplace_back();
+    for (auto cell = level.begin(); cell != end; ++cell) {
+      row.push_back(cell->line);
+      hasWords = hasWords || IsWord(*cell);
+      seen.insert(cell->line);
+      if (columns.insert(cell->block).second) inColumns += cell->block->end - cell->block->begin;
+    }
+    if (!row.empty()) {
+      nearest = std::min(nearest, At(row.front()).left - At(name).right);
+      if (end != level.end() && IsWord(*end)) behind.push_back(At(end->line).left - At(row.back()).right);
+    }
+    count += row.size();
+    named += row.size() > areNumbers;  // the ticks of two charts stand side by side, too
+  }
+  auto const nearer = std::count_if(behind.begin(), behind.end(), [&](float gap) { return gap < nearest; });
+  // A few words beside the ticks of a chart are no table either, nor are those beside a numbered list. Two lines before
+  // numbers and words may also be a name that has two rows.
+  bool const areTable = named >= kFewestRows && named * 3 >= names.size() * 2 && count * 4 >= inColumns * 3 &&
+                        static_cast<size_t>(nearer) * 2 <= named && (named > 2 || areNumbers || !hasWords);
+  return areTable ? rows : std::vector<std::vector<uint32_t>>();
+}
+
+// Amounts that were drawn one below the other are no column of their own where each stands behind a name, and these are
+// no column, either.
+void TableRows::PartAmountsOfNames(Blocks& blocks) const {
+  Cells const byHeight = CellsByHeight(blocks);
+  std::unordered_map<Block const*, std::unordered_set<uint32_t>> named;
+  for (Block const& block : blocks) {
+    if (block.end - block.begin > 2 || block.owner) continue;
+    for (uint32_t i = block.begin; i < block.end; i++) {
+      Line const& name = At(inBlocks_[i]);
+      if (!CountIn(name, IsLetter)) continue;
+      Cells const level = CellsBehind(name, byHeight);
+      if (!level.empty() && level[0].isNumber) named[level[0].block].insert(level[0].line);
+    }
+  }
+  Blocks parted;
+  for (Block const& block : blocks) {
+    size_t const count = block.end - block.begin;
+    auto const names = named.find(&block);
+    if (count == 1 || block.owner || names == named.end() || names->second.size() < count) {
+      parted.push_back(block);
+      continue;
+    }
+    for (uint32_t i = block.begin; i < block.end; i++) parted.push_back(BlockOf(i));
+  }
+  blocks = std::move(parted);
+}

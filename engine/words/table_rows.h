@@ -1,0 +1,27 @@
+// Puts the lines of tables into the order of their rows where a program has drawn them otherwise.
+#pragma once
+
+#include <unordered_set>
+#include <vector>
+
+#include "engine/words/line_blocks.h"
+
+class TableRows : public LineBlocks {
+ public:
+  using LineBlocks::LineBlocks;
+
+ protected:
+  bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const;
+  bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const;
+  void PartAmountsOfNames(Blocks& blocks) const;
+
+ private:
+  std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
+  bool AreAmounts(Block const& block) const;
+  std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
+                                                   std::unordered_set<uint32_t> const& inTables) const;
+  template <class MayBe>
+  Cells::const_iterator EndOfNumbers(Cells const& level, MayBe mayBe) const;
+  bool AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const;
+  bool IsWord(Cell const& cell) const;
+};

@@ -271,18 +271,22 @@ Atom NameIn(QorObj field, QorObj value) {
   return KeyIn(field, Utf16ToUtf8(DecodeTextString(GetString(value))));
 }
 
-std::string InLowerCase(Atom name) {
-  std::string word(AtomText(name));
+// In small letters, and without the blanks that databases fill up their columns with.
+std::string PlainWord(Atom name) {
+  std::string_view text = AtomText(name);
+  while (!text.empty() && text.back() == ' ') text.remove_suffix(1);
+  while (!text.empty() && text.front() == ' ') text.remove_prefix(1);
+  std::string word(text);
   std::transform(word.begin(), word.end(), word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
   return word;
 }
 
-bool IsSameWord(Atom a, Atom b) { return InLowerCase(a) == InLowerCase(b); }
+bool IsSameWord(Atom a, Atom b) { return PlainWord(a) == PlainWord(b); }
 
 // What a word says that programs answer a question with. Numbers may as well be the places of buttons.
 std::optional<bool> AnswerOf(Atom name) {
   static std::set<std::string_view> const kYes{"true", "yes", "y", "on", "x", "checked"}, kNo{"false", "no", "n"};
-  std::string const word = InLowerCase(name);
+  std::string const word = PlainWord(name);
   if (kYes.count(word)) return true;
   if (kNo.count(word)) return false;
   return {};
@@ -396,7 +400,7 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   }
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff))) & kRadio;
   if (isRadio && on == Atom::Empty && CountItems(kids)) return name;  // "0" is the first one's place
-  std::string const word = InLowerCase(name);
+  std::string const word = PlainWord(name);
   if (answer == false || word == "off" || word == "0") return Names::Off;
   if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;
   return answer == true || word == "1" ? on : name;

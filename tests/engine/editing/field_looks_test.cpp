@@ -543,6 +543,8 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
       {"", {"Yes"}, "(TRUE)", "Yes", "Yes"},
       {"", {"Yes"}, "(X)", "Yes", "Yes"},
       {"", {"Ja"}, "(ja)", "Ja", "Ja"},
+      {"", {"1"}, "(Yes  )", "1", "1"},
+      {"/Ff 32768/Opt[(Male)(Female)]", {"0", "1"}, "( Female)", "1", "Off 1"},
       {"", {nullptr}, "0", "Off", "Off"},
       {"", {"No"}, "/No", "No", "No"},
       {"", {"1", "1"}, "/On", "1", "1 1"},

@@ -21,6 +21,7 @@
 #include "engine/objects/import.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
+#include "engine/structure/signatures.h"
 
 namespace {
 
@@ -397,10 +398,11 @@ void FilledFields::Add(Additions& additions) {
   // Viewers that are asked for looks draw all of them anew, often without the letters that their own fonts lack, and
   // those that other forms brought along.
   bool const isAsked = AsksForLooks(document_) && (isFilledIn || copied.AreFormsMixed());
+  bool const isSigned = isAsked && HasSignature(document_);  // perhaps with a lock on all fields but the one filled in
   bool areButtonsDrawn = true;
   auto const takeToo = [&](QorObj one) {
     if (!IsWidget(one)) return;
-    if (HasStates(one)) switches.push_back(one);
+    if (HasStates(one) && !isSigned) switches.push_back(one);
     if (IsRight(one)) {
       bool const hasNoSign = HasStates(one) && !NeedsNoViewer(one);
       if (hasNoSign && IsWishOfCallers(document_)) addSign(one, StateOf(one));

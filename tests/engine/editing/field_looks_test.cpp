@@ -227,6 +227,23 @@ TEST(FilledFields, LeaveThousandsOfSharedLooksWhereTheyAre) {
   EXPECT_TRUE(IsIndirect(GetEntry(GetEntry(GetItem(GetEntry(form, Names::Fields), 0), Names::AP), Names::N)));
 }
 
+// A signature may allow no other change than that value.
+TEST(FilledFields, LeaveOtherButtonsOfSignedFormsAsTheyAre) {
+  ThrowErrors const throws;
+  std::string const widget = "<</Subtype/Widget/Rect[0 0 99 50]";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R 5 0 R 6 0 R]>>>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]>>",
+               widget + "/FT/Tx/T(a)>>", widget + "/FT/Btn/T(b)/V/On/AS/On/AP<</N 7 0 R>>>>",
+               "<</FT/Sig/T(c)/V<</Type/Sig/ByteRange[0 1 2 3]>>>>", "<</On 8 0 R>>", kDrawn}));
+  PutEntry(document.Object(4), Names::V, NewString({}, "new"));
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+  QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+  EXPECT_TRUE(IsIndirect(GetEntry(GetEntry(GetItem(GetEntry(form, Names::Fields), 1), Names::AP), Names::N)));
+}
+
 // It says which field is on which page, for viewers that know it.
 TEST(FilledFields, KeepTheirLooksWhereACallerAsksForNewOnes) {
   ThrowErrors const throws;

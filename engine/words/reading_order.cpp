@@ -319,40 +319,44 @@ void ReadingOrder::FollowStructure() {
   if (page_.tagged.empty() || options_.noXYSort) return;
   struct Numbered {
     uint32_t number;
-    size_t place;  // without the structure
+    size_t begin, end;  // a line, and those behind it that the structure leaves out
   };
   std::vector<Numbered> numbered;
   size_t tagged = 0;
   uint32_t least = 0;
-  for (ReadLine const& read : result_) {
-    uint32_t const glyph = lines_.glyphs[At(read.line).begin];
-    auto const tag = std::upper_bound(page_.tagged.begin(), page_.tagged.end(), glyph,
+  for (size_t i = 0; i < result_.size(); i++) {
+    Line const& line = At(result_[i].line);
+    auto const tag = std::upper_bound(page_.tagged.begin(), page_.tagged.end(), lines_.glyphs[line.begin],
                                       [](uint32_t place, PageGlyphs::Tagged const& one) { return place < one.glyph; });
-    uint32_t number = tag == page_.tagged.begin() ? 0 : std::prev(tag)->number;
+    uint32_t const number = tag == page_.tagged.begin() ? 0 : std::prev(tag)->number;
     tagged += number > 0;
-    if (!numbered.empty()) {
-      uint32_t const before = numbered.back().number;
-      Line const& last = At(result_[numbered.back().place].line);
-      if (number && number < before && IsDrawnBelow(At(read.line), last)) least = before;
-      if (!number || number < least) number = before;
+    if (!number && i) {
+      numbered.back().end++;
+      continue;
     }
-    numbered.push_back({number, numbered.size()});
+    uint32_t const before = i ? numbered.back().number : 0;
+    if (number < before && IsDrawnBelow(line, At(result_[i - 1].line))) least = before;
+    numbered.push_back({number < least ? before : number, i, i + 1});
   }
   if (tagged * 2 < result_.size()) return;
   std::stable_sort(numbered.begin(), numbered.end(),
                    [](Numbered const& a, Numbered const& b) { return a.number < b.number; });
   // The tags of spreadsheets may lead to the cells of a row that stand a little lower before all others.
-  auto const lineOf = [&](Numbered const& one) -> Line const& { return At(result_[one.place].line); };
+  auto const lineOf = [&](Numbered const& one) -> Line const& { return At(result_[one.begin].line); };
   for (auto begin = numbered.begin(), end = begin; begin != numbered.end() && !isRightToLeft_; begin = end) {
     Line const& first = lineOf(*begin);
     end = std::find_if(begin, numbered.end(), [&](Numbered const& one) {
       Line const& line = lineOf(one);
       return line.direction != first.direction || std::abs(line.base - first.base) > 0.1F * first.size;
     });
-    std::sort(begin, end, [](Numbered const& a, Numbered const& b) { return a.place < b.place; });
+    std::sort(begin, end, [](Numbered const& a, Numbered const& b) { return a.begin < b.begin; });
   }
-  std::vector<ReadLine> const found = result_;
-  for (size_t i = 0; i < numbered.size(); i++) result_[i] = found[numbered[i].place];
+  std::vector<ReadLine> const found = std::move(result_);
+  result_.clear();
+  for (Numbered const& one : numbered) {
+    result_.insert(result_.end(), found.begin() + static_cast<ptrdiff_t>(one.begin),
+                   found.begin() + static_cast<ptrdiff_t>(one.end));
+  }
 }
 
 void ReadingOrder::NoteEnds() {

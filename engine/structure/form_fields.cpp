@@ -281,12 +281,9 @@ std::string PlainWord(Atom name) {
   return word;
 }
 
-bool IsSameWord(Atom a, Atom b) { return PlainWord(a) == PlainWord(b); }
-
 // What a word says that programs answer a question with. Numbers may as well be the places of buttons.
-std::optional<bool> AnswerOf(Atom name) {
+std::optional<bool> AnswerOf(std::string const& word) {
   static std::set<std::string_view> const kYes{"true", "yes", "y", "on", "x", "checked"}, kNo{"false", "no", "n"};
-  std::string const word = PlainWord(name);
   if (kYes.count(word)) return true;
   if (kNo.count(word)) return false;
   return {};
@@ -384,13 +381,16 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   if (auto const old = EncodePdfDoc(Utf8ToUtf16(AtomText(name))); old && has(KeyIn(field, *old))) {
     return KeyIn(field, *old);
   }
-  std::optional<bool> const answer = AnswerOf(name);
+  std::string const word = PlainWord(name);
+  if (word.empty()) return Atom::Empty;
+  std::optional<bool> const answer = AnswerOf(word);
   std::set<Atom> alike, sameAnswers, otherAnswers;
   for (int32_t i = 0; i < count; i++) {
-    Atom const state = OnStateOf(buttons[i]), text = NameIn(field, GetItem(texts, i));
+    Atom const state = OnStateOf(buttons[i]);
     if (state == Atom::Empty) continue;
-    if (IsSameWord(state, name) || IsSameWord(text, name)) alike.insert(state);
-    std::optional<bool> const own = answer ? AnswerOf(text == Atom::Empty ? state : text) : answer;
+    std::string const called = PlainWord(state), text = PlainWord(NameIn(field, GetItem(texts, i)));
+    if (called == word || text == word) alike.insert(state);
+    std::optional<bool> const own = answer ? AnswerOf(text.empty() ? called : text) : answer;
     if (own) (own == answer ? sameAnswers : otherAnswers).insert(state);
   }
   if (alike.size() == 1) return *alike.begin();
@@ -400,7 +400,6 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   }
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff))) & kRadio;
   if (isRadio && on == Atom::Empty && CountItems(kids)) return name;  // "0" is the first one's place
-  std::string const word = PlainWord(name);
   if (answer == false || word == "off" || word == "0") return Names::Off;
   if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;
   return answer == true || word == "1" ? on : name;

@@ -561,6 +561,8 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
       {"", {"Yes"}, "(X)", "Yes", "Yes"},
       {"", {"Ja"}, "(ja)", "Ja", "Ja"},
       {"", {"1"}, "(Yes  )", "1", "1"},
+      {"", {"Yes"}, "(  )", "", "Off"},
+      {"/Ff 32768/Opt[(Male)(Female)]", {"0", "1"}, "(  )", "", "Off Off"},
       {"/Ff 32768/Opt[(Male)(Female)]", {"0", "1"}, "( Female)", "1", "Off 1"},
       {"", {nullptr}, "0", "Off", "Off"},
       {"", {"No"}, "/No", "No", "No"},

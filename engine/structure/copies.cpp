@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/objects/import.h"
+#include "engine/structure/form_fields.h"
 #include "engine/structure/twin_pages.h"
 
 namespace {
@@ -97,15 +98,16 @@ void Copies::GoOn(Copies& old, Document& source) {
     counted_[now] = true;
     pageCount_++;
   }
-  bool const areFilledInOtherwise = std::any_of(old.fields_.begin(), old.fields_.end(), [&](auto const& field) {
-    QorObj const now = source.Store().FindByNumber(field.first);
-    return IsDictionary(field.second) && !AreEqual(GetEntry(now, Names::V), GetEntry(field.second, Names::V));
+  bool const areFilledInOtherwise = std::any_of(old.fields_.begin(), old.fields_.end(), [&](auto const& entry) {
+    Field const& field = entry.second;
+    QorObj const now = source.Store().FindByNumber(field.number);
+    return IsDictionary(field.copy) && !AreEqual(GetEntry(now, Names::V), GetEntry(field.copy, Names::V));
   });
   if (!areFilledInOtherwise) {
     references_ = std::move(old.references_);
-    for (auto const& [number, copy] : old.fields_) {
-      QorObj const now = source.Store().FindByNumber(number);
-      if (now && !IsNew(now)) AddField(now, copy);
+    for (auto const& [original, field] : old.fields_) {
+      QorObj const now = source.Store().FindByNumber(field.number);
+      if (now && !IsNew(now)) AddField(now, field.copy);
     }
   }
   for (auto const& [number, copy] : old.bookmarks_) {
@@ -140,6 +142,26 @@ QorObj Copies::FindPage(QorObj page) const {
 QorObj Copies::FindInSet(QorObj pageOrItem) const {
   QorObj const copy = Find(set_, pageOrItem);
   return copy || number_ ? copy : Alive(FindOwn(pageOrItem));
+}
+
+QorObj Copies::FindField(QorObj field) const {
+  auto const found = fields_.find(field.value);
+  return found != fields_.end() ? Alive(found->second.copy) : QorObj();
+}
+
+void Copies::AddField(QorObj field, QorObj copy) {
+  fields_[field.value] = {copy, GetNumber(field), HashOfValue(GetEntry(field, Names::V))};
+}
+
+bool Copies::IsFilledInOtherwise(QorObj field) const {
+  QorObj const copy = FindField(field), value = GetEntry(field, Names::V);
+  if (!copy || HashOfValue(value) == fields_.at(field.value).value) return false;
+  return HashOfValue(value) != HashOfValue(GetEntry(copy, Names::V));
+}
+
+void Copies::BeginFields() {
+  fields_.clear();
+  references_ = {};
 }
 
 bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {

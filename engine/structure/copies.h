@@ -38,9 +38,9 @@ class Copies {
 
   // Null when nothing stands for the object, or no longer. For a page this is its newest copy, also of an earlier set.
   QorObj FindPage(QorObj page) const;
-  QorObj FindFormerPage(QorObj page) const;                           // the same, though it may have gone
-  QorObj FindInSet(QorObj pageOrItem) const;                          // of the outline
-  QorObj FindField(QorObj field) const { return Find(set_, field); }  // in this set
+  QorObj FindFormerPage(QorObj page) const;   // the same, though it may have gone
+  QorObj FindInSet(QorObj pageOrItem) const;  // of the outline
+  QorObj FindField(QorObj field) const;       // in this set
   bool HavePages() const { return pageCount_ || isReopened_; }
   int32_t CountPages() const { return pageCount_; }  // in this set
 
@@ -51,8 +51,14 @@ class Copies {
   // Pages that are about to come. What fails before they are there leaves nothing that stands for them.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
   void PageIsThere(QorObj page) noexcept;  // one of these
-  void AddField(QorObj field, QorObj copy) { Add(field, copy, fields_); }
-  void AddBookmark(QorObj item, QorObj copy) { Add(item, copy, bookmarks_); }
+  void AddField(QorObj field, QorObj copy);
+  // Whether the source's field has got a value since its copy came, and another one than that.
+  bool IsFilledInOtherwise(QorObj field) const;
+  void BeginFields();  // those of this set stay apart from what comes
+  void AddBookmark(QorObj item, QorObj copy) {
+    set_[item.value] = copy;
+    if (int32_t const number = GetNumber(item)) bookmarks_[number] = copy;
+  }
 
   FieldReferences& References() { return references_; }  // in this set
 
@@ -116,12 +122,11 @@ class Copies {
   QorObj FindOwn(QorObj object) const;
   static Links LinksOf(QorObj owner);
 
-  using Numbered = std::unordered_map<int32_t, QorObj>;  // copies, by the numbers of the originals in the file
-
-  void Add(QorObj object, QorObj copy, Numbered& numbered) {
-    set_[object.value] = copy;
-    if (int32_t const number = GetNumber(object)) numbered[number] = copy;
-  }
+  struct Field {
+    QorObj copy;
+    int32_t number;  // of the original in the file
+    uint32_t value;  // its hash, when the copy came
+  };
 
   void KeepForReopening();                   // what the numbers of the file's objects tell
   void GoOn(Copies& old, Document& source);  // the same file, opened again
@@ -135,7 +140,8 @@ class Copies {
   bool isWithinOne_ = false;  // document
   QorObj first_, last_;       // of the copies that came last
   Map set_;
-  Numbered fields_, bookmarks_;  // in this set
+  std::unordered_map<uint64_t, Field> fields_;     // in this set
+  std::unordered_map<int32_t, QorObj> bookmarks_;  // the same, by the numbers of the originals in the file
   int32_t pageCount_ = 0;
   std::unordered_map<uint64_t, bool> counted_;  // pages, which may go and come again
   FieldReferences references_;

@@ -355,6 +355,13 @@ bool IsChosenAgain(QorObj button) {
 
 }  // namespace
 
+uint32_t HashOfValue(QorObj value) {
+  if (!IsArray(value)) return GetHash(value);
+  uint32_t hash = 1;
+  for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + GetHash(GetItem(value, i));
+  return hash;
+}
+
 Atom StateNamedBy(QorObj value, QorObj field) {
   constexpr int32_t kMostButtons = 100;
   bool const isSwitch = TypeOf(value) == ObjectType::Boolean;
@@ -585,21 +592,10 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
   return newNames;
 }
 
-namespace {
-
-uint32_t HashOf(QorObj value) {
-  if (!IsArray(value)) return GetHash(value);
-  uint32_t hash = 1;
-  for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + GetHash(GetItem(value, i));
-  return hash;
-}
-
-}  // namespace
-
 void CopiedFields::Add(QorObj widget, Shows shows) {
   if (QorObj const look = NormalLook(widget); !IsNull(look)) looks_.insert(look.value);
   bool const isOlder = shows == Shows::OlderValue && GetName(InheritedEntry(widget, Names::FT)) != Names::Btn;
-  uint32_t const none = HashOf({});
+  uint32_t const none = HashOfValue({});
   uint32_t value = none;
   QorObj field = widget;
   for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
@@ -607,8 +603,8 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
     auto const [known, isFirst] = entries_.try_emplace(field.value);
     std::map<Atom, uint32_t>& entries = known->second;
     if (isFirst) {
-      for (Atom const key : {Names::AS, Names::I, MakeAtom("RV")}) entries[key] = HashOf(GetEntry(field, key));
-      uint32_t const own = HashOf(GetEntry(field, Names::V));
+      for (Atom const key : {Names::AS, Names::I, MakeAtom("RV")}) entries[key] = HashOfValue(GetEntry(field, key));
+      uint32_t const own = HashOfValue(GetEntry(field, Names::V));
       entries[Names::V] = isOlder && own != none ? ~own : own;
     }
     if (value == none) value = entries[Names::V];
@@ -619,14 +615,14 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
 
 void CopiedFields::AcceptLook(QorObj widget) {
   QorObj const look = NormalLook(widget);
-  fields_[widget.value] = {look.value, HashOf(ValueOf(widget))};
+  fields_[widget.value] = {look.value, HashOfValue(ValueOf(widget))};
   if (!IsNull(look)) looks_.insert(look.value);
 }
 
 std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
   auto const field = fields_.find(widget.value);
   if (field == fields_.end() || field->second.look != NormalLook(widget).value) return std::nullopt;
-  return field->second.value == HashOf(ValueOf(widget));
+  return field->second.value == HashOfValue(ValueOf(widget));
 }
 
 bool CopiedFields::IsWishOfOthers(QorObj widget) const {
@@ -636,7 +632,7 @@ bool CopiedFields::IsWishOfOthers(QorObj widget) const {
 bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {
   if (auto const found = entries_.find(field.value); found != entries_.end() && IsNew(field)) {
     auto const entry = found->second.find(key);
-    if (entry != found->second.end()) return entry->second != HashOf(GetEntry(field, key));
+    if (entry != found->second.end()) return entry->second != HashOfValue(GetEntry(field, key));
   }
   return HasChanged(field, key);
 }

@@ -37,6 +37,7 @@ QorObj InheritedEntry(QorObj field, Atom key);
 // set since counts.
 QorObj HolderOfValue(QorObj field);
 QorObj ValueOf(QorObj field);
+uint32_t HashOfValue(QorObj value);  // the same for equal ones, also for lists of choices
 
 // Of a text field that has one for each character; else 0.
 int CountCells(QorObj field);

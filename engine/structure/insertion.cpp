@@ -88,6 +88,7 @@ class Copying {
     if (import_) source_.Part<Pages>().MissLostTree();
     isInSet_ = copies_ && !copies_->BeginsSet(pages);
     if (copies_ && !isInSet_) references_ = {};
+    if (isInSet_ && withAnnotations == WithAnnotations::Yes && AreFilledInOtherwise(pages)) copies_->BeginFields();
     for (size_t i = 0; i < pages.size(); i++) {
       if (!IsDictionary(pages[i])) Fail(EngineError::Damaged);
       Map(pages[i], copies[i]);
@@ -328,6 +329,19 @@ class Copying {
   void Map(QorObj from, QorObj to) {
     mapped_[from.value] = to;
     if (import_ && IsIndirect(from)) import_->Map(from, to);
+  }
+
+  // Fields that would go on with those of pages that came before their values.
+  bool AreFilledInOtherwise(std::vector<QorObj> const& pages) const {
+    std::unordered_set<uint64_t> seen;
+    for (QorObj const widget : WidgetsOn(source_, pages)) {
+      QorObj field = FieldAbove(widget);
+      while (IsDictionary(field) && seen.insert(field.value).second) {
+        if (copies_->IsFilledInOtherwise(field)) return true;
+        field = FieldAbove(field);
+      }
+    }
+    return false;
   }
 
   // Null for what is not copied.

@@ -1331,19 +1331,25 @@ TEST_F(PageCopies, AreNoHeirsOfOthersThatShowSomethingElse) {
   }
 }
 
-// One field in two places, unless each opening was filled in for somebody else.
-TEST_F(PageCopies, ShareFieldsWhenTheirFileIsOpenedForEach) {
+// One field in two places, unless it was filled in for somebody else before the second page came.
+TEST_F(PageCopies, ShareFieldsThatHaveOneValue) {
   Folder const folder;
   WriteFile(folder / "form.pdf", form);
-  for (auto const& [second, name] : {std::pair{"Ada", "(address)"}, {"Bob", "(address_2)"}}) {
-    TestDocument const target(empty);
-    for (int32_t const page : {0, 1}) {
-      TestDocument const source(OpenOnDisk(folder / "form.pdf"));
-      Qor::PutByKey(At(Form(source), "Fields/1"), "V", Qor::NewString({}, 0, page ? second : "Ada", 3));
-      Insert(target, PagePosition::Last, source, page, 1);
+  for (bool const staysOpen : {false, true}) {
+    for (auto const& [second, name] : {std::pair{"Ada", "(address)"}, {"Bob", "(address_2)"}}) {
+      SCOPED_TRACE(testing::Message() << second << staysOpen);
+      TestDocument const target(empty);
+      std::list<TestDocument> sources;
+      for (int32_t const page : {0, 1}) {
+        if (!staysOpen) sources.clear();
+        if (sources.empty()) sources.emplace_back(OpenOnDisk(folder / "form.pdf"));
+        Qor::PutByKey(At(Form(sources.back()), "Fields/1"), "V", Qor::NewString({}, 0, page ? second : "Ada", 3));
+        Insert(target, PagePosition::Last, sources.back(), page, 1);
+      }
+      EXPECT_EQ("(address)", TextAt(Page(target, 0), "Annots/1/Parent/T"));
+      EXPECT_EQ(name, TextAt(Page(target, 1), "Annots/0/Parent/T"));
+      EXPECT_EQ("(" + std::string(second) + ")", TextAt(Page(target, 1), "Annots/0/Parent/V"));
     }
-    EXPECT_EQ("(address)", TextAt(Page(target, 0), "Annots/1/Parent/T"));
-    EXPECT_EQ(name, TextAt(Page(target, 1), "Annots/0/Parent/T")) << second;
   }
 }
 

@@ -113,6 +113,22 @@ struct Import::State {
     return does;
   }
 
+  // Adds what another list knows of the same source.
+  void Join(ImportMap const& other) {
+    std::unordered_set<EntryId> added;
+    for (auto const& [from, to] : other.copies) {
+      if (!map.copies.emplace(from, to).second) continue;
+      map.sources[to] = from;
+      added.insert(from);
+      if (map.knowsUsers) NoteUser(from);
+    }
+    auto const isAdded = [&added](EntryId id) { return added.count(id) != 0; };
+    std::copy_if(other.withPages.begin(), other.withPages.end(), std::back_inserter(map.withPages), isAdded);
+    std::copy_if(other.alone.begin(), other.alone.end(), std::inserter(map.alone, map.alone.end()), isAdded);
+    map.parted.insert(other.parted.begin(), other.parted.end());
+    map.hadMappedPages |= other.hadMappedPages;
+  }
+
   // As another store finds it that reads the same file.
   static bool IsInFile(StoreBody& source, EntryId id) {
     source.entries.Ask(id);
@@ -328,9 +344,8 @@ Import::~Import() = default;
 void Import::GoOn(QorDoc old, ObjectStore& again, ObjectStore& into) {
   StoreBody &source = again.Inside(), &target = into.Inside();
   auto const known = target.imports.find(static_cast<uint32_t>(old.value));
-  if (known == target.imports.end() || target.imports.count(source.number)) return;
-  std::unique_ptr<ImportMap> map = std::move(known->second);
-  target.imports.erase(known);
+  if (known == target.imports.end()) return;
+  auto map = std::make_unique<ImportMap>(*known->second);
   map->users.clear();
   map->knowsUsers = false;
   map->sourceChanges = source.changes.log.End();
@@ -347,8 +362,17 @@ void Import::GoOn(QorDoc old, ObjectStore& again, ObjectStore& into) {
     }
     ++copy;
   }
-  State{source, target, *map}.Forget(std::move(changed));
-  target.imports[source.number] = std::move(map);
+  State state{source, target, *map};
+  state.Forget(std::move(changed));
+  // The other store may be copied from again: what does not hold here is known there.
+  bool const areSame = map->copies.size() == known->second->copies.size();
+  if (areSame || !StoreBody::Find(known->first)) target.imports.erase(known);
+  if (auto const own = target.imports.find(source.number); own != target.imports.end()) {
+    state.Prepare();
+    State{source, target, *own->second}.Join(*map);
+  } else {
+    target.imports[source.number] = std::move(map);
+  }
 }
 
 void Import::Map(QorObj source, QorObj target) {

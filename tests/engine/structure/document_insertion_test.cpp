@@ -1404,6 +1404,17 @@ TEST_F(PageCopies, ShareWhatTheyUseWhenTheirFileIsOpenedForEach) {
     EXPECT_EQ(test.name, TextAt(Page(target, 1 + test.isSaved), "Use/Fonts/0/Name"));
   }
 
+  // Each of two openings knows what it has brought, and what the other one has of the file.
+  TestDocument const turns(empty), changed(OpenOnDisk(file)), unchanged(OpenOnDisk(file));
+  rename(changed);
+  for (TestDocument const* const source : {&changed, &unchanged, &changed, &unchanged}) {
+    Insert(turns, PagePosition::Last, *source, 1, 1);
+  }
+  for (int32_t const page : {0, 1}) {
+    EXPECT_TRUE(Qor::AreEqual(At(Page(turns, page), "Use"), At(Page(turns, page + 2), "Use"))) << page;
+    EXPECT_EQ(page ? "(old)" : "(new)", TextAt(Page(turns, page), "Use/Fonts/0/Name"));
+  }
+
   // Letters that a program writes to the same file, one after the other, may have the same size and time.
   TestDocument const target(empty);
   std::string letter = ReadFile(file);

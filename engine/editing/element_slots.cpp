@@ -26,6 +26,7 @@
 #include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
+#include "engine/structure/copied_press.h"
 #include "engine/structure/layers.h"
 
 namespace {
@@ -476,6 +477,7 @@ void FillFormSlots() {
     auto form = MakeRef<FormElement>();
     form->stream =
         NewFormOfPage(target, page.document, page.object, box ? std::optional<Box>(FromFixed(*box)) : std::nullopt);
+    BringPress(page.document, target);  // several pages on a sheet
     for (; names && *names != Atom::None; names++) {
       QorObj const entry = GetEntry(page.object, *names);
       if (!IsNull(entry) && !HasEntry(form->stream, *names)) {

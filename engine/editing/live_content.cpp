@@ -20,6 +20,7 @@
 #include "engine/objects/object.h"
 #include "engine/objects/overwritten.h"
 #include "engine/objects/temporary_store.h"
+#include "engine/structure/copied_press.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/looks.h"
 
@@ -36,8 +37,11 @@ bool AreAlmostSame(Box const& a, Box const& b) {
   return a.Grown(kRounded).Intersection(b) == b && b.Grown(kRounded).Intersection(a) == a;
 }
 
-void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
-  for (Document* const source : sources) AddCopiedLayers(*source, target);
+void BringLayersAndPress(std::set<Document*> const& sources, Document& target) {
+  for (Document* const source : sources) {
+    AddCopiedLayers(*source, target);
+    BringPressOfCopies(*source, target);
+  }
 }
 
 void AddInk(ElementList const& content, Box const& box, Box& whole, GlyphBoxes& glyphs) {
@@ -416,7 +420,7 @@ void LiveContent::NoteWritten(Held& held, NewContent& content, uint64_t edits) {
   held.copies = std::move(content.copies);
   held.placed.clear();
   FindPlaced(*held.content, document_.Store().Handle(), held.placed, content.originals);
-  AddLayersFrom(content.sources, document_);
+  BringLayersAndPress(content.sources, document_);
 }
 
 // Whoever holds what is in a form that was made for any document means the one that is here now.
@@ -776,7 +780,7 @@ QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box 
 
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
   NewContent composed = ComposeContent(document, content, {}, {StartState::Inherited});
-  AddLayersFrom(composed.sources, document);
+  BringLayersAndPress(composed.sources, document);
   QorObj const form = NewForm(document, composed.text, composed.resources, WithInk(content, box), matrix);
   document.Part<CarriedMarks>().Note(form, composed.text, std::move(composed.marks));
   return form;
@@ -829,6 +833,7 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
   if (&target != &source) {
     resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);
     AddCopiedLayers(source, target);
+    BringPressOfCopies(source, target);
   }
   std::vector<CarriedMarks::Mark> marks;
   std::string const text = WithoutNumbers(content.text, page, marks);

@@ -162,6 +162,8 @@ class Inspection : private Sink {
   static int OutputColors(Document& document, Standard standard) {
     int found = 0;
     EnumerateEntries(GetEntry(document.Store().Catalog(), Names::OutputIntents), [&](QorObj, QorObj intent) {
+      bool const isForPress = GetName(GetEntry(intent, Names::S)) == MakeAtom("GTS_PDFX");  // whatever archives want
+      if (isForPress && standard.IsForArchives()) return true;
       QorObj const profile = GetEntry(intent, Names::DestOutputProfile);
       constexpr int kInks = 4;  // of print shops, which may know the output by its name
       if (!found)

@@ -16,6 +16,7 @@
 #include "engine/objects/import.h"
 #include "engine/structure/actions.h"
 #include "engine/structure/bookmarks.h"
+#include "engine/structure/copied_press.h"
 #include "engine/structure/copied_scripts.h"
 #include "engine/structure/copies.h"
 #include "engine/structure/corrected_page.h"
@@ -204,6 +205,7 @@ class Copying {
     if (!import_) return TellNewResources();
     target_.Part<LostFormPages>().Remove(source_, Originals());
     AddCopiedLayers(source_, target_);
+    BringPress(source_, target_);
     QorObj const catalog = target_.Store().Catalog();
     if (!target_.Part<Pages>().Count() && !HasEntry(catalog, Names::Lang)) {
       PutEntry(catalog, Names::Lang, Bring(GetEntry(source_.Store().Catalog(), Names::Lang)));

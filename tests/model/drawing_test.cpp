@@ -299,17 +299,23 @@ TEST_F(Drawings, PlatesAreForThePressOfTheDocument) {
       "4 0 obj <</Length 41>> stream\n/Press cs 0 0 0 1 scn 0 0 20 10 re f      \nendstream endobj\n"
       "5 0 obj <</N 4/Length " +
       std::to_string(profile.size()) + ">> stream\n" + profile + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
-  CDocument const document(&file);
-  CPage const page(document, 0);
-  CPage::Separations wanted;
-  for (CInk const& ink : page.ListInks()) {
-    wanted.push_back(boost::shared_ptr<CSeparationColorSpace>(new CSeparationColorSpace(page, ink)));
+  CDocument document(&file), merged, sheets;
+  merged.InsertPages(PagePosition::Last, document, 0, PagePosition::All, InsertFlags::None);
+  CPage sheet(sheets, PagePosition::BeforeFirst, all_);
+  sheet.GetContent().AddPage(PagePosition::BeforeFirst, sheets, CPage(document, 0), nullptr, nullptr, 0, nullptr);
+  sheet.UpdateContent();
+  for (CDocument* const one : {&document, &merged, &sheets}) {
+    CPage const page(*one, 0);
+    CPage::Separations wanted;
+    for (CInk const& ink : page.ListInks()) {
+      wanted.push_back(boost::shared_ptr<CSeparationColorSpace>(new CSeparationColorSpace(page, ink)));
+    }
+    CPageImageParams small;
+    small.PixelWidth = small.PixelHeight = 1;
+    CImageCollection const images = page.GetImageSeparations(all_, small, wanted);
+    ASSERT_EQ(images.GetCount(), 4);
+    for (int i = 0; i < 4; i++) EXPECT_EQ(images.GetImage(i).GetData(), Pixels{uint8_t(i < 3 ? 255 : 0)});
   }
-  CPageImageParams small;
-  small.PixelWidth = small.PixelHeight = 1;
-  CImageCollection const images = page.GetImageSeparations(all_, small, wanted);
-  ASSERT_EQ(images.GetCount(), 4);
-  for (int i = 0; i < 4; i++) EXPECT_EQ(images.GetImage(i).GetData(), Pixels{uint8_t(i < 3 ? 255 : 0)});
 }
 
 // At any time in the course of a drawing. Run under the address sanitizer, it shows what is used afterwards.

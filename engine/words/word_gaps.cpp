@@ -120,6 +120,83 @@ float WordGaps::LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t 
   return alike * 4 > gaps.size() * 3 ? middle * 1.2F + 0.1F : kWordGap;
 }
 
+// Goes through the words whose letters stand apart alike, close ones too. Programs that set code in columns with a font
+// whose letters are not as wide give each letter a cell, and a word as much room at both of its ends as between them.
+template <class Take>
+void WordGaps::ForEachEvenWord(Line const& line, Take take) const {
+  constexpr float kSame = 0.02F, kWidest = 0.4F;
+  auto const isOfWord = [&](Glyph const& glyph) {
+    return !IsUpright(glyph) && (IsOfWord(glyph) || glyph.Text() == u"_");
+  };
+  for (uint32_t i = line.begin, next; i < line.end; i = next) {
+    Glyph const &first = page_.At(lines_.glyphs[i]), *last = &first;
+    float const size = page_.LookOf(first).size;
+    float gap = 0;
+    next = i + 1;
+    if (!isOfWord(first)) continue;
+    for (; next < line.end; next++) {
+      Glyph const& glyph = page_.At(lines_.glyphs[next]);
+      float const step = (glyph.start - last->end) / size;
+      if (!isOfWord(glyph) || glyph.look != first.look || step > kWidest) break;
+      if (next == i + 1) gap = step;
+      if (std::abs(step - gap) > kSame) break;
+      last = &glyph;
+    }
+    uint32_t const letters = next - i;
+    if (letters < 2) continue;
+    float const steps = (last->start + last->end - first.start - first.end) / 2 / size;
+    take(EvenWord{letters, gap, ((last->end - first.start) / size + 2 * gap) / static_cast<float>(letters),
+                  steps / static_cast<float>(letters - 1)});
+  }
+}
+
+constexpr float kSameCell = 0.02F;
+constexpr float kLeast = 0.015F;  // between letters that stand apart
+
+void WordGaps::FindCells() {
+  constexpr uint32_t kFewestLetters = 3;  // two have one gap, as kerned ones do
+  constexpr ptrdiff_t kFewestWords = 4;
+  constexpr float kNarrowest = 0.5F;  // elsewhere, letters take less room, and any
+  constexpr float kSameOnPage = 0.006F;
+  constexpr float kOtherGap = 0.005F;  // as words of other lengths have, while a program spaces all letters alike
+  hasCells_ = true;
+  std::vector<EvenWord> words;
+  for (Line const& line : lines_.lines) {
+    ForEachEvenWord(line, [&](EvenWord const& word) {
+      if (word.letters >= kFewestLetters && std::abs(word.gap) > kLeast) words.push_back(word);
+    });
+  }
+  std::sort(words.begin(), words.end(), [](EvenWord const& a, EvenWord const& b) { return a.cell < b.cell; });
+  auto const isNarrower = [](float cell, EvenWord const& word) { return cell < word.cell; };
+  auto const hasLess = [](EvenWord const& a, EvenWord const& b) { return a.gap < b.gap; };
+  for (auto begin = words.begin(); begin != words.end();) {
+    auto const end = std::upper_bound(begin, words.end(), begin->cell + kSameOnPage, isNarrower);
+    bool const areMany = end - begin >= kFewestWords && (end - begin) * 3 >= words.end() - words.begin();
+    if (areMany) {
+      auto const [least, most] = std::minmax_element(begin, end, hasLess);
+      if (begin->cell > kNarrowest && most->gap - least->gap > kOtherGap)
+        cells_.push_back(begin[(end - begin) / 2].cell);
+    }
+    begin = areMany ? end : begin + 1;
+  }
+}
+
+// The width of a letter's cell, in ems, where a line is code that stands in columns. Otherwise 0.
+float WordGaps::CellOf(Line const& line) {
+  if (!hasCells_) FindCells();
+  for (float const cell : cells_) {
+    uint32_t all = 0, inCells = 0;
+    ForEachEvenWord(line, [&](EvenWord const& word) {
+      all += word.letters;
+      // Digits may have each a cell for itself.
+      if (std::abs(word.gap) > kLeast && std::min(std::abs(word.cell - cell), std::abs(word.step - cell)) < kSameCell)
+        inCells += word.letters;
+    });
+    if (inCells > 0 && inCells * 3 >= all * 2) return cell;
+  }
+  return 0;
+}
+
 // A whole line, or single words that are stressed so. There are blanks around these, or wider gaps than between words
 // of one letter.
 std::vector<WordGaps::SpacedPart> WordGaps::SpacedParts(Line const& line, float letterGap) {
@@ -367,7 +444,11 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
                     least = part != spaced.end() && part->begin < i ? part->leastGap : ofLetters, most = least * size;
         isUnsure = isUnsure || (step > kNarrowestGap * size && step < kWidestKerning * size);
         bool const mayBeGap = step > most || last->next < last->end;  // as few are
-        float const gap = mayBeGap ? GapBetween(line, lastPlace, i) : 0;
+        bool const mayBeInCell = part != spaced.end() && part->begin < i && !IsUpright(glyph) && !IsUpright(*last);
+        float const cell = mayBeInCell ? part->cell * size : 0,
+                    gap = cell > 0   ? (glyph.start + glyph.end - last->start - last->end) / 2 - cell
+                          : mayBeGap ? GapBetween(line, lastPlace, i)
+                                     : 0;
         if (gap > most) {
           isUnsure = isUnsure || step < kWidestKerning * size;
           bool const isNarrow = gap < 1.5F * most;
@@ -389,7 +470,9 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
       lastPlace = i;
     }
     if (pass) return;
-    if (mostInARow >= 2) {                 // letters may be spaced
+    if (float const cell = mostInARow > 0 ? CellOf(line) : 0) {
+      spaced = {{line.begin, line.end, cell / 2, cell}};
+    } else if (mostInARow >= 2) {          // letters may be spaced
       constexpr float kNarrowGap = 0.09F;  // ems: kerning may take some letters closer than words are
       spaced = SpacedParts(line, kWordGap);
       if (spaced.empty()) spaced = SpacedParts(line, kNarrowGap);

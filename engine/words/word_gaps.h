@@ -22,8 +22,17 @@ class WordGaps {
   struct SpacedPart {
     uint32_t begin, end;  // in Lines::glyphs
     float leastGap;
+    float cell = 0;  // of each letter, in code that stands in columns
   };
   std::vector<SpacedPart> SpacedParts(Line const& line, float letterGap);
+  struct EvenWord {
+    uint32_t letters;
+    float gap, cell, step;  // between its letters; of each of them; from the middle of one to that of the next
+  };
+  template <class Take>
+  void ForEachEvenWord(Line const& line, Take take) const;
+  void FindCells();
+  float CellOf(Line const& line);
   float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap);
   float LeastGapOf(Line const& line);
   bool AreWords(Line const& line, uint32_t next);
@@ -49,6 +58,8 @@ class WordGaps {
     uint32_t begin, end;  // in Lines::glyphs
     float added;          // behind each of their letters
   };
+  bool hasCells_ = false;                     // whether the next one has been filled
+  std::vector<float> cells_;                  // of letters, in ems, where the page has code that stands in columns
   Spacing spacing_{};                         // around the last gap
   std::unordered_set<std::u16string> words_;  // of the page, where blanks and signs part them; empty until needed
 };

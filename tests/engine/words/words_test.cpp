@@ -175,6 +175,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("3 Tc [(s) 300 (e) 300 (ea) 300 (t) 300 (o) 300 (n) 300 (e)] TJ"), "see atone"},
       {"letters in columns",
        Show("(A) Tj 12 0 Td 50 Tz (i) Tj 12 0 Td 99 Tz (C) Tj 12 0 Td (D) Tj 12 0 Td 50 Tz (i) Tj"), "A i C D i"},
+      {"code in columns with a font whose letters are narrower",
+       Show("50 Tz [(i) -400 (f) -2080 (f) -480 (r) -480 (e) -480 (e) -2160 (s) -480 (i) -480 (z) -480 (e) -780 (\\() "
+            "-750 (a) -450 (l) -450 (l) -750 (\\)) -1950 (n) -450 (o) -450 (t)] TJ"),
+       "if free size(all) not"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"bullets for private use below a heading beside them",
        "BT /F 10 Tf 20 300 Td (Tasks:) Tj 110 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td "

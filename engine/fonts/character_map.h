@@ -46,7 +46,8 @@ class CharacterMap {
   bool HasTextWithin(char16_t first, char16_t last) const;      // by the first character of any
   // Whether it says that the code has no text, and gives others that of several: some writers do so with letters that
   // join.
-  bool IsSilent(uint32_t code) const { return HasSilentCodes() && Find(silent_, code); }
+  bool IsSilent(uint32_t code) const { return HasSilentCodes() && GivesNothing(code); }
+  bool GivesNothing(uint32_t code) const { return Find(silent_, code); }  // an empty text, not none
   bool HasSilentCodes() const { return !strings_.empty() && !silent_.empty(); }
   // Those codes, and the others with texts of so many units; nothing if there are none of the latter.
   struct SharedTexts {

@@ -455,8 +455,9 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   if (HasNoGlyph(code)) return u"";
   std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
   if (!found.empty()) return found;
-  // Browsers say so of pieces of letters.
-  if (font.kind_ == FontKind::Type3 && said.size() == 1 && !said[0]) return u"";
+  // Browsers say so of pieces of letters, and fonts of which something was redacted of letters that never had a text.
+  bool const isNothing = said.empty() ? text->toUnicode && text->toUnicode->GivesNothing(code.value) : !said[0];
+  if (font.kind_ == FontKind::Type3 && said.size() < 2 && isNothing) return u"";
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
   if (!said.empty() && said[0] && said[0] < 0xFFFD) return CharacterOfWindows(std::move(said));
   if (font.kind_ == FontKind::Composite) return GuessText(code).empty() ? std::optional(u""s) : std::nullopt;

@@ -2021,6 +2021,22 @@ TEST(Redaction, LeavesLigaturesTheirLetters) {
   EXPECT_NE(all.find("<00660069>"), all.npos) << all;
 }
 
+// Converted papers have such ligatures.
+TEST(Redaction, GivesNoTextToLettersThatHadNone) {
+  TestDocument const document(Marked(
+      "BT /P 10 Tf 20 26 Td <030102> Tj 0 44 Td <010302> Tj ET",
+      {"<</Type/Font/Subtype/Type3/FontBBox[0 0 900 700]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 1/LastChar "
+       "3/Widths[500 "
+       "600 550]/Encoding<</Differences[1/B1/B2/B3]>>/CharProcs<</B1 16 0 R/B2 16 0 R/B3 16 0 R>>/ToUnicode 21 0 R>>",
+       Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<01><02><0064>endbfrange")},
+      kMark, "", "/Resources<</Font<</P 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::u16string letters;
+  for (auto const& [letter, numbers] : NumbersOf(document)) letters += letter.second + u'|';
+  EXPECT_EQ(letters, u"|d|e|");
+}
+
 // Widths and names tell, too, and no other font takes the place of one that cannot be read.
 TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
   constexpr char kWidths[] = "[722 0 667 0 0 0 0 0 0 0 0 0 0 0 0 722 667 611]";

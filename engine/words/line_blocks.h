@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/words/lines.h"
@@ -62,7 +63,8 @@ class LineBlocks {
   PageGlyphs const& page_;
   Lines const& lines_;
   WordOptions const& options_;
-  std::vector<uint32_t> inBlocks_;  // the numbers of lines, block by block
+  std::vector<uint32_t> inBlocks_;         // the numbers of lines, block by block
+  std::unordered_set<uint32_t> withLast_;  // those that belong to the block of the one before
   bool isRightToLeft_ = false;
 
  private:

@@ -10,6 +10,10 @@ constexpr size_t kFewestRows = 2;      // of a table
 constexpr size_t kLongestUnit = 3;     // letters, such as those of "EUR"
 constexpr size_t kFewestInColumn = 5;  // of one that was drawn by itself
 
+bool IsBelow(Line const& line, Line const& above) {
+  return line.base < above.base - 0.3F * above.size && line.left < above.right && line.right > above.left;
+}
+
 }  // namespace
 
 // Of those that stand behind a name. What was drawn side by side stays so.
@@ -109,6 +113,96 @@ bool TableRows::AreAmounts(Block const& block) const {
   };
   auto const amounts = std::count_if(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end, isAmount);
   return static_cast<size_t>(amounts) * 2 > block.end - block.begin;
+}
+
+// Some programs draw what stands behind labels, such as "Total:", before or after all of these. Puts it into the rows
+// of the labels, which become a block; false when there is no such one.
+bool TableRows::PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks) {
+  if (isRightToLeft_) return false;
+  Cells byHeight;
+  std::unordered_map<uint32_t, std::vector<uint32_t>> found;  // by the first label
+  std::unordered_set<uint32_t> moved;
+  std::vector<uint32_t> labels;
+  for (size_t i = 0; i <= lines.size(); i++) {
+    bool const isLabel = i < lines.size() && IsLabel(At(lines[i]));
+    if (!isLabel || (!labels.empty() && !IsBelow(At(lines[i]), At(labels.back())))) {
+      if (labels.size() >= kFewestRows) {
+        if (byHeight.empty()) byHeight = CellsByHeight(blocks);
+        std::vector<uint32_t> rows = WithValues(labels, byHeight);
+        bool const isFree = std::none_of(rows.begin(), rows.end(), [&](uint32_t line) { return moved.count(line); });
+        if (!rows.empty() && isFree) {
+          moved.insert(rows.begin(), rows.end());
+          found[labels[0]] = std::move(rows);
+        }
+      }
+      labels.clear();
+    }
+    if (isLabel) labels.push_back(lines[i]);
+  }
+  if (found.empty()) return false;
+  std::vector<uint32_t> ordered;
+  for (uint32_t const line : lines) {
+    auto const rows = found.find(line);
+    if (rows != found.end()) {
+      ordered.insert(ordered.end(), rows->second.begin(), rows->second.end());
+      withLast_.insert(rows->second.begin() + 1, rows->second.end());
+    } else if (!moved.count(line)) {
+      ordered.push_back(line);
+    }
+  }
+  lines = std::move(ordered);
+  return true;
+}
+
+// Labels and all that stands beside and between them, row by row; nothing when that is no single column of values.
+std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const {
+  std::vector<uint32_t> values;
+  std::unordered_set<Block const*> columns;
+  size_t inColumns = 0;
+  float left = HUGE_VALF, valuesLeft = HUGE_VALF, right = -HUGE_VALF;
+  for (uint32_t const label : labels) {
+    left = std::min(left, At(label).left);
+    Cells const level = CellsBehind(At(label), byHeight);
+    if (level.empty()) continue;
+    Line const& value = At(level[0].line);
+    if (level.size() > 1 || IsLabel(value) || (!values.empty() && !IsBelow(value, At(values.back())))) return {};
+    values.push_back(level[0].line);
+    Block const& block = *level[0].block;
+    if (columns.insert(&block).second) {
+      if (level[0].drawn > block.begin) return {};  // the middle of a text
+      inColumns += block.end - block.begin;
+    }
+    valuesLeft = std::min(valuesLeft, value.left);
+    right = std::max(right, value.right);
+  }
+  bool const areMost = values.size() * 3 >= labels.size() * 2 && values.size() * 2 >= inColumns;
+  if (values.size() < kFewestRows || !areMost) return {};
+  auto const top = [&](size_t label) { return At(labels[label]).base + 0.4F * At(labels[label]).size; };
+  auto cell = std::partition_point(byHeight.begin(), byHeight.end(),
+                                   [&](Cell const& other) { return At(other.line).base > top(0); });
+  constexpr std::ptrdiff_t kMost = 1000;  // real pages have far less there
+  auto const last = byHeight.end() - cell < kMost ? byHeight.end() : cell + kMost;
+  std::vector<uint32_t> rows;
+  for (size_t i = 0; i < labels.size(); i++) {
+    rows.push_back(labels[i]);
+    float const bottom = i + 1 < labels.size() ? top(i + 1) : 2 * At(labels[i]).base - top(i);
+    for (; cell != last && At(cell->line).base > bottom; ++cell) {
+      Line const& line = At(cell->line);
+      if (line.right <= left || line.left >= right || cell->line == labels[i]) continue;
+      if (line.left < valuesLeft || cell->block->owner) return {};
+      rows.push_back(cell->line);
+    }
+  }
+  return rows;
+}
+
+// Whether it ends with a colon.
+bool TableRows::IsLabel(Line const& line) const {
+  for (uint32_t i = line.end; i-- > line.begin;) {
+    std::u16string_view const text = page_.glyphs[lines_.glyphs[i]].Text();
+    if (!text.empty() && text != u" ") return text.back() == u':';
+  }
+  return false;
 }
 
 // Some programs draw all names of a table first, and then its numbers, which mean nothing without them. Puts the lines

@@ -12,12 +12,15 @@ class TableRows : public LineBlocks {
 
  protected:
   bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const;
+  bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks);
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const;
   void PartAmountsOfNames(Blocks& blocks) const;
 
  private:
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
   bool AreAmounts(Block const& block) const;
+  std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;
+  bool IsLabel(Line const& line) const;
   std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
                                                    std::unordered_set<uint32_t> const& inTables) const;
   template <class MayBe>

@@ -428,6 +428,14 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"contents whose numbers of pages are drawn last, and a little higher",
        Show("(Aims) Tj 0 -18 Td (Risks) Tj 0 -18 Td (Costs) Tj 90 39.5 Td (3) Tj 0 -18 Td (5) Tj 0 -18 Td (8) Tj"),
        "Aims\n3\nRisks\n5\nCosts\n8"},
+      {"values of an invoice drawn before their labels, one of them in two lines",
+       Show("90 0 Td (3 May) Tj 0 -12 Td (Ann Lee) Tj 0 -12 Td (Rome) Tj 0 -12 Td (none) Tj -90 36 Td (Date:) Tj 0 -12 "
+            "Td (To:) Tj 0 -24 Td (Terms:) Tj"),
+       "Date: 3 May\nTo: Ann Lee\nRome\nTerms: none"},
+      {"lines of text that end with colons, beside another column",
+       Show("(He said this:) Tj 0 -12 Td (She said so:) Tj 150 12 Td (Now it) Tj 0 -12 Td (Is up to) Tj 0 -12 Td (Us "
+            "all) Tj 0 -12 Td (And to) Tj 0 -12 Td (Them) Tj"),
+       "He said this:\nShe said so:\nNow it\nIs up to\nUs all\nAnd to\nThem"},
       {"two names above each other, and their numbers",
        Show("(Over:) Tj 0 -12 Td (Under:) Tj 90 12 Td (0) Tj 40 0 Td (1.5%) Tj -40 -12 Td (4) Tj 40 0 Td (2.1%) Tj"),
        "Over: 0 1.5%\nUnder: 4 2.1%"},

@@ -10,6 +10,7 @@
 #include "engine/document/visible_box.h"
 #include "engine/editing/layer_flattening.h"
 #include "engine/standards/conforming.h"
+#include "engine/structure/file_specifications.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layer_parts.h"
 #include "engine/structure/layers.h"
@@ -98,7 +99,7 @@ void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
   EnumerateEntries(files, [&](QorObj, QorObj file) {
     if (TypeOf(file) == ObjectType::Stream &&
         AtomText(GetName(GetEntry(file, Names::Subtype))).find('/') == std::string_view::npos) {
-      PutEntry(file, Names::Subtype, NewName({}, "application/octet-stream"));
+      PutEntry(file, Names::Subtype, NewName({}, MediaTypeOf(specification)));
     }
     return true;
   });

@@ -175,7 +175,7 @@ class ArchiveOfFiles : public DocumentPart {
 void Associate(Document& document, QorObj attachment) {
   QorObj const catalog = document.Store().Catalog(), data = DataOf(attachment);
   PutEntry(attachment, MakeAtom("AFRelationship"), NewName({}, "Unspecified"));
-  PutEntry(data, Names::Subtype, NewName({}, "application/octet-stream"));
+  PutEntry(data, Names::Subtype, NewName({}, MediaTypeOf(attachment)));
   Append(NeedArray(GetStore(catalog), catalog, KeyIn(catalog, "AF")), attachment);
 }
 

@@ -63,6 +63,15 @@ std::u16string FileNameIn(QorObj specification) {
   return {};
 }
 
+std::string_view MediaTypeOf(QorObj specification) {
+  std::u16string ending = FileNameIn(specification);
+  ending.erase(0, ending.size() - std::min<size_t>(ending.size(), 4));
+  for (char16_t& letter : ending) letter |= u'A' <= letter && letter <= u'Z' ? 0x20 : 0;
+  if (ending == u".xml") return "text/xml";
+  if (ending == u".pdf") return "application/pdf";
+  return "application/octet-stream";
+}
+
 void FillFileSpecificationSlots() {
   Fill(RARuziv::CreateFileSpecification, [](CoreDoc doc, CoreFileSystem const* fileSystem, CorePath path,
                                             CoreFileSystem const* baseFileSystem, CorePath base) {

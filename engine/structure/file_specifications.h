@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "engine/document/document.h"
 
@@ -10,3 +11,6 @@ QorObj NewFileSpecification(Document& document, std::u16string_view path);
 
 // Empty when it names no file.
 std::u16string FileNameIn(QorObj specification);
+
+// What the name tells of its data, as archives have to say. Programs that read invoices take no others than "text/xml".
+std::string_view MediaTypeOf(QorObj specification);

@@ -390,7 +390,12 @@ TEST(Standards, RefuseWhatWouldBeLost) {
                     file = "<</Length 1>>stream\na\nendstream";
   std::string const pdf = PdfWith("/Subtype/Link", attached, "", file);
   EXPECT_EQ("nothing", Converted(pdf, {Standard::A2}));
-  EXPECT_NE(Converted(pdf, {Standard::A3}).find("/AFRelationship"), std::string::npos);
+  std::string const archive = Converted(pdf, {Standard::A3});
+  EXPECT_NE(archive.find("/AFRelationship"), std::string::npos);
+  EXPECT_NE(archive.find("/application#2Foctet-stream"), std::string::npos);
+  std::string invoice = attached;
+  invoice.replace(invoice.find("/F(a)"), 5, "/F(a.XML)");
+  EXPECT_NE(Converted(PdfWith("", invoice, "", file), {Standard::A3}).find("/text#2Fxml"), std::string::npos);
   // One file, though the catalog and the tree describe it, each in a dictionary of its own, and one in more detail.
   std::string const single =
       Converted(PdfWith("", "/AF[<</F(a)/AFRelationship/Data/EF<</F 7 0 R>>>>]" + attached, "", file), {Standard::A3});

@@ -53,7 +53,8 @@ struct Procedure {
       text += spell({placed.left, placed.bottom, placed.right, placed.top});
     }
     text += box ? "d1\n" : "d0\n";
-    return text + spell({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) + "cm\n" + content;
+    std::string const change = spell({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f});
+    return text + (change == spell({1, 0, 0, 1, 0, 0}) ? "" : change + "cm\n") + content;
   }
 };
 

@@ -586,6 +586,24 @@ TEST(Standards, KeepTheSizeOfFontsMadeOfGlyphs) {
   }
 }
 
+// Readers tell ligatures without text by their shapes, which only a procedure that begins with them shows at once.
+TEST(Standards, KeepTheShapesOfGlyphsThatNeedNoOtherSize) {
+  std::string const font =
+      "<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.00100000005 0 0 -.00100000005 0 0]/FirstChar 32/LastChar 33"
+      "/Widths[500 200]/Encoding<</Differences[32/g1/g2]>>/CharProcs<</g1 5 0 R/g2 6 0 R>>/Resources<<>>>>";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</Q" + font + ">>>>>>",
+               Stream("BT /Q 9 Tf (! !) Tj ET"), Stream(""), Stream("200 0 0 0 9 9 d1\n0 0 9 9 re f")}));
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2}, {});
+  ASSERT_TRUE(clone);
+  TestDocument const closed(*clone);
+  QorObj one = Document::Of(*clone).Part<Pages>().At(0);
+  for (char const* const key : {"Resources", "Font", "Q"}) one = GetEntry(one, MakeAtom(key));
+  QorObj const glyph = Font::Of(one)->ProcedureOf({'!', '!', 1});
+  EXPECT_EQ(ReadAll(*OpenStream(glyph, StreamMode::Decoded)), "200 0 0 0 9 9 d1\n\n0 0 9 9 re f");
+}
+
 // A form that names what its page has, as several pages mean different things by the name.
 TEST(Standards, GiveContentTheResourcesOfItsPage) {
   ThrowErrors const errors;

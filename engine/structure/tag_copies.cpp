@@ -580,6 +580,7 @@ void TagCopies::Attach(TagPlace place) {
     PutEntry(copy, Names::P, place.parent);
     siblings.Insert(place.index++, copy);
   }
+  if (!IsDictionary(GetEntry(sourceRoot_, Names::ParentTree))) return;  // words are read as they stand on the page then
   for (auto const& [from, owner] : owners_) {
     if (!owner.marks.empty()) PutOnWayBack(target_, owner.copy, Names::StructParents, ElementsByMark({from}, owner));
     if (owner.whole) PutOnWayBack(target_, owner.copy, Names::StructParent, owner.whole);

@@ -287,6 +287,7 @@ TEST_F(TagCopies, NeedNoWayBack) {
   TestDocument const source(without), target(empty);
   for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
   EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Link(/Link )Figure(1:1 ))", Tags(target));
+  EXPECT_EQ("null", TextAt(Catalog(target), "StructTreeRoot/ParentTree")) << "words would come in another order";
   QorObj const title = At(Catalog(source), "StructTreeRoot/K/K/0");
   RARuziv::DeletePages(source, 0, 0, nullptr, nullptr);
   EXPECT_EQ("null", TextOf(title));

@@ -3,6 +3,8 @@
 
 #include <utf8proc.h>
 
+#include <string_view>
+
 inline utf8proc_category_t CategoryOf(char32_t character) {
   return utf8proc_category(static_cast<utf8proc_int32_t>(character));
 }
@@ -14,6 +16,11 @@ inline bool IsLetter(char32_t character) {
 }
 inline bool IsSmallLetter(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_LL; }
 inline bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
+// That of a list, or the box of a choice.
+inline bool IsBullet(char16_t unit) {
+  constexpr std::u16string_view kBullets = u"•‣▪■◆●⚫➢➤►▶▸❖✓✔□☐☑☒❑❒";
+  return kBullets.find(unit) != kBullets.npos;
+}
 // Accents, joiners and the like, which mean nothing without the letter before them.
 inline bool IsMark(char32_t character) {
   utf8proc_category_t const category = CategoryOf(character);

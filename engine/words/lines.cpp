@@ -114,7 +114,7 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
   uint32_t const letter = LetterOf(number);
   Glyph const& glyph = page_.glyphs[std::max(letter, number)];  // marks that come first stand anywhere beside it
   if (letter >= piece.begin && letter < number) return true;
-  if (LetterOf(piece.end - 1) == letter) return true;  // its marks come first
+  if (LetterOf(piece.end - 1) >= letter) return true;  // its marks come first, or those of the next one
   GlyphLook const& look = LookOf(glyph);
   if (look.direction != piece.direction) return false;
   float const size = std::max(look.size, piece.size);

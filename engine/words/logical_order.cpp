@@ -42,11 +42,26 @@ class Row {
   void JoinSigns();
   bool BeginsAtRight();
   bool BeginsNumberAbroad(size_t i);
+  int WeighClosingBrackets();
   void PairBrackets();
   void TurnSingleBrackets();
-  void ShowNumberAbroad();
   void ShowBrackets();
+
+  // Of numbers without letters beside them.
+  struct Part {  // between blanks
+    size_t begin, end;
+  };
+  std::vector<Part> PartsOf(size_t begin, size_t end);
+  void TurnParts(size_t begin, size_t end);
+  void TurnNumbers();
+  void TurnLabel();
   void TurnCells();
+  bool IsTelephoneNumber();
+  void TurnTelephoneNumber();
+  void TurnRanges();
+  void TurnSigns(bool isTelephoneNumber);
+  bool IsAfter(Part const& one, Part const& other);
+
   void FindLevels();
   void Turn();
   int LevelOf(Kind kind) const { return kind == Right ? 1 : kind == Line ? isRight_ : isRight_ ? 2 : 0; }
@@ -188,20 +203,10 @@ bool Row::BeginsNumberAbroad(size_t i) {
   return digits == kFewest;
 }
 
-// In a cell of its own, its plus sign stands behind it, too.
-void Row::ShowNumberAbroad() {
-  constexpr int kFewest = 7;
-  auto const digits = std::count(kinds_.begin(), kinds_.end(), Number);
-  if (digits < kFewest || CharacterOf(kinds_.size() - 1) != '+') return;
-  if (std::find(kinds_.begin(), kinds_.end(), Left) != kinds_.end()) return;
-  std::rotate(glyphs_.begin(), glyphs_.end() - 1, glyphs_.end());
-  std::rotate(kinds_.begin(), kinds_.end() - 1, kinds_.end());
-}
-
 // In a line of its own, such as a cell of a table, ")350(" was written from right to left. It is read as it is seen.
 void Row::ShowBrackets() {
   auto const isSign = [&](size_t i, char16_t sign) { return At(i).length == 1 && *At(i).text == sign; };
-  size_t open = glyphs_.size();  // the last bracket, while only an amount follows it
+  size_t open = glyphs_.size();  // the last bracket; elsewhere, while only an amount follows it
   for (size_t i = 0; i < glyphs_.size(); i++) {
     if (IsBlank(i)) continue;
     bool const isAlone = !i || IsBlank(i - 1), isEnd = i + 1 == glyphs_.size() || IsBlank(i + 1);
@@ -210,26 +215,149 @@ void Row::ShowBrackets() {
     } else if (isSign(i, u'(') && isEnd && open < i) {
       std::swap(At(open).text, At(i).text);
       open = glyphs_.size();
-    } else if (kinds_[i] == Left || isAlone) {
+    } else if ((kinds_[i] == Left || isAlone) && !around_.isFromRight) {
       open = glyphs_.size();
     }
   }
 }
 
-// Dates and amounts in the cells of a table that is read from the right were drawn in that order.
-void Row::TurnCells() {
-  std::vector<uint32_t> turned;
-  uint32_t drawn = 0;
-  for (size_t end = glyphs_.size(), begin; end > 0; end = begin ? begin - 1 : 0) {
-    begin = end;
-    while (begin > 0 && glyphs_[begin - 1] != kGap) begin--;
-    if (begin == end) continue;
-    if (glyphs_[begin] < drawn) return;
-    drawn = glyphs_[begin];
-    if (!turned.empty()) turned.push_back(kGap);
-    turned.insert(turned.end(), glyphs_.begin() + begin, glyphs_.begin() + end);
+std::vector<Row::Part> Row::PartsOf(size_t begin, size_t end) {
+  std::vector<Part> parts;
+  for (size_t i = begin; i < end; i++) {
+    if (IsBlank(i)) continue;
+    if (i == begin || IsBlank(i - 1)) parts.push_back({i, i});
+    parts.back().end = i + 1;
   }
-  glyphs_ = std::move(turned);
+  return parts;
+}
+
+void Row::TurnParts(size_t begin, size_t end) {
+  auto const turn = [this](size_t first, size_t last) {
+    std::reverse(glyphs_.begin() + first, glyphs_.begin() + last);
+    std::reverse(kinds_.begin() + first, kinds_.begin() + last);
+  };
+  turn(begin, end);
+  for (Part const& part : PartsOf(begin, end)) turn(part.begin, part.end);
+}
+
+void Row::TurnNumbers() {
+  bool const isTelephoneNumber = IsTelephoneNumber();
+  if (isTelephoneNumber) TurnTelephoneNumber();
+  TurnRanges();
+  TurnSigns(isTelephoneNumber);
+}
+
+bool Row::IsTelephoneNumber() {
+  constexpr int kFewest = 7, kMost = 15;
+  int digits = 0;
+  for (size_t i = 0; i < glyphs_.size(); i++) {
+    constexpr std::u16string_view kWithin = u"+-() ";
+    if (kinds_[i] != Number && kWithin.find(CharacterOf(i)) == kWithin.npos) return false;
+    digits += kinds_[i] == Number;
+  }
+  return digits >= kFewest && digits <= kMost;
+}
+
+// Dates and amounts in the cells of a table that is read from the right were drawn in that order, and so may be the
+// parts of "10:00 - 12:00" in each.
+void Row::TurnCells() {
+  auto const isDrawnFromRight = [&](std::vector<Part> const& parts) {
+    auto const isAfter = [&](Part const& one, Part const& next) { return glyphs_[one.begin] < glyphs_[next.begin]; };
+    return std::adjacent_find(parts.begin(), parts.end(), isAfter) == parts.end();
+  };
+  std::vector<Part> cells;
+  for (size_t i = 0; i < glyphs_.size(); i++) {
+    if (glyphs_[i] == kGap) continue;
+    if (i == 0 || glyphs_[i - 1] == kGap) cells.push_back({i, i});
+    cells.back().end = i + 1;
+  }
+  bool const areTurned = isDrawnFromRight(cells);
+  for (Part const& cell : cells) {
+    bool const isTurned = around_.isFromRight && isDrawnFromRight(PartsOf(cell.begin, cell.end));
+    if (isTurned != areTurned) TurnParts(cell.begin, cell.end);
+  }
+  if (areTurned) TurnParts(0, glyphs_.size());
+}
+
+// The parts of "+972 50 123 4567" and "(03) 555 1234" go on to the left. The code, which is then the last one, tells.
+void Row::TurnTelephoneNumber() {
+  constexpr size_t kLongestCode = 3;
+  Part const last = PartsOf(0, glyphs_.size()).back();
+  bool const isCode = last.end - last.begin > 2 && CharacterOf(last.begin) == '(' && CharacterOf(last.begin + 1) == '0',
+             isAbroad = CharacterOf(last.end - 1) == '+' && last.end - last.begin <= kLongestCode + 1;
+  if (isCode || isAbroad) TurnParts(0, glyphs_.size());
+}
+
+// The bullet of a list, or its number with the period on the left, stands behind an entry in Latin letters.
+void Row::TurnLabel() {
+  Part const last = PartsOf(0, glyphs_.size()).back();
+  size_t const length = last.end - last.begin;
+  bool const isBullet = length == 1 && IsBullet(static_cast<char16_t>(CharacterOf(last.begin))),
+             isNumber = length > 1 && CharacterOf(last.begin) == '.' && kinds_[last.begin + 1] == Number;
+  if (last.begin == 0 || !(isBullet || isNumber)) return;
+  TurnParts(0, glyphs_.size());
+  TurnParts(PartsOf(length, glyphs_.size()).front().begin, glyphs_.size());
+  if (isNumber) std::rotate(glyphs_.begin(), glyphs_.begin() + 1, glyphs_.begin() + length);
+}
+
+// Whether the first one of two times, dates, years or other numbers is the later or larger one.
+bool Row::IsAfter(Part const& one, Part const& other) {
+  auto const numbersOf = [&](Part const& part) {
+    constexpr int kMost = 100000000, kFirstYear = 1000;
+    std::vector<int> numbers;
+    for (size_t i = part.begin; i < part.end; i++) {
+      if (kinds_[i] != Number) continue;
+      if (i == part.begin || kinds_[i - 1] != Number) numbers.push_back(0);
+      int& number = numbers.back();
+      if (number < kMost) number = number * 10 + static_cast<int>(CharacterOf(i) - '0');
+    }
+    if (!numbers.empty() && numbers.back() >= kFirstYear) std::reverse(numbers.begin(), numbers.end());
+    return numbers;
+  };
+  std::vector<int> const first = numbersOf(one), second = numbersOf(other);
+  return first.size() == second.size() && first > second;
+}
+
+// "10:00 - 12:00" was seen with its end first.
+void Row::TurnRanges() {
+  std::vector<Part> const parts = PartsOf(0, glyphs_.size());
+  for (size_t i = 1; i + 1 < parts.size(); i++) {
+    char32_t const sign = CharacterOf(parts[i].begin);
+    bool const isDash = parts[i].end - parts[i].begin == 1 && (sign == '-' || sign == 0x2013);
+    if (isDash && IsAfter(parts[i - 1], parts[i + 1])) TurnParts(parts[i - 1].begin, parts[i + 1].end);
+  }
+}
+
+// Signs that were seen on the other side: "-3.5%" and "+3.5%" end with them, as telephone numbers do; "14%" behind
+// Arabic letters and the "1." of a list begin with them. "18+" is an age.
+void Row::TurnSigns(bool isTelephoneNumber) {
+  constexpr std::u16string_view kBefore = u"+-\u2212", kBehind = u"%.";
+  constexpr size_t kLongestAge = 3;
+  for (Part const& part : PartsOf(0, glyphs_.size())) {
+    size_t const last = part.end - 1;
+    if (last == part.begin) continue;
+    auto const begin = glyphs_.begin() + part.begin, end = glyphs_.begin() + part.end;
+    bool const isAge = CharacterOf(last) == '+' && last - part.begin <= kLongestAge && kinds_[last - 1] == Number &&
+                       !isTelephoneNumber;
+    if (kinds_[part.begin] == Number && kBefore.find(CharacterOf(last)) != kBefore.npos && !isAge) {
+      std::rotate(begin, end - 1, end);
+    } else if (kinds_[part.begin + 1] == Number && kBehind.find(CharacterOf(part.begin)) != kBehind.npos) {
+      std::rotate(begin, begin + 1, end);
+    }
+  }
+}
+
+// Writers that turn text around may have closing brackets first, on the left of what the pair is around: more of them
+// stand right before a word there (positive), or of the opening ones.
+int Row::WeighClosingBrackets() {
+  int weight = 0;
+  auto const isApart = [&](size_t i) { return i >= glyphs_.size() || IsBlank(i) || IsSign(i); };
+  for (size_t i = 0; i < glyphs_.size(); i++) {
+    size_t const sign = kinds_[i] == Neutral && !IsBlank(i) ? kBrackets.find(CharacterOf(i)) : kBrackets.npos;
+    bool const beginsWord = isApart(i - 1), endsWord = isApart(i + 1);
+    if (sign != kBrackets.npos && beginsWord != endsWord) weight += (sign % 2 == 1) == beginsWord ? 1 : -1;
+  }
+  return weight;
 }
 
 // Both brackets of a pair are read as the line is; around text from left to right, as that before them.
@@ -240,6 +368,7 @@ void Row::PairBrackets() {
     int lefts, rights;  // how many of them there were
   };
   std::vector<Bracket> open;
+  int const closesFirst = WeighClosingBrackets();
   Bracket now{0, 0, Neutral, 0, 0};
   for (; now.place < glyphs_.size(); now.place++) {
     Kind const kind = kinds_[now.place];
@@ -249,9 +378,9 @@ void Row::PairBrackets() {
     bool const isSign = kind == Neutral && !IsBlank(now.place) && At(now.place).length == 1;
     now.sign = isSign ? kBrackets.find(*At(now.place).text) : kBrackets.npos;
     if (now.sign == kBrackets.npos) continue;
-    // Writers that turn text around may have closing ones first.
     if (open.empty() || open.back().sign != (now.sign ^ 1)) {
-      open.push_back(now);
+      bool const closes = closesFirst * (now.sign % 2 ? 1 : -1) < 0;
+      closes ? singleBrackets_.push_back(now.place) : open.push_back(now);
       continue;
     }
     Bracket const begin = open.back();
@@ -320,9 +449,10 @@ void Row::Order() {
   bool hasRight = std::find(kinds_.begin(), kinds_.end(), Right) != kinds_.end();
   for (size_t i = 0; i < glyphs_.size() && !hasRight; i++) hasRight = IsArabicDigit(CharacterOf(i));
   if (!hasRight && !IsEndOfParagraph()) {
-    if (around_.isFromRight) ShowNumberAbroad();
     ShowBrackets();
-    if (std::find(kinds_.begin(), kinds_.end(), Left) == kinds_.end()) TurnCells();
+    bool const hasLeft = std::find(kinds_.begin(), kinds_.end(), Left) != kinds_.end();
+    if (!hasLeft) TurnCells();
+    if (around_.isFromRight) hasLeft ? TurnLabel() : TurnNumbers();
     return;
   }
   FindArabicNumbers();

@@ -13,6 +13,8 @@ class LetterFinder {
  private:
   bool IsKind(size_t i, CharacterKind kind) const { return i < glyphs_.size() && glyphs_[i].kind == kind; }
   bool IsMirrored(size_t i) const { return page_.directions[page_.looks[glyphs_[i].look].direction].IsMirrored(); }
+  // Whether it only makes the letter behind it longer, as between the margins of Arabic text. It has no text.
+  bool IsLengthening(size_t i) const { return IsKind(i, CharacterKind::Other) && !glyphs_[i].length; }
   // Whether a mark stands over or under a glyph, or so many ems beside it.
   bool IsAt(Glyph const& mark, size_t i, float beside) const;
 
@@ -39,7 +41,10 @@ std::vector<uint32_t> LetterFinder::Find() {
     end = begin + 1;
     if (!IsKind(begin, CharacterKind::Combining)) continue;
     while (IsKind(end, CharacterKind::Combining)) end++;
-    uint32_t const before = begin - 1, after = end;  // there may be none
+    uint32_t const before = begin - 1;  // there may be none
+    uint32_t after = end;
+    while (IsLengthening(after)) after++;
+    if (!IsKind(after, CharacterKind::RightToLeft)) after = end;
     bool const isAsSeen = IsKind(after, CharacterKind::RightToLeft) && !IsMirrored(after) &&
                           (!IsKind(before, CharacterKind::RightToLeft) || glyphs_[after].start > glyphs_[before].start);
     for (uint32_t i = begin; i < end; i++) {

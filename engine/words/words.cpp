@@ -91,9 +91,8 @@ void WordFinder::EndWord() {
 
 // That of a list, or the box of a choice, may stand right before its entry.
 void WordFinder::PartFromBullet() {
-  constexpr std::u16string_view kBullets = u"•‣▪■◆●⚫➢➤►▶▸❖✓✔□☐☑☒❑❒";
   Word word = found_.words.back();
-  if (word.end - word.begin < 2 || kBullets.find(found_.text[word.begin]) == kBullets.npos) return;
+  if (word.end - word.begin < 2 || !IsBullet(found_.text[word.begin])) return;
   char16_t const next = found_.text[word.begin + 1];
   if (!IsLetter(next) && !IsDigit(next)) return;
   found_.words.back() = {word.begin, word.begin + 1};

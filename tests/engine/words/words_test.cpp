@@ -19,9 +19,9 @@
 namespace {
 
 // A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. The box of T is
-// loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space. "S" and
-// "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef and "Z" a joiner,
-// all without a width. All that N draws is nothing, and has no width. The letters of U stand high.
+// loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01, "~" a no-break space, and "|"
+// nothing. "S" and "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef
+// and "Z" a joiner, all without a width. All that N draws is nothing, and has no width. The letters of U stand high.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   auto const widthsWithout = [](std::string_view narrow) {
     std::string list = "/FirstChar 32/Widths[";
@@ -41,7 +41,7 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
            widths + ">>>>>>" + entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
-              "19 beginbfchar <42> <093F> <43> <0930> <44> <0935> <45> <0930094D> <4C> <093E> <47> <092A> "
+              "20 beginbfchar <7C> <> <42> <093F> <43> <0930> <44> <0935> <45> <0930094D> <4C> <093E> <47> <092A> "
               "<49> <0BC7> <4A> <0BBE> <4B> <0B95> <58> <006600660069> <59> <FB01> <7E> <00A0> <41> <05D0> <4D> <0E35> "
               "<4E> <0E48> "
               "<50> <05B8> <53> <0E19> <54> <0E17> <5A> <200C> endbfchar"),
@@ -530,10 +530,21 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "א בג 3.4.2024."},
       {"a telephone number in a cell of its own",
        Show("/H 10 Tf (a) Tj 0 -40 Td (972-54-1234567+) Tj 0 -40 Td (18+) Tj"), "א\n+972-54-1234567\n18+"},
+      {"numbers on lines of their own among text from right to left",
+       Show("/H 10 Tf (cba) Tj 0 -30 Td (12:00 - 10:00) Tj 0 -30 Td (31.12.2024 - 1.2.2024) Tj 0 -30 Td (.1) Tj 0 -30 "
+            "Td (%14 3.5%- 1,200.5+ 18+) Tj 0 -30 Td (4567 123 50 972+) Tj 0 -30 Td (555-1234 \\(03\\)) Tj"),
+       "אבג\n10:00 - 12:00\n1.2.2024 - 31.12.2024\n1.\n14% -3.5% +1,200.5 18+\n+972 50 123 4567\n(03) 555-1234"},
+      {"a page number that was drawn part by part from the right",
+       Show("/H 10 Tf (cba) Tj 24 -30 Td (-) Tj -12 0 Td (2 ) Tj -6 0 Td ( ) Tj -6 0 Td (-) Tj"), "אבג\n- 2 -"},
+      {"lists of Latin names among text from right to left",
+       Show("/H 10 Tf (cba cba cba) Tj 0 -30 Td (old \\225) Tj 0 -30 Td (new .2) Tj"), "אבג אבג אבג\n• old\n2. new"},
+      {"a bracket that closes on the next line, behind a pair", Show("/H 10 Tf (b\\) a \\(c\\) a) Tj"), "א (ג) א (ב"},
       {"a number behind Arabic letters of the line above",
        Show("/H 10 Tf (12-50 ) Tj /Span <</ActualText <FEFF0627>>> BDC (a) Tj EMC 0 -12 Td /Span <</ActualText "
             "<FEFF0627>>> BDC (a) Tj EMC ( 34-71) Tj"),
        "ا 50-12\n71-34 ا"},
+      {"a vowel sign over the letter behind what lengthens the line", Show("/H 10 Tf [(c) -800 (P) 800] TJ (|b) Tj"),
+       "בָג"},
       {"the dots of an Urdu letter far above it",
        Show("/H 10 Tf /Span <</ActualText <FEFF0628>>> BDC (M) Tj 0 -7 Td (b) Tj EMC (a) Tj"), "אب"},
       {"a mark beyond the letter beside its own", Show("/H 10 Tf [(cbb) 400 (P) -400 (abc)] TJ"), "גבאָבבג"},

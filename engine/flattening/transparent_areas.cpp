@@ -6,7 +6,9 @@
 #include "engine/base/names.h"
 #include "engine/base/path_shapes.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/inner_content.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/painted_walk.h"
 #include "engine/content/shown_image.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
@@ -103,7 +105,8 @@ class AreaFinder : public Sink {
     constexpr double kEdge = 0.5;  // points: pixels that the letters touch
     TextRenderMode const mode = text.state.text.mode;
     bool const mixes = mixing_.Mixes(text);
-    SeenColors const colors = ColorsOf(text.state, Fills(mode), Strokes(mode), mixes);
+    SeenColors colors = ColorsOf(text.state, Fills(mode), Strokes(mode), mixes);
+    ForEachGlyph(text, [&](InnerContent const& glyph) { colors |= ColorsIn(glyph, mixes); });
     Take(text.range, text.state, textBoxes_.Around(text).Grown(kEdge), kFine, colors, mixes);
   }
 
@@ -351,9 +354,46 @@ class AreaFinder : public Sink {
       if (!color) continue;
       bool const isEdge = !IsSoft(state) && ::ColorsOf(*color, true) == SeenColors::Black;
       seen |= isEdge && (mixes || inMixingForm_) ? SeenColors::BlackEdges : ::ColorsOf(*color, IsSoft(state));
+      if (std::optional<InnerContent> const tile = TileOf(*color)) seen |= ColorsIn(*tile, mixes);
     }
     return seen;
   }
+
+  // What tiles and glyphs paint with themselves.
+  struct InnerColors : PaintedWalk {
+    InnerColors(AreaFinder const& around, bool isMixing)
+        : PaintedWalk(around.interpreter_), finder(around), mixes(isMixing) {}
+
+    void TakePath(PaintedPath const& path) override { Add(path.state, Fills(path.paint), Strokes(path.paint)); }
+    void TakeText(ShownText const& text) override {
+      Add(text.state, Fills(text.state.text.mode), Strokes(text.state.text.mode));
+    }
+    void TakeImage(ShownImage const& shown) override {
+      Attempt([&] {
+        Image const image = ImageOf(shown);
+        image.isStencil ? Add(shown.state, true, false) : void(seen |= ::ColorsOf(*image.space, false));
+      });
+    }
+    void TakeShading(PaintedShading const& shading) override {
+      Attempt([&] { seen |= ::ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace)), false); });
+    }
+    void Add(GraphicState const& state, bool fills, bool strokes) {
+      seen |= finder.ColorsOf(state, fills, strokes, mixes);
+    }
+
+    AreaFinder const& finder;
+    bool const mixes;
+    SeenColors seen = SeenColors::None;
+  };
+  SeenColors ColorsIn(InnerContent const& inner, bool mixes) const {
+    auto const [known, isNew] = inner_.try_emplace(
+        {inner.stream.value, interpreter_.ResourcesOf(inner).value, ::ColorsOf(inner.state.fill, true), mixes});
+    if (!isNew) return known->second;
+    InnerColors colors(*this, mixes);
+    colors.RunInner(inner);
+    return known->second = colors.seen;
+  }
+
   // Ink with edges stays ink, but on RGB alone, where it would let other colors through than on the page.
   static SeenColors WithEdges(SeenColors colors, bool isOnRgb) {
     if (!Has(colors, SeenColors::BlackEdges)) return colors;
@@ -385,6 +425,8 @@ class AreaFinder : public Sink {
       paintedIn_;  // the same: around what their isolated group has painted, if there is one
   std::vector<PaintPlace> covering_;
   std::vector<bool> marks_;
+  // By their streams, resources and the colors that they find.
+  mutable std::map<std::tuple<uint64_t, uint64_t, SeenColors, bool>, SeenColors> inner_;
 };
 
 }  // namespace

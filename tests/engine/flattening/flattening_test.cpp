@@ -40,7 +40,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
       "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 R/Line 30 0 "
       "R/Full 34 0 R/Half 35 0 R/Clear 36 0 R/Opaque 38 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
-          tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
+          tint + "]>>/Pattern<</Tiles 14 0 R/Inks 40 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
@@ -92,6 +92,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              std::string("\xFF\0\xFF", 3)),
       Stream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 39 0 R", "A"),
       Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xFF\xFF"),
+      Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources 5 0 R",
+             "/Gold cs 1 scn 0 0 10 10 re f 1 0 0 0 k 10 10 10 10 re f"),
   });
 }
 
@@ -239,6 +241,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
       {"black that overprints other inks", "1 0 0 0 k 0 0 200 100 re f /Half gs /Over gs 0 0 0 1 k 50 50 99 99 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+      {"tiles in inks", "/Half gs /Pattern cs /Inks scn 20 20 100 100 re f", "", PageBitmap::Inks},
       {"inks on paper and on inks", "/Half gs /Gold cs 1 scn 20 20 100 100 re f 1 0 0 0 k 90 60 100 100 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
   };

@@ -352,7 +352,15 @@ AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area, std::v
   without.draws = [&](PaintPlace const& place) {
     return with.draws(place) && !std::binary_search(waiting.begin(), waiting.end(), place);
   };
-  if (!hasGround) return Paint(page, *raster, colors, with, &without);
+  if (!hasGround) {
+    // Seen through their clip twice, things would fade along its edges.
+    if (area.isClipped) {
+      with.leavesClip = [&](PaintPlace const& place) {
+        return std::binary_search(area.things.begin(), area.things.end(), place);
+      };
+    }
+    return Paint(page, *raster, colors, with, &without);
+  }
   AreaPictures pictures = Paint(page, *raster, colors, with, &without, &ground_.pixels);
   ground_.end = area.end;
   return pictures;

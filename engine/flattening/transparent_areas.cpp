@@ -319,6 +319,7 @@ class AreaFinder : public Sink {
     // Sharp edges of what is plain and broad cost little, but not among photographs.
     found.area.isFine = what & kFine || (hasEdges && !(what & kPhotograph));
     found.area.isSmooth = what & kSmooth;
+    found.area.isClipped = found.hasOneClip && found.clip && found.clip == found.clipOfPicture;
     found.area.colors = WithEdges(colors, isOnRgb);
   }
 

@@ -21,8 +21,9 @@ struct TransparentArea {
   std::optional<Picture> only;  // the one thing in it, on a plain color: the area's pixels may follow its own
 
   SeenColors colors = SeenColors::None;
-  bool isFine = false;    // text or lines are seen there, which pixels must not make coarse
-  bool isSmooth = false;  // pictures are, for which viewers are to smooth their pixels
+  bool isFine = false;     // text or lines are seen there, which pixels must not make coarse
+  bool isSmooth = false;   // pictures are, for which viewers are to smooth their pixels
+  bool isClipped = false;  // the picture goes where the one clip that all things have is still there
 
   // The page, if others take most of it, too, and mix by opacity alone. What one of them shows is all that those after
   // it lie upon.

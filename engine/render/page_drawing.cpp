@@ -81,6 +81,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.areLinesAdjusted = drawing.areLinesAdjusted;
   options.overprints = drawing.overprints;
   options.draws = drawing.draws;
+  options.leavesClip = drawing.leavesClip;
   options.pictures = drawing.pictures;
   options.page = EdgesOf(VisibleBox(document, page).Transformed(drawing.matrix), drawing.bitmap);
 

@@ -174,7 +174,7 @@ Clip Recorder::ClipTo(Cut const& cut) {
 // ---- Shapes ---------------------------------------------------------------------------------------------------------
 
 Recorder::Item Recorder::ShapeIn(GraphicState const& state) {
-  Cut const cut = CutOf(state.clip);
+  Cut const cut = leavesClip_ ? Cut{-1, box_} : CutOf(state.clip);
   Item item{Kind::Rectangle, cut.box};
   item.clip = cut.mask;
   return item;

@@ -38,7 +38,8 @@ struct RecordingOptions {
   bool overprints = true;         // where the content says so
   PixelBox page = {};             // whose outermost pixels may reach beyond it; empty: none do
 
-  std::function<bool(PaintPlace const&)> draws = {};  // null: everything
+  std::function<bool(PaintPlace const&)> draws = {};       // null: everything
+  std::function<bool(PaintPlace const&)> leavesClip = {};  // of these, but for forms; null: nothing
 
   SharedPictures* pictures = nullptr;
 
@@ -144,7 +145,13 @@ class Recorder : public Sink {
   void Add(Item const& item);
 
   void RunInner(InnerContent const& inner);
-  bool IsLeftOut(Range range) const { return options_.draws && !options_.draws(place_.Of(range)); }
+  bool IsLeftOut(Range range) {
+    leavesClip_ = false;
+    if (!options_.draws) return false;
+    PaintPlace const place = place_.Of(range);
+    leavesClip_ = options_.leavesClip && options_.leavesClip(place);
+    return !options_.draws(place);
+  }
 
   // Groups and masks.
   void BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape, bool isNeeded);
@@ -173,6 +180,7 @@ class Recorder : public Sink {
   PaintPlaces place_;
   std::vector<std::unique_ptr<PixelColors>> groupColors_;
   QorObj resources_;         // of the page
+  bool leavesClip_ = false;  // what is being painted
   bool isInMask_ = false;    // of a soft mask
   bool isInLetter_ = false;  // that a font draws with content, whose dots and bars are no bolder than other letters
 

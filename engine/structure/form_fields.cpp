@@ -414,6 +414,7 @@ Atom StateNamedBy(QorObj value, QorObj field) {
 
 bool HasOldState(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
+  if (copied.IsSettled(GetEntry(button, Names::Parent))) return false;
   if (copied.IsFollower(button)) return true;
   if (copied.HasNewEntry(button, Names::AS)) return false;
   return copied.HasNewEntry(HolderOfValue(button), Names::V) || IsChosenAgain(button);
@@ -493,6 +494,27 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
   RemoveWidgets(document, WidgetsOn(document, pages));
 }
 
+namespace {
+
+// The value may name a button that goes, and would then be taken for another one that stays.
+void SettleStates(QorObj group) {
+  CopiedFields& copied = Document::Of(group).Part<CopiedFields>();
+  if (!HasStates(group) || copied.IsSettled(group)) return;
+  std::vector<std::pair<QorObj, Atom>> states;
+  QorObj const buttons = GetEntry(group, Names::Kids);
+  for (int32_t i = 0; i < CountItems(buttons); i++) {
+    QorObj const button = GetItem(buttons, i);
+    if (HasOldState(button) || IsOutdone(button)) states.push_back({button, StateOf(button)});
+  }
+  for (auto const& [button, state] : states) {
+    PutEntry(button, Names::AS, NewName({}, state));
+    copied.AddFollower(button, state);
+  }
+  copied.Settle(group);
+}
+
+}  // namespace
+
 void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   if (widgets.empty()) return;
   Tolerance const tolerance(document.Store(), Damage::Accept);
@@ -516,6 +538,7 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
     for (QorObj const parent : parents) {
       QorObj const kids = GetEntry(parent, Names::Kids);
       if (!CountItems(kids)) continue;  // a damaged file may name anything here, even a page
+      SettleStates(parent);
       RemoveItems(kids, gone);
       if (CountItems(kids)) continue;
       add(parent);
@@ -635,6 +658,13 @@ bool CopiedFields::HasNewEntry(QorObj field, Atom key) const {
     if (entry != found->second.end()) return entry->second != HashOfValue(GetEntry(field, key));
   }
   return HasChanged(field, key);
+}
+
+void CopiedFields::Settle(QorObj group) { settled_[group.value] = HashOfValue(ValueOf(group)); }
+
+bool CopiedFields::IsSettled(QorObj group) const {
+  auto const found = settled_.find(group.value);
+  return found != settled_.end() && found->second == HashOfValue(ValueOf(group));
 }
 
 bool CopiedFields::IsFollower(QorObj button) const {

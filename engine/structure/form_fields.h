@@ -108,6 +108,10 @@ class CopiedFields : public DocumentPart {
   void AddFollower(QorObj button, Atom state) { followers_[button.value] = state; }
   bool IsFollower(QorObj button) const;
 
+  // Groups that have lost a button: the states of the others stay until they get another value.
+  void Settle(QorObj group);
+  bool IsSettled(QorObj group) const;
+
  private:
   struct Field {
     uint64_t look;
@@ -117,5 +121,6 @@ class CopiedFields : public DocumentPart {
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
   std::unordered_map<uint64_t, Atom> followers_;
+  std::unordered_map<uint64_t, uint32_t> settled_;  // hashes of their values
   bool hasWish_ = false, areFormsMixed_ = false;
 };

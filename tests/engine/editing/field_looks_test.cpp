@@ -545,6 +545,7 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
       {"/Ff 32768/Opt[(Male)(Female)]", {"0", "1"}, "/other", "other", "Off Off"},
       {"/Ff 32768/Opt[(yes)(no)]", {"0", "1"}, "(No)", "1", "Off 1"},
       {"/Ff 32768", {"Yes", "No"}, "(no)", "No", "Off No"},
+      {"/Ff 32768", {"Yes", "No"}, "/Yes", "Yes", "Yes Off"},
       {"/Ff 32768", {"a", "A"}, "/b", "b", "Off Off"},
       {"", {"Yes", "No"}, "false", "No", "Off No"},
       {"/Ff 32768/Opt[(No)(Yes)]", {"0", "1"}, "(Y)", "1", "Off 1"},
@@ -591,6 +592,12 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
     if (isGroup) states += " " + std::string(AtomText(GetName(GetEntry(GetItem(buttons, 1), Names::AS))));
     EXPECT_EQ(test.states, states) << test.given;
     EXPECT_EQ(test.value, AtomText(GetName(InheritedEntry(GetItem(buttons, 0), Names::V)))) << test.given;
+    if (!isGroup) continue;
+    // What goes first when a form is flattened leaves the others as they are.
+    CorePage const page = RARuziv::AcquirePage(document, 0);
+    RARuziv::RemoveAnnotation(page, 0);
+    EXPECT_EQ(states.substr(states.find(' ') + 1), AtomText(StateOf(document.Object(6)))) << test.given;
+    RARuziv::ReleasePage(page);
   }
 }
 

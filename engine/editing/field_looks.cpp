@@ -399,7 +399,8 @@ QorObj FieldLook::Make(std::optional<Atom> state, FieldFonts* fonts) {
   if (isButton && !Is(kPushButton)) {
     if (state.value_or(StateOf(widget_)) != Names::Off) AddMark(fonts);
   } else {
-    font_ = FontCalled(appearance_.font, {Entry(Names::DR), GetEntry(form_, Names::DR)});
+    // Programs leave old fonts at fields, which lack accents.
+    font_ = FontCalled(appearance_.font, {GetEntry(form_, Names::DR), Entry(Names::DR)});
     if (fonts && fonts->areEmbedded && !font_->IsEmbedded()) font_ = InstalledFontLike(*font_);
     font_ = Shared(font_, fonts);
     if (isButton) {

@@ -869,10 +869,11 @@ TEST(FilledFields, ShareTheFontOfTheirForm) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/DR<</Font<</F 5 0 R>>>>>>>>",
                "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
-               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/DA(/F 10 Tf)>>",
+               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/DA(/F 10 Tf)/DR<</Font<</F 8 0 R>>>>>>",
                "<</Type/Font/Subtype/TrueType/BaseFont/A/Encoding/WinAnsiEncoding/FirstChar "
                "65/Widths[722]/FontDescriptor 6 0 R>>",
-               "<</FontFile2 7 0 R>>", Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"))}));
+               "<</FontFile2 7 0 R>>", Stream(BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf")),
+               "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}));
   PutEntry(document.Object(4), Names::V, NewString({}, "AB"));
   Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
   TestDocument const copy(OpenOnDisk(path));

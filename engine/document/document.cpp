@@ -428,6 +428,7 @@ void Document::MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace pla
     DeleteFileIfAsked();
     callersFlags_ &= ~DocumentFlags::DeleteOnClose;
   }
+  if (!std::exchange(hasMoved_, true)) firstFile_ = std::move(source_.stamp);
   source_ = {newFile, std::move(place), nullptr, std::move(stamp)};
   isFileOutlawed_ = false;
   ForgetChanges();

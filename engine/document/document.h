@@ -131,6 +131,8 @@ class Document {
   CoreDoc Handle() const { return CoreDoc{{store_->Handle().value}}; }
   ObjectStore& Store() { return *store_; }
   DocumentFile const& Source() const { return source_; }
+  // The file that it was opened from, once a full save has taken its place; else none.
+  FileStamp const& FirstFile() const { return firstFile_; }
   PdfVersion Version();  // in effect: the later of header and catalog
 
   // Brings into the objects what parts of the document have changed. That happens by itself before anybody opens a
@@ -208,6 +210,8 @@ class Document {
 
   std::shared_ptr<ObjectStore> store_;
   DocumentFile source_;
+  FileStamp firstFile_ = {};
+  bool hasMoved_ = false;  // from there
   friend class Additions;
   int references_ = 1;
   bool hasHeir_ = false;  // now that it closes

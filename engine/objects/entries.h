@@ -130,6 +130,8 @@ class EntryTable {
     if (generation && entries_[id].state == Entry::State::Unknown) entries_[id].generation = generation;
     return !entries_[id].IsInUse() || entries_[id].generation == generation ? id : kNoEntry;
   }
+  // Whether the entry with this id had it as its number when the file was opened, whatever that is now.
+  bool HasFirstNumber(EntryId id) const { return id < std::min(reserved_, count_); }
   // Whether a number of which nothing else is said needs no entry to be free.
   bool IsFreeAnyway(uint32_t number) const { return number >= reserved_; }
   // What the source knows. The first that it says of a number counts.

@@ -171,6 +171,13 @@ QorObj ObjectStore::FindFormer(int32_t number) {
   return id != kNoEntry && body_->entries[id].state == Entry::State::Gone ? body_->HandOut(id) : QorObj();
 }
 
+QorObj ObjectStore::FindFirst(int32_t number) {
+  EntryId const id = number > 0 && body_->entries.HasFirstNumber(static_cast<uint32_t>(number)) ? number : kNoEntry;
+  if (id == kNoEntry) return {};
+  Entry const& entry = body_->entries[id];
+  return entry.IsInUse() || entry.state == Entry::State::Gone ? body_->HandOut(id) : QorObj();
+}
+
 std::vector<QorObj> ObjectStore::IndirectObjects() {
   std::vector<std::pair<uint32_t, EntryId>> found;
   ReadAllReferences();

@@ -117,6 +117,7 @@ class ObjectStore {
 
   QorObj FindByNumber(int32_t number);    // null for a number not in use, and for the encryption dictionary
   QorObj FindFormer(int32_t number);      // the same, or one that somebody has destroyed
+  QorObj FindFirst(int32_t number);       // the same, by the number that it had when the file was opened
   std::vector<QorObj> IndirectObjects();  // by number, without the encryption dictionary
   std::vector<QorObj> ChangedObjects();   // made or changed since it was opened or saved
   FileFacts const& Facts() const;

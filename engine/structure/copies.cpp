@@ -122,11 +122,12 @@ QorObj Copies::Find(Map const& map, QorObj object) {
   return found != map.end() ? Alive(found->second) : QorObj();
 }
 
-// What the target has of the same file.
+// What the target has of the same file, also when it was saved as another one since.
 QorObj Copies::FindOwn(QorObj object) const {
   FileStamp const& file = file_.Stamp();
-  bool const isSame = file.inode && target_.Source().stamp == file && Document::Of(object).Source().stamp == file;
-  return isSame && !IsNew(object) ? target_.Store().FindFormer(GetNumber(object)) : QorObj();
+  if (!file.inode || Document::Of(object).Source().stamp != file || IsNew(object)) return {};
+  if (target_.Source().stamp == file) return target_.Store().FindFormer(GetNumber(object));
+  return target_.FirstFile() == file ? target_.Store().FindFirst(GetNumber(object)) : QorObj();
 }
 
 QorObj Copies::FindFormerPage(QorObj page) const {

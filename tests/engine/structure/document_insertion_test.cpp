@@ -1218,6 +1218,10 @@ TEST_F(PageCopies, AreWhereLinksToDeletedPagesLead) {
       {"twice",
        [&](CoreDoc document) { remove(document, 1), takeBack(document), remove(document, 1), takeBack(document); }},
       {"after a save", [&](CoreDoc document) { remove(document, 1), saveCopy(document), takeBack(document); }},
+      {"after it was saved as another file",
+       [&](CoreDoc document) {
+         remove(document, 1), Save(document, Target(SaveFlags::Full, folder / "other.pdf")), takeBack(document);
+       }},
       {"moved as a copy", [&](CoreDoc document) { Insert(document, 0, document, 1, 1), remove(document, 2); }},
       {"from its file", [&](CoreDoc document) { takeBack(document), remove(document, 2); }},
       {"both",

@@ -10,6 +10,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
 #include "engine/objects/overwritten.h"
+#include "engine/objects/shared_streams.h"
 #include "engine/objects/stand_in.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
@@ -47,6 +48,9 @@ struct Import::State {
   std::vector<Pending> pending = {};  // have their entry, but no value yet
   std::vector<Pending> made = {};     // by this call of Copy
   bool refersToPages = false;         // the object that is being copied
+  Atom key = Atom::None;              // of the entry there
+  // Of fonts and pictures among the pending.
+  std::unordered_map<Node const*, objects::SharedStreams::Candidate> read = {};
 
   // ---- What can be used again ---------------------------------------------------------------------------------------
 
@@ -164,6 +168,29 @@ struct Import::State {
     return to;
   }
 
+  // An equal font or picture that came from elsewhere. One that stands for another object of the source stays that.
+  EntryId FindEqual(EntryId from, Value value) {
+    Node* const node = value.AsNode();
+    bool const areLasting = !source.isTemporary && !target.isTemporary;
+    if (!areLasting || !node || node->kind != Node::Kind::Stream || parted.count(from)) return kNoEntry;
+    auto const& stream = static_cast<StreamNode const&>(*node);
+    if (!objects::SharedStreams::MayHave(source, stream, key)) return kNoEntry;
+    if (source.missesLost) objects::MissOverwritten(source, stream);
+    auto& candidate = read[node] = objects::SharedStreams::Read(source, stream);
+    auto const isFree = [this](EntryId copy) {
+      auto const original = map.sources.find(copy);
+      auto const known = original == map.sources.end() ? map.copies.end() : map.copies.find(original->second);
+      return known == map.copies.end() || known->second != copy;
+    };
+    EntryId const same = target.shared->Find(target, source, stream, candidate, isFree);
+    if (same == kNoEntry) return same;
+    read.erase(node);
+    map.copies[from] = same;
+    map.sources[same] = from;
+    NoteCopy(from, same);
+    return same;
+  }
+
   // What the temporary store has from the target; null: nothing.
   ImportMap const* WhatCame() const {
     auto const came = source.isTemporary ? source.imports.find(target.number) : source.imports.end();
@@ -222,7 +249,8 @@ struct Import::State {
       refersToPages = true;
       return {};
     }
-    return Value::Reference(AddCopy(from));
+    EntryId const same = FindEqual(from, value);
+    return Value::Reference(same != kNoEntry ? same : AddCopy(from));
   }
 
   Value CopyValue(Value value) {
@@ -252,6 +280,7 @@ struct Import::State {
         if (key == Atom::None || (only != taken.end() && !only->second.count(key))) continue;
         // Numbers among the tags of the source, which may be those of other content here.
         if (isOfStream && (key == Names::StructParent || key == Names::StructParents)) continue;
+        this->key = key;
         Value const item = CopyValue(dictionary.values[i]);
         if (item.IsNull()) continue;
         target.nodes.Add(*copy, target.TakeIn(key), item);
@@ -260,10 +289,11 @@ struct Import::State {
       return Value(copy);
     }
     auto const& stream = static_cast<StreamNode const&>(*node);
-    if (source.missesLost) objects::MissOverwritten(source, stream);
+    auto const known = read.find(node);
+    if (known == read.end() && source.missesLost) objects::MissOverwritten(source, stream);
     StreamNode* const copy =
         target.nodes.NewStream(static_cast<DictionaryNode*>(CopyValue(Value(stream.dictionary)).AsNode()));
-    objects::SetData(target, *copy, objects::HoldStored(source, stream));
+    objects::SetData(target, *copy, known == read.end() ? objects::HoldStored(source, stream) : known->second.data);
     return Value(copy);
   }
 
@@ -272,19 +302,26 @@ struct Import::State {
       Pending const next = pending.back();
       pending.pop_back();
       refersToPages = false;
+      key = Atom::None;
       Value const original = source.Read(next.from);
       if (target.isTemporary && source.HasType(original, Names::OCG)) map.layers[next.to] = next.from;
       Value const copy = CopyValue(original);
       target.SetValue(next.to, copy);
       if (refersToPages) map.withPages.push_back(next.from);
+      if (auto const stream = read.find(original.AsNode()); stream != read.end()) {
+        target.shared->Add(stream->second, next.to);
+        read.erase(stream);
+      }
     }
-    for (Pending const& entry : made) {
-      if (!IsInFile(source, entry.from)) map.changed.push_back(entry.from);
-      source.entries[entry.from].isWatched = true;
-      target.entries[entry.to].isWatched = true;
-      if (map.knowsUsers && map.copies.count(entry.from)) NoteUser(entry.from);
-    }
+    for (Pending const& entry : made) NoteCopy(entry.from, entry.to);
     made.clear();
+  }
+
+  void NoteCopy(EntryId from, EntryId to) {
+    if (!IsInFile(source, from)) map.changed.push_back(from);
+    source.entries[from].isWatched = true;
+    target.entries[to].isWatched = true;
+    if (map.knowsUsers && map.copies.count(from)) NoteUser(from);
   }
 
   // Makes copies with all that they refer to, or none.
@@ -304,6 +341,7 @@ struct Import::State {
 
   void Undo() {
     pending.clear();
+    read.clear();
     for (Pending const& entry : made) {
       parted.count(entry.from) ? void(parted[entry.from] = kNoEntry) : void(map.copies.erase(entry.from));
       Destroy(target.HandOut(entry.to));
@@ -334,6 +372,7 @@ Import::Import(StoreBody& source, StoreBody& target) {
   ForgetClosed(target);
   std::unique_ptr<ImportMap>& map = target.imports[source.number];
   if (!map) map = std::make_unique<ImportMap>();
+  if (!target.shared) target.shared = std::make_unique<objects::SharedStreams>();
   state_.reset(new State{source, target, *map});
 }
 

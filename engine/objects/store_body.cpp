@@ -10,6 +10,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
 #include "engine/objects/repair.h"
+#include "engine/objects/shared_streams.h"
 #include "engine/objects/stream.h"
 #include "engine/objects/user_table.h"
 #include "engine/syntax/characters.h"

@@ -33,6 +33,7 @@ class LastingObject;
 namespace objects {
 class ImportMap;
 class LeftFile;
+class SharedStreams;
 class UserTable;
 
 // New objects and data take memory: a reason to look for what nobody can reach any more (held_object.cpp).
@@ -269,6 +270,7 @@ class ObjectStore::Body {
     uint64_t length = 0;
   } knownLength;
 
+  std::unique_ptr<objects::SharedStreams> shared;                             // those that came from other stores
   std::unordered_map<uint32_t, std::unique_ptr<objects::ImportMap>> imports;  // by the number of the source's store
   std::unordered_map<uint32_t, uint32_t> movedHashes;  // of direct containers that came from the loose store
 

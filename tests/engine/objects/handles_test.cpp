@@ -284,6 +284,36 @@ TEST(Import, CopiesEveryObjectOnce) {
   EXPECT_EQ("[12 0 R 11 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
 }
 
+// Letters that one program has made have the same fonts and pictures, each in its own file.
+TEST(Import, BringsEqualFontsAndPicturesOnce) {
+  std::string const data(600, 'a'), mask = "/Subtype/Image/SMask 3 0 R", layer = "/Subtype/Image/OC 3 0 R";
+  struct {
+    char const* what;
+    std::string key, entries, data, third, newData, newThird;
+    bool isShared;
+  } const cases[] = {
+      {"font", "FontFile2", "", data, "null", data, "null", true},
+      {"other font", "FontFile2", "", data, "null", data + "b", "null", false},
+      {"picture", "Image", mask, data, Stream("mask"), data, Stream("mask"), true},
+      {"picture with another mask", "Image", mask, data, Stream("mask"), data, Stream("else"), false},
+      {"picture in a layer", "Image", layer, data, "<</Type/OCG>>", data, "<</Type/OCG>>", false},
+      {"content, which programs change in place", "Contents", "", data, "null", data, "null", false},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.what);
+    auto const target = Example();
+    auto const bring = [&](std::string const& bytes, std::string const& third) {
+      auto const source =
+          OpenPdf(MakePdf({"<</Type/Catalog/A<</" + test.key + " 2 0 R>>>>", Stream(bytes, test.entries), third}));
+      return GetEntry(Copy(GetEntry(source->Catalog(), kA), target->Handle(), Indirect::No), MakeAtom(test.key));
+    };
+    QorObj const first = bring(test.data, test.third);
+    EXPECT_EQ(test.isShared, AreEqual(first, bring(test.newData, test.newThird)));
+    PutEntry(first, kA, NewInteger({}, 1));  // it is another one now
+    EXPECT_FALSE(AreEqual(first, bring(test.data, test.third)));
+  }
+}
+
 TEST(Import, MapsPages) {
   auto const source = Source(), target = Example();
   QorObj const a = GetEntry(source->Catalog(), kA);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <utility>
 
 #include "engine/base/letters.h"
@@ -145,7 +146,7 @@ void WordGaps::ForEachEvenWord(Line const& line, Take take) const {
     uint32_t const letters = next - i;
     if (letters < 2) continue;
     float const steps = (last->start + last->end - first.start - first.end) / 2 / size;
-    take(EvenWord{letters, gap, ((last->end - first.start) / size + 2 * gap) / static_cast<float>(letters),
+    take(EvenWord{i, letters, gap, ((last->end - first.start) / size + 2 * gap) / static_cast<float>(letters),
                   steps / static_cast<float>(letters - 1)});
   }
 }
@@ -156,6 +157,7 @@ constexpr float kLeast = 0.015F;  // between letters that stand apart
 void WordGaps::FindCells() {
   constexpr uint32_t kFewestLetters = 3;  // two have one gap, as kerned ones do
   constexpr ptrdiff_t kFewestWords = 4;
+  constexpr size_t kFewestTexts = 3;
   constexpr float kNarrowest = 0.5F;  // elsewhere, letters take less room, and any
   constexpr float kSameOnPage = 0.006F;
   constexpr float kOtherGap = 0.005F;  // as words of other lengths have, while a program spaces all letters alike
@@ -174,8 +176,14 @@ void WordGaps::FindCells() {
     bool const areMany = end - begin >= kFewestWords && (end - begin) * 3 >= words.end() - words.begin();
     if (areMany) {
       auto const [least, most] = std::minmax_element(begin, end, hasLess);
-      if (begin->cell > kNarrowest && most->gap - least->gap > kOtherGap)
-        cells_.push_back(begin[(end - begin) / 2].cell);
+      std::set<std::u16string> texts;  // a kerned "VAT" may stand in each row of a table
+      for (auto word = begin; word != end && texts.size() < kFewestTexts; ++word) {
+        std::u16string text;
+        for (uint32_t i = 0; i < word->letters; i++) text += page_.At(lines_.glyphs[word->begin + i]).Text();
+        texts.insert(std::move(text));
+      }
+      bool const areOther = most->gap - least->gap > kOtherGap && texts.size() == kFewestTexts;
+      if (begin->cell > kNarrowest && areOther) cells_.push_back(begin[(end - begin) / 2].cell);
     }
     begin = areMany ? end : begin + 1;
   }

@@ -26,8 +26,8 @@ class WordGaps {
   };
   std::vector<SpacedPart> SpacedParts(Line const& line, float letterGap);
   struct EvenWord {
-    uint32_t letters;
-    float gap, cell, step;  // between its letters; of each of them; from the middle of one to that of the next
+    uint32_t begin, letters;  // in Lines::glyphs
+    float gap, cell, step;    // between its letters; of each of them; from the middle of one to that of the next
   };
   template <class Take>
   void ForEachEvenWord(Line const& line, Take take) const;

@@ -175,6 +175,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("3 Tc [(s) 300 (e) 300 (ea) 300 (t) 300 (o) 300 (n) 300 (e)] TJ"), "see atone"},
       {"letters in columns",
        Show("(A) Tj 12 0 Td 50 Tz (i) Tj 12 0 Td 99 Tz (C) Tj 12 0 Td (D) Tj 12 0 Td 50 Tz (i) Tj"), "A i C D i"},
+      {"a kerned word on a page of few others",
+       Show(
+           "12 TL 80 Tz [(n) -50 (e) -50 (t)] TJ 100 Tz T* [(V) 50 (A) 50 (T) -180 (\\(S\\))] TJ T* [(V) 50 (A) 50 (T) "
+           "-180 (\\(S\\))] TJ T* [(V) 50 (A) 50 (T) -180 (\\(S\\))] TJ"),
+       "net\nVAT (S)\nVAT (S)\nVAT (S)"},
       {"code in columns with a font whose letters are narrower",
        Show("50 Tz [(i) -400 (f) -2080 (f) -480 (r) -480 (e) -480 (e) -2160 (s) -480 (i) -480 (z) -480 (e) -780 (\\() "
             "-750 (a) -450 (l) -450 (l) -750 (\\)) -1950 (n) -450 (o) -450 (t)] TJ"),

@@ -17,10 +17,6 @@ bool LineBlocks::Follows(Block const& block, Line const& last, Line const& next,
          next.left >= block.left - size && next.right <= block.right + size;
 }
 
-static bool IsLevelBehind(Line const& next, Line const& line) {
-  return next.left > line.right && std::abs(next.base - line.base) < 0.3F * line.size;
-}
-
 // Parts of a line that wide gaps leave were drawn from the left where it is read from the right. Those in other
 // letters, such as a name with its number, are read so, too. What stands farther away may be the next cell of a table,
 // unless a line above or below covers the gap.

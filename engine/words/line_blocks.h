@@ -23,6 +23,10 @@ struct Block {
   }
 };
 
+inline bool IsLevelBehind(Line const& next, Line const& line) {
+  return next.left > line.right && std::abs(next.base - line.base) < 0.3F * line.size;
+}
+
 class LineBlocks {
  public:
   LineBlocks(PageGlyphs const& page, Lines const& lines, WordOptions const& options)

@@ -330,7 +330,10 @@ void ReadingOrder::FollowStructure() {
                                       [](uint32_t place, PageGlyphs::Tagged const& one) { return place < one.glyph; });
     uint32_t const number = tag == page_.tagged.begin() ? 0 : std::prev(tag)->number;
     tagged += number > 0;
-    if (!number && i) {
+    // Browsers tag columns one after the other, also those of labels and their amounts.
+    bool const isInRow = i && (withLast_.count(result_[i].line) ||
+                               (inRows_.count(result_[i].line) && IsLevelBehind(line, At(result_[i - 1].line))));
+    if ((!number || isInRow) && i) {
       numbered.back().end++;
       continue;
     }

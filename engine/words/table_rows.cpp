@@ -40,7 +40,7 @@ bool TableRows::IsWord(Cell const& cell) const {
 
 // Some programs draw a table column by column: all dates, then what was bought, and the amounts. Puts its lines into
 // the order of its rows; false when there is no such one.
-bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const {
+bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) {
   Cells const byHeight = CellsByHeight(blocks);
   std::unordered_map<uint32_t, std::vector<uint32_t>> tables;  // by what was drawn first of each
   std::unordered_set<uint32_t> moved;
@@ -73,6 +73,7 @@ bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& b
     }
   }
   if (tables.empty()) return false;
+  inRows_.insert(moved.begin(), moved.end());
   std::vector<uint32_t> result;
   for (uint32_t const line : lines) {
     auto const table = tables.find(line);
@@ -165,7 +166,9 @@ std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels,
     Cells const level = CellsBehind(At(label), byHeight);
     if (level.empty()) continue;
     Line const& value = At(level[0].line);
-    if (level.size() > 1 || IsLabel(value) || (!values.empty() && !IsBelow(value, At(values.back())))) return {};
+    if ((level.size() > 1 && level[1].isNumber) || IsLabel(value) ||
+        (!values.empty() && !IsBelow(value, At(values.back()))))
+      return {};
     values.push_back(level[0].line);
     Block const& block = *level[0].block;
     if (columns.insert(&block).second) {
@@ -196,18 +199,22 @@ std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels,
   return rows;
 }
 
-// Whether it ends with a colon.
+// Whether it ends with a colon, and has none within a word, as addresses have that are broken there.
 bool TableRows::IsLabel(Line const& line) const {
-  for (uint32_t i = line.end; i-- > line.begin;) {
-    std::u16string_view const text = page_.glyphs[lines_.glyphs[i]].Text();
-    if (!text.empty() && text != u" ") return text.back() == u':';
+  auto const at = [&](uint32_t i) -> Glyph const& { return page_.glyphs[lines_.glyphs[i]]; };
+  uint32_t end = line.end;
+  while (end > line.begin && at(end - 1).kind == CharacterKind::Blank) end--;
+  if (end == line.begin || at(end - 1).Text() != u":") return false;
+  for (uint32_t i = line.begin; i + 1 < end; i++) {
+    bool const goesOn = at(i + 1).kind != CharacterKind::Blank && at(i + 1).start < at(i).end + 0.1F * line.size;
+    if (at(i).Text() == u":" && goesOn) return false;
   }
-  return false;
+  return true;
 }
 
 // Some programs draw all names of a table first, and then its numbers, which mean nothing without them. Puts the lines
 // into the order of other tables; false when there is no such one.
-bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const {
+bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) {
   Cells const byHeight = CellsByHeight(blocks);
   auto const numbers = std::count_if(byHeight.begin(), byHeight.end(), [](Cell const& cell) { return cell.isNumber; });
   if (static_cast<size_t>(numbers) < kFewestRows) return false;
@@ -231,6 +238,7 @@ bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const
     inTables.insert(names.begin(), names.end());
   }
   if (rows.empty()) return false;
+  inRows_.insert(moved.begin(), moved.end());
   std::vector<uint32_t> ordered;
   for (uint32_t const line : lines) {
     if (moved.count(line)) continue;

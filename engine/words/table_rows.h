@@ -11,10 +11,12 @@ class TableRows : public LineBlocks {
   using LineBlocks::LineBlocks;
 
  protected:
-  bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) const;
+  bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
   bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks);
-  bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks) const;
+  bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks);
   void PartAmountsOfNames(Blocks& blocks) const;
+
+  std::unordered_set<uint32_t> inRows_;  // what was put there
 
  private:
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;

@@ -752,6 +752,14 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
                                       "-100 .5 Td /P <</MCID 2>> BDC (1,710) Tj EMC 100 -20 Td (3) Tj"),
                                  "/StructParents 0");
   EXPECT_EQ(WordsOf(row), "Total 1,710 84%\n3") << "cells of a row, and what has no tag behind them";
+  // Browsers tag what stands side by side as two columns.
+  auto const columns = [](std::string const& names, std::string const& values) {
+    return PageOf(Show("12 TL /P <</MCID 1>> BDC " + names + " EMC 90 24 Td /P <</MCID 0>> BDC " + values + " EMC"),
+                  "/StructParents 0");
+  };
+  EXPECT_EQ(WordsOf(columns("(To:) Tj (Due:) ' (No:) '", "(Ann) Tj (3 May) ' (A7) '")), "To: Ann\nDue: 3 May\nNo: A7");
+  EXPECT_EQ(WordsOf(columns("(Net) Tj (Tax) ' (Total) '", "(5.00) Tj (1.00) ' (6.00) '")),
+            "Net 5.00\nTax 1.00\nTotal 6.00");
   std::string file = pageWith("99 -30");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;

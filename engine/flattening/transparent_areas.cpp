@@ -151,8 +151,7 @@ class AreaFinder : public Sink {
     place_.Enter(form.range);
     mixing_.Enter(form);
     knockouts_ += GetBoolean(GetEntry(form.group, Names::K));
-    bool const isIsolated = GetBoolean(GetEntry(form.group, Names::I));
-    paintedIn_.push_back(isIsolated ? Box::Empty() : paintedIn_.empty() ? std::nullopt : paintedIn_.back());
+    if (GetBoolean(GetEntry(form.group, Names::I))) isolated_.emplace_back();
     texts_.push_back(std::exchange(isInText_, false));
     return true;
   }
@@ -161,9 +160,12 @@ class AreaFinder : public Sink {
     if (inMixingForm_ && !--inMixingForm_) isInSoftForm_ = false;
     place_.Leave();
     mixing_.Leave();
-    std::optional<Box> const painted = paintedIn_.back();
-    paintedIn_.pop_back();
-    if (painted && !paintedIn_.empty() && paintedIn_.back()) paintedIn_.back()->Add(*painted);
+    if (GetBoolean(GetEntry(form.group, Names::I))) {
+      Box whole = Box::Empty();
+      for (Painted const& painted : isolated_.back()) whole.Add(painted.box);
+      isolated_.pop_back();
+      if (!isolated_.empty()) AddTo(isolated_.back(), {whole});
+    }
     isInText_ = texts_.back();
     texts_.pop_back();
   }
@@ -211,11 +213,13 @@ class AreaFinder : public Sink {
       restOfColors_ |= colors;
     }
     if (inMixingForm_) return;  // which is one thing
-    if (!paintedIn_.empty() && paintedIn_.back()) {
+    if (!isolated_.empty()) {
       Effects const& effects = *state.effects;
-      bool const overprints = effects.fillOverprint || effects.strokeOverprint;
-      if (!mixes && overprints && !Overlap(*paintedIn_.back(), box)) covering_.push_back(place_.Of(range));
-      paintedIn_.back()->Add(box);
+      bool const overprints = effects.fillOverprint || effects.strokeOverprint,
+                 isPlain = !picture && !(what & kPhotograph);
+      Painted const painted{box, isPlain ? std::optional(std::pair(state.fill, state.stroke)) : std::nullopt};
+      if (!mixes && overprints && CoversIn(isolated_.back(), painted)) covering_.push_back(place_.Of(range));
+      AddTo(isolated_.back(), painted);
     }
     if (mixes && !opaque_.count(place_.Of(range))) {
       Found& found = AreaFor(box, picture.has_value());
@@ -224,6 +228,25 @@ class AreaFinder : public Sink {
       return AddTo(found, place_.Of(range), state, box);
     }
     for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
+  }
+
+  // What an isolated group has painted.
+  struct Painted {
+    Box box;
+    std::optional<std::pair<Color, Color>> colors = {};  // for what is filled and for lines; none: others
+  };
+
+  // Whether there is nothing of the group that it lets through. Lines of text stand close together.
+  static bool CoversIn(std::vector<Painted> const& group, Painted const& thing) {
+    return std::none_of(group.begin(), group.end(), [&](Painted const& below) {
+      return Overlap(below.box, thing.box) && !(below.colors && below.colors == thing.colors);
+    });
+  }
+  static void AddTo(std::vector<Painted>& group, Painted painted) {
+    constexpr size_t kMost = 1000;
+    if (group.size() < kMost) return group.push_back(std::move(painted));
+    group.back().box.Add(painted.box);
+    group.back().colors.reset();
   }
 
   // Slides are full of frames that cannot be seen.
@@ -421,9 +444,8 @@ class AreaFinder : public Sink {
   int knockouts_ = 0;     // groups around, in which also what cannot be seen takes the place of other things
   bool isInSoftForm_ = false;
   bool isInText_ = false, isInPath_ = false;
-  std::vector<bool> texts_;  // of the contents around
-  std::vector<std::optional<Box>>
-      paintedIn_;  // the same: around what their isolated group has painted, if there is one
+  std::vector<bool> texts_;                     // of the contents around
+  std::vector<std::vector<Painted>> isolated_;  // such groups around
   std::vector<PaintPlace> covering_;
   std::vector<bool> marks_;
   // By their streams, resources and the colors that they find.

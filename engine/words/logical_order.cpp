@@ -205,17 +205,18 @@ bool Row::BeginsNumberAbroad(size_t i) {
 
 // In a line of its own, such as a cell of a table, ")350(" was written from right to left. It is read as it is seen.
 void Row::ShowBrackets() {
-  auto const isSign = [&](size_t i, char16_t sign) { return At(i).length == 1 && *At(i).text == sign; };
   size_t open = glyphs_.size();  // the last bracket; elsewhere, while only an amount follows it
   for (size_t i = 0; i < glyphs_.size(); i++) {
     if (IsBlank(i)) continue;
-    bool const isAlone = !i || IsBlank(i - 1), isEnd = i + 1 == glyphs_.size() || IsBlank(i + 1);
-    if (isSign(i, u')') && isAlone && !isEnd) {
+    char32_t const sign = At(i).length == 1 ? CharacterOf(i) : 0;
+    bool const isAlone = !i || IsBlank(i - 1), isEnd = i + 1 == glyphs_.size() || IsBlank(i + 1),
+               isSquare = open < i && CharacterOf(open) == ']';  // around the number of a note
+    if ((sign == ')' || (sign == ']' && around_.isFromRight)) && isAlone && !isEnd) {
       open = i;
-    } else if (isSign(i, u'(') && isEnd && open < i) {
+    } else if (sign == (isSquare ? '[' : '(') && isEnd && open < i) {
       std::swap(At(open).text, At(i).text);
       open = glyphs_.size();
-    } else if ((kinds_[i] == Left || isAlone) && !around_.isFromRight) {
+    } else if (isSquare ? kinds_[i] != Number : (kinds_[i] == Left || isAlone) && !around_.isFromRight) {
       open = glyphs_.size();
     }
   }

@@ -71,7 +71,8 @@ void StraightScan::Move(Word& word, Point step) {
   word.middle = word.middle + step;
 }
 
-// Lines that run nearly as most do are turned around their middle, and then run as these.
+// Lines that run nearly as most do are turned around their middle, and then run as these. So do Latin names in Hebrew
+// and Arabic lines, which are mirrored.
 void StraightScan::JoinDirections(std::vector<Word>& words) {
   constexpr double kMostTurn = 0.1;  // radians
   std::vector<size_t> letters(page_.directions.size());
@@ -81,21 +82,27 @@ void StraightScan::JoinDirections(std::vector<Word>& words) {
   std::vector<bool> isNear(letters.size());
   for (size_t i = 0; i < letters.size(); i++) {
     Direction const& direction = page_.directions[i];
-    Point const turn = direction.along - main.along;
+    bool const isLatin = main.IsMirrored() && !direction.IsMirrored();
+    Point const turn = direction.along - main.along * (isLatin ? -1 : 1);
     isNear[i] = letters[i] && i != most && std::hypot(turn.x, turn.y) < kMostTurn && main.Up(direction.up) > 0;
   }
   if (std::find(isNear.begin(), isNear.end(), true) == isNear.end()) return;
   KeepPlaces();
   for (size_t begin = 0, end; begin < words.size(); begin = end) {
     Word const first = words[begin];
-    float const base = page_.glyphs[first.begin].base, same = kLevel * page_.looks[page_.glyphs[first.begin].look].size;
+    float const base = page_.glyphs[first.begin].base, size = page_.looks[page_.glyphs[first.begin].look].size,
+                same = kLevel * size, cell = 1.5F * size;
     end = begin + 1;
     while (end < words.size() && words[end].direction == first.direction && words[end].begin == words[end - 1].end &&
            words[end].middle.x > words[end - 1].middle.x && std::abs(words[end].middle.y - base) < same) {
+      bool const isNextCell = page_.glyphs[words[end].begin].start - page_.glyphs[words[end].begin - 1].end > cell;
+      if (isNextCell && main.IsMirrored() && !page_.directions[first.direction].IsMirrored()) break;
       end++;
     }
     if (!isNear[first.direction]) continue;
-    Point const middle{(first.middle.x + words[end - 1].middle.x) / 2, base},
+    uint32_t last = words[end - 1].end - 1;
+    while (last > first.begin && page_.glyphs[last].kind == CharacterKind::Blank) last--;
+    Point const middle{(page_.glyphs[first.begin].start + page_.glyphs[last].end) / 2, base},
         place = page_.directions[first.direction].At(middle.x, middle.y),
         step = Point{main.Along(place), main.Up(place)} - middle;
     for (size_t i = begin; i < end; i++) {

@@ -502,6 +502,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("/H 10 Tf 30 0 Td [(a) 300 (P) 900 (b) 300 (P) 900 (c)] TJ"), "אָבָג"},
       {"from right to left, recognised: mirrored, drawn as read", Show("/H 10 Tf -1 0 0 1 90 200 Tm (aPbc ab 12) Tj"),
        "אָבג אב 12"},
+      {"a Latin name in a line from right to left that was recognised",
+       Show("3 Tr /H 10 Tf -1 0 0 1 200 200 Tm (abc abc abc ) Tj 1 0 0 1 74 200 Tm (old ) Tj 24 0 Td (house ) Tj -1 0 "
+            "0 1 "
+            "68 200 Tm (ab) Tj 0 -20 Td (abc) Tj"),
+       "אבג אבג אבג old house אב\nאבג"},
       {"a letter within the one before", Show("/H 10 Tf 30 0 Td [(b) 600 (A) 600 (c)] TJ"), "באג"},
       {"a letter that reaches over a blank", Show("/H 10 Tf (c) Tj /H 3 Tf ( ) Tj /H 10 Tf [250 (ba)] TJ"), "אב ג"},
       {"a label from left to right", Show("(No: ) Tj 24 0 Td /H 10 Tf (cba) Tj"), "No: אבג"},
@@ -536,9 +541,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a telephone number in a cell of its own",
        Show("/H 10 Tf (a) Tj 0 -40 Td (972-54-1234567+) Tj 0 -40 Td (18+) Tj"), "א\n+972-54-1234567\n18+"},
       {"numbers on lines of their own among text from right to left",
-       Show("/H 10 Tf (cba) Tj 0 -30 Td (12:00 - 10:00) Tj 0 -30 Td (31.12.2024 - 1.2.2024) Tj 0 -30 Td (.1) Tj 0 -30 "
+       Show("/H 10 Tf (cba) Tj 0 -30 Td (12:00 - 10:00) Tj 0 -30 Td (31.12.2024 - 1.2.2024) Tj 0 -30 Td (.1 ]7[) Tj 0 "
+            "-30 "
             "Td (%14 3.5%- 1,200.5+ 18+) Tj 0 -30 Td (4567 123 50 972+) Tj 0 -30 Td (555-1234 \\(03\\)) Tj"),
-       "אבג\n10:00 - 12:00\n1.2.2024 - 31.12.2024\n1.\n14% -3.5% +1,200.5 18+\n+972 50 123 4567\n(03) 555-1234"},
+       "אבג\n10:00 - 12:00\n1.2.2024 - 31.12.2024\n1. [7]\n14% -3.5% +1,200.5 18+\n+972 50 123 4567\n(03) 555-1234"},
       {"a page number that was drawn part by part from the right",
        Show("/H 10 Tf (cba) Tj 24 -30 Td (-) Tj -12 0 Td (2 ) Tj -6 0 Td ( ) Tj -6 0 Td (-) Tj"), "אבג\n- 2 -"},
       {"lists of Latin names among text from right to left",

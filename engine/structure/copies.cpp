@@ -12,12 +12,22 @@
 
 namespace {
 
+// What editions of a file have in common: where it is, and the part of its ID that stays.
+std::vector<std::string> MarksOf(Document& document) {
+  std::vector<std::string> marks;
+  if (std::string const* const path = document.Source().place.DiskPath()) marks.push_back(*path);
+  std::string_view const id = GetString(GetItem(GetEntry(document.Store().Trailer(), Names::ID), 0));
+  if (!id.empty()) marks.emplace_back(id);
+  return marks;
+}
+
 struct Sources : DocumentPart {
   using Place = std::pair<uint64_t, uint64_t>;  // of a file on disk
 
   std::unordered_map<uint64_t, std::unique_ptr<Copies>> byDocument;
   std::map<Place, std::unique_ptr<Copies>> closed;
-  bool hadOthers = false;  // that are closed, and had pages copied
+  bool hadOthers = false;                                  // that are closed, and had pages copied
+  std::map<std::string, std::vector<FileStamp>> editions;  // by their marks; two tell that there are others
 
   explicit Sources(Document&) {}
 };
@@ -25,12 +35,17 @@ struct Sources : DocumentPart {
 }  // namespace
 
 Copies& Copies::Between(Document& source, Document& target) {
-  auto& [sources, closed, hadOthers] = target.Part<Sources>();
+  auto& [sources, closed, hadOthers, editions] = target.Part<Sources>();
   if (auto const known = sources.find(source.Handle().value); known != sources.end()) return *known->second;
   Copies& made = *(sources[source.Handle().value] = std::make_unique<Copies>(target));
   made.isWithinOne_ = &source == &target;
   made.store_ = source.Store().Handle();
   if (!made.isWithinOne_) made.file_ = KnownFile(source.Source());
+  for (std::string const& mark : MarksOf(source)) {
+    std::vector<FileStamp>& known = editions[mark];
+    bool const isNew = std::find(known.begin(), known.end(), source.Source().stamp) == known.end();
+    if (isNew && known.size() < 2) known.push_back(source.Source().stamp);
+  }
   // Documents that are closed cannot be copied from again, but their files may be opened once more, also beside them:
   // copies go on with whichever of these documents is copied from.
   auto const isSameFile = [&](Copies const& other) {
@@ -60,6 +75,17 @@ bool Copies::HaveComeTo(Document& target) {
   return sources.hadOthers || std::any_of(sources.byDocument.begin(), sources.byDocument.end(), [](auto const& source) {
            return !source.second->isWithinOne_ && source.second->HavePages();
          });
+}
+
+bool Copies::HaveOtherEdition(Document& source, Document& target) {
+  auto const& editions = target.Part<Sources>().editions;
+  auto const isOther = [&source](FileStamp const& stamp) { return stamp != source.Source().stamp; };
+  std::vector<std::string> const own = MarksOf(target), marks = MarksOf(source);
+  return std::any_of(marks.begin(), marks.end(), [&](std::string const& mark) {
+    auto const known = editions.find(mark);
+    if (known != editions.end() && std::any_of(known->second.begin(), known->second.end(), isOther)) return true;
+    return isOther(target.Source().stamp) && std::find(own.begin(), own.end(), mark) != own.end();
+  });
 }
 
 void Copies::KeepForReopening() {

@@ -36,6 +36,9 @@ class Copies {
   static Copies& Between(Document& source, Document& target);
   static bool HaveComeTo(Document& target);  // pages, from any other document
 
+  // Whether the target has pages of an older or newer edition of the source's file, as far as their places or IDs tell.
+  static bool HaveOtherEdition(Document& source, Document& target);
+
   // Null when nothing stands for the object, or no longer. For a page this is its newest copy, also of an earlier set.
   QorObj FindPage(QorObj page) const;
   QorObj FindFormerPage(QorObj page) const;   // the same, though it may have gone

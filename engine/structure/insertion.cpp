@@ -122,6 +122,21 @@ class Copying {
     }
   }
 
+  // What stayed the same since an older edition came is there already.
+  void FindInOtherEdition() {
+    if (!copies_ || !Copies::HaveOtherEdition(source_, target_)) return;
+    Pages &theirs = source_.Part<Pages>(), &ours = target_.Part<Pages>();
+    SamePages const same(source_, target_);
+    for (NewPage const& page : pages_) {
+      for (int32_t const number : NumbersOfTargets(source_, page.from)) {
+        QorObj const other = number < 0 ? QorObj() : theirs.At(number);
+        if (!other || Mapped(other) || copies_->FindPage(other) || neighbours_.count(other.value)) continue;
+        int32_t const here = same.FindUnchanged(number);
+        neighbours_[other.value] = here < 0 ? QorObj() : ours.At(here);
+      }
+    }
+  }
+
   // ---- Then their entries follow ------------------------------------------------------------------------------------
 
   void CopyEntries(Progress& progress) {
@@ -613,7 +628,8 @@ class Copying {
   std::vector<QorObj> missing_;                     // the same of what is being copied
   std::unordered_map<uint64_t, QorObj> inherited_;  // shared by pages that inherit the same
 
-  std::unordered_map<uint64_t, QorObj> neighbours_;  // of replaced pages, by those of the source
+  // Pages of another edition: those beside replaced ones, or the same ones, by those of the source.
+  std::unordered_map<uint64_t, QorObj> neighbours_;
   std::vector<NewPage> pages_;
   std::vector<NewAnnotation> annotations_;
   std::vector<CopiedField> parents_;             // fields above widgets
@@ -657,6 +673,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
                            PagesOf(source));
   if (withAnnotations == WithAnnotations::Yes) copying.JoinFieldsOf({}, PagesOf(source));
   copying.AddPages(PagesOf(source), copies, withAnnotations);
+  if (withAnnotations == WithAnnotations::Yes) copying.FindInOtherEdition();
   copying.CopyEntries(progress);
   undo.IncludeChanges();
   copying.JoinFields();

@@ -88,6 +88,16 @@ int32_t SamePages::Find(int32_t page, int32_t expected) const {
   return -1;
 }
 
+int32_t SamePages::FindUnchanged(int32_t page) const {
+  Pairs const& text = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
+  int32_t found = -1;
+  for (int32_t i = 0; !text.empty() && i < target_.Part<Pages>().Count(); i++) {
+    bool const isNearer = found < 0 || std::abs(i - page) < std::abs(found - page);
+    if (isNearer && target_.Part<PagePairs>().Of(target_.Part<Pages>().At(i)) == text) found = i;
+  }
+  return found;
+}
+
 double SamePages::Compare(int32_t page, int32_t inTarget) const {
   Pairs const& a = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
   if (a.empty()) return 0;

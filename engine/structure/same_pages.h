@@ -15,6 +15,7 @@ class SamePages {
   // The number in the target; -1: none has at least half of the text in common, or nobody can read it. Certificates and
   // reports made of one template have that, too, so that a page which is more like another one of the source is none.
   int32_t Find(int32_t page, int32_t expected) const;
+  int32_t FindUnchanged(int32_t page) const;  // that has the very same text: the one whose number is nearest; or -1
 
  private:
   double Compare(int32_t page, int32_t inTarget) const;  // the part of the text that both have in common

@@ -1693,6 +1693,26 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
   }
 }
 
+// A program brings the contents page of the newer edition that it finds in the same place.
+TEST_F(PageCopies, OfANewerEditionLeadToWhatHasStayed) {
+  Folder const folder;
+  TestDocument const binder(empty);
+  for (char const* const last : {"(the old end)", "(the new end)"}) {
+    WriteFile(folder / "book.pdf",
+              MakePdf({"<</Type/Catalog/Pages 2 0 R>>",
+                       "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]/Resources<</Font<</F<</Subtype"
+                       "/Type1/BaseFont/Helvetica>>>>>>>>",
+                       "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[4 0 R/Fit]>> "
+                       "<</Subtype/Link/Dest[5 0 R/Fit]>>]>>",
+                       "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>", "<</Type/Page/Parent 2 0 R/Contents 7 0 R>>",
+                       Stream("BT/F 1 Tf(as it was)Tj ET"), Stream("BT/F 1 Tf" + std::string(last) + "Tj ET")}));
+    TestDocument const book(OpenOnDisk(folder / "book.pdf"));
+    Insert(binder, PagePosition::Last, book, 0, RARuziv::CountPages(binder) ? 1 : 3);
+  }
+  EXPECT_TRUE(Qor::AreEqual(Page(binder, 1), At(Page(binder, 3), "Annots/0/Dest/0")));
+  EXPECT_FALSE(Qor::HasKey(At(Page(binder, 3), "Annots/1"), "Dest")) << "another text";
+}
+
 // Programs that read forms go by them.
 TEST_F(PageCopies, FieldsOfReplacedPagesKeepTheirNames) {
   auto const form = [](std::string const& value) {

@@ -29,6 +29,10 @@ namespace {
 // More characters than any box shows.
 constexpr size_t kMostText = 1 << 16;
 
+// Down to this size, a text that is too long for its field gets smaller letters than the form asks for. Longer ones
+// keep theirs, and show their beginning.
+constexpr double kLegible = 5;
+
 std::u16string ReadText(QorObj value) {
   std::u16string text = TextOfValue(value, 2 * kMostText);
   text.resize(std::min(text.size(), kMostText));
@@ -233,11 +237,16 @@ void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
   TextSetting setting = setting_;
   setting.align = align;
   setting.isWrapped = false;
+  double const width = lettering.Extent(1).x, fitting = width > 0 ? inner_.Width() / width : HUGE_VAL;
   if (!(setting.size > 0)) {
     constexpr double kOfHeight = 0.67, kLeast = 4;
-    double const width = lettering.Extent(1).x;
-    setting.size = kOfHeight * whole_.Height();
-    if (width > 0) setting.size = std::min(setting.size, std::max(inner_.Width() / width, kLeast));
+    setting.size = std::min(kOfHeight * whole_.Height(), std::max(fitting, kLeast));
+  } else if (fitting > kLegible) {
+    setting.size = std::min(setting.size, fitting);
+  }
+  if (setting.size > fitting) {
+    std::vector<uint8_t> const levels = DirectionLevels(text);
+    setting.align = !levels.empty() && levels[0] % 2 ? TextAlign::Right : TextAlign::Left;
   }
   Set(lettering, AroundMiddle(inner_, setting.size), setting);
 }
@@ -246,7 +255,14 @@ void FieldLook::AddParagraphs(std::u16string const& text) {
   Lettering const lettering = Letters(text);
   Box box = inner_;
   box.top -= 2;  // as others have it
-  if (!(setting_.size > 0)) setting_.size = lettering.LargestSize(box, 4, 12);
+  if (!(setting_.size > 0)) {
+    setting_.size = lettering.LargestSize(box, 4, 12);
+  } else if (lettering.Extent(setting_.size, box.Width()).y > 1.5 * Lettering::kLineHeight * setting_.size) {
+    Box room = box;
+    room.bottom -= (Lettering::kLineHeight - Lettering::kFirstLine) * setting_.size;  // beneath the last line
+    double const size = lettering.LargestSize(room, kLegible, setting_.size);
+    if (size > kLegible) setting_.size = size;
+  }
   Set(lettering, box, setting_);
 }
 

@@ -89,6 +89,35 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
   }
 }
 
+// In smaller letters than the form asks for; what is too long for these, too, by its beginning.
+TEST(FieldLooks, ShowLongAnswers) {
+  struct {
+    char const *entries, *shown;
+  } const cases[] = {
+      {"/Q 1/V(12/31/2026)", "12/31/2026"},
+      {"/Q 2/V(1,234,567.89)", "1,234,567.89"},
+      {"/Q 2/V(Theyhavebeenlivingtherefortenyears)", "Theyha"},
+      {"/Ff 4096/V(three lines of text)", "threelinesoftext"},
+  };
+  for (auto const& test : cases) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[100 100 140 128]/FT/Tx/DA(/Helv 10 Tf)" + std::string(test.entries) + ">>"}));
+    Document& opened = Document::Of(document);
+    PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
+    std::string shown;
+    for (Word const& word : page.words) {
+      for (uint32_t i = 0; i < word.end - word.begin; i++) {
+        Quad const letter = page.QuadOf(word, i);
+        bool const isInside = letter.bottomLeft.x > 100 && letter.topRight.x < 140 && letter.bottomLeft.y > 100;
+        if (isInside) shown += static_cast<char>(page.TextOf(word)[i]);
+      }
+    }
+    EXPECT_EQ(test.shown, shown);
+  }
+}
+
 TEST(FieldLooks, HaveTheBordersAndChoicesThatTheyAskFor) {
   struct {
     char const* entries;

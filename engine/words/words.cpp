@@ -37,6 +37,7 @@ class WordFinder {
   void AddRow();
   bool IsBlank(char16_t unit) const;
   void AddBlank();
+  char16_t JoinRing(char16_t unit);
   void AddUnit(char16_t unit, PageWords::Share place);
   std::vector<LineSurroundings> FindSurroundings(std::vector<ReadLine> const& order) const;
   void NotePlacesInRow();
@@ -76,8 +77,23 @@ void WordFinder::AddBlank() {
   EndWord();
 }
 
+// Fonts draw the Thai and Lao vowel "am" as a ring and the letter behind it. People write one letter, and a sign of
+// tone before it.
+char16_t WordFinder::JoinRing(char16_t unit) {
+  constexpr char16_t kThaiRing = 0xE4D, kLaoRing = 0xECD, kThaiLetter = 0xE32, kLaoLetter = 0xEB2;
+  if (unit != kThaiLetter && unit != kLaoLetter) return unit;
+  size_t const size = found_.text.size(), begin = found_.words.back().begin;
+  char16_t const ring = unit == kThaiLetter ? kThaiRing : kLaoRing, firstTone = ring - 5, lastTone = ring - 2;
+  size_t const tones = size > begin && found_.text[size - 1] >= firstTone && found_.text[size - 1] <= lastTone;
+  if (size < begin + tones + 1 || found_.text[size - 1 - tones] != ring) return unit;
+  if (!found_.jumps.empty() && found_.jumps.back() + tones + 1 >= size) return unit;
+  found_.text.erase(size - 1 - tones, 1);
+  found_.places.erase(found_.places.end() - 1 - static_cast<ptrdiff_t>(tones));
+  return unit + 1;
+}
+
 void WordFinder::AddUnit(char16_t unit, PageWords::Share place) {
-  found_.text += unit;
+  found_.text += JoinRing(unit);
   found_.places.push_back(place);
 }
 

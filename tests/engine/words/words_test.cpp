@@ -560,6 +560,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("/H 10 Tf /Span <</ActualText <FEFF0628>>> BDC (M) Tj 0 -7 Td (b) Tj EMC (a) Tj"), "אب"},
       {"a mark beyond the letter beside its own", Show("/H 10 Tf [(cbb) 400 (P) -400 (abc)] TJ"), "גבאָבבג"},
       {"marks between two letters", Show("/H 10 Tf [(TM) 700 (N) -700 (S) -50 (M) 50 (T)] TJ"), "ที่นีท"},
+      {"a vowel that is drawn as a ring and a letter, with a sign of tone between them",
+       Show("/H 10 Tf (S) Tj /Span <</ActualText <FEFF0E4D>>> BDC (M) Tj EMC (N) Tj /Span <</ActualText <FEFF0E32>>> "
+            "BDC "
+            "(x) Tj EMC (S) Tj"),
+       "น่ำน"},
       {"joiners between letters that never join, drawn or not",
        Show("/H 10 Tf (pZu) Tj /Span <</ActualText <FEFF200C>>> BDC EMC (n) Tj /Span <</ActualText <FEFF200C>>> BDC "
             "( ) Tj EMC 18 0 Td (Ok) Tj"),

@@ -69,6 +69,48 @@ bool HasTransparency(Document& document, QorObj form) {
   return finder.IsFound();
 }
 
+namespace {
+
+class GroupOverprintFinder : public PaintedWalk {
+ public:
+  using PaintedWalk::PaintedWalk;
+
+  bool isFound = false;
+
+  std::string UseOf(GraphicState const& state) const override {
+    return {groups_ ? 'g' : ' ', state.effects->fillOverprint ? 'f' : ' ', state.effects->strokeOverprint ? 's' : ' '};
+  }
+
+  bool BeginForm(PlacedForm const& form) override {
+    groups_ += IsIsolated(form);
+    if (!isFound && PaintedWalk::BeginForm(form)) return true;
+    groups_ -= IsIsolated(form);
+    return false;
+  }
+  void EndForm(PlacedForm const& form) override { groups_ -= IsIsolated(form); }
+
+  void TakePath(PaintedPath const& path) override { Look(path.state); }
+  void TakeText(ShownText const& text) override { Look(text.state); }
+  void TakeImage(ShownImage const& image) override { Look(image.state); }
+  void TakeShading(PaintedShading const& shading) override { Look(shading.state); }
+
+ private:
+  static bool IsIsolated(PlacedForm const& form) { return GetBoolean(GetEntry(form.group, Names::I)); }
+  void Look(GraphicState const& state) {
+    isFound = isFound || (groups_ && (state.effects->fillOverprint || state.effects->strokeOverprint));
+  }
+
+  int groups_ = 0;  // isolated ones around
+};
+
+}  // namespace
+
+bool HasOverprintInGroups(Document& document, QorObj page) {
+  GroupOverprintFinder finder(document);
+  finder.RunPage(page);
+  return finder.isFound;
+}
+
 bool IsOpaque(GraphicState const& state, bool fills, bool strokes) {
   Effects const& effects = *state.effects;
   return (!fills || effects.fillOpacity == 1) && (!strokes || effects.strokeOpacity == 1) &&

@@ -128,9 +128,11 @@ PrintedPage PrintedPages::At(int32_t index, Box const& visible, Sheet const& she
                              std::any_of(shown.begin(), shown.end(), [&](Appearance const& one) {
                                return !IsNull(one.form) && HasTransparency(document_, one.form);
                              });
+  // White letters of placed artwork that say that they overprint would vanish.
+  bool const needsGroups = hasContent && !isTransparent && HasOverprintInGroups(document_, page);
   std::optional<Matrix> const toPage = sheet.place.Inverse();
   bool const hasFixed = toPage && std::any_of(shown.begin(), shown.end(), IsFixed);
-  if (!isTransparent && !hasFixed) return {document_, page, Layers(), std::move(shown), visible};
+  if (!isTransparent && !needsGroups && !hasFixed) return {document_, page, Layers(), std::move(shown), visible};
   if (isTransparent && settings_.refusesTransparency) {
     Refuse("Printing the transparency of page " + std::to_string(index + 1) + " as it is (DisableFlattening)");
   }
@@ -160,7 +162,9 @@ PrintedPage PrintedPages::At(int32_t index, Box const& visible, Sheet const& she
     }
     PutEntry(own, Names::Annots, annotations);
     if (hasFixed && hasContent) CutContentTo(visible, own);
-    if (isTransparent) FlattenTransparency(copy, {own}, settings_.flattening);
+    FlatteningSettings flattening = settings_.flattening;
+    flattening.dropsGroups = needsGroups;
+    if (isTransparent || needsGroups) FlattenTransparency(copy, {own}, flattening);
   }
   return {copy, own, {}, AppearancesIn(copy, own, {}), all};
 }

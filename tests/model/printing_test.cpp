@@ -476,13 +476,16 @@ TEST_F(Printing, PrintersOfInksPrintThemOverOthers) {
     char const *below, *over;
     std::string inks;  // that are left
   };
-  for (Case const& test : {Case{"1 0 0 0", "0 1 1 0", "\xFF\xFF\xFF"}, {"1 0 0 0", "0 0 0 0", "\xFF"}}) {
-    std::string const content =
-        std::string("/Over gs ") + test.below + " k 0 0 20 20 re f " + test.over + " k 0 0 20 20 re f";
+  for (Case const& test : {Case{"1 0 0 0", "0 1 1 0 k 0 0 20 20 re f", "\xFF\xFF\xFF"},
+                           {"1 0 0 0", "0 0 0 0 k 0 0 20 20 re f", "\xFF"},
+                           {"1 0 0 0", "/Artwork Do", ""}}) {  // which is white
+    std::string const content = std::string("/Over gs ") + test.below + " k 0 0 20 20 re f " + test.over;
     Bytes file(
         "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
         "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<<"
-        "/ExtGState<</Over<</op true/OPM 1>>>>>>>> endobj\n4 0 obj <</Length " +
+        "/XObject<</Artwork 5 0 R>>/ExtGState<</Over<</op true/OPM 1>>>>>>>> endobj\n"
+        "5 0 obj <</Subtype/Form/BBox[0 0 20 20]/Group<</S/Transparency/I true>>/Length 25>> stream\n"
+        "0 0 0 0 k 0 0 20 20 re f \nendstream endobj\n4 0 obj <</Length " +
         std::to_string(content.size()) + ">> stream\n" + content + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
     CDocument document(&file);
     for (int const level : {2, 3}) {

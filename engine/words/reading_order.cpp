@@ -407,8 +407,12 @@ std::vector<ReadLine> ReadingOrder::Find() {
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort) {
       constexpr float kThreeLines = 4.5F;  // of what was bought, beside a single amount
-      if (PutColumnsIntoRows(group.lines, FindBlocks(group.lines, kThreeLines))) blocks = FindBlocks(group.lines);
-      if (PutValuesBehindLabels(group.lines, blocks)) blocks = FindBlocks(group.lines);
+      Blocks wide = FindBlocks(group.lines, kThreeLines);
+      if (PutColumnsIntoRows(group.lines, wide)) {
+        wide = FindBlocks(group.lines, kThreeLines);
+        blocks = FindBlocks(group.lines);
+      }
+      if (PutValuesBehindLabels(group.lines, blocks, wide)) blocks = FindBlocks(group.lines);
       constexpr int kMostRounds = 2;  // names may come together when the numbers between them go
       PartAmountsOfNames(blocks);
       for (int i = 0; i < kMostRounds && PutNumbersBehindNames(group.lines, blocks); i++) {

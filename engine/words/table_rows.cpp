@@ -117,28 +117,37 @@ bool TableRows::AreAmounts(Block const& block) const {
 }
 
 // Some programs draw what stands behind labels, such as "Total:", before or after all of these. Puts it into the rows
-// of the labels, which become a block; false when there is no such one.
-bool TableRows::PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks) {
+// of the labels, which become a block; false when there is no such one. Without colons, it must have numbers; its lines
+// may be farther from each other than those of a text, as in `wide`.
+bool TableRows::PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks, Blocks const& wide) {
   if (isRightToLeft_) return false;
-  Cells byHeight;
   std::unordered_map<uint32_t, std::vector<uint32_t>> found;  // by the first label
   std::unordered_set<uint32_t> moved;
+  auto const take = [&](std::vector<uint32_t> const& labels, Cells const& byHeight) {
+    std::vector<uint32_t> rows = WithValues(labels, byHeight);
+    bool const isFree = std::none_of(rows.begin(), rows.end(), [&](uint32_t line) { return moved.count(line); });
+    if (rows.empty() || !isFree) return;
+    moved.insert(rows.begin(), rows.end());
+    found[labels[0]] = std::move(rows);
+  };
+  Cells byHeight;
   std::vector<uint32_t> labels;
   for (size_t i = 0; i <= lines.size(); i++) {
     bool const isLabel = i < lines.size() && IsLabel(At(lines[i]));
     if (!isLabel || (!labels.empty() && !IsBelow(At(lines[i]), At(labels.back())))) {
       if (labels.size() >= kFewestRows) {
         if (byHeight.empty()) byHeight = CellsByHeight(blocks);
-        std::vector<uint32_t> rows = WithValues(labels, byHeight);
-        bool const isFree = std::none_of(rows.begin(), rows.end(), [&](uint32_t line) { return moved.count(line); });
-        if (!rows.empty() && isFree) {
-          moved.insert(rows.begin(), rows.end());
-          found[labels[0]] = std::move(rows);
-        }
+        take(labels, byHeight);
       }
       labels.clear();
     }
     if (isLabel) labels.push_back(lines[i]);
+  }
+  Cells const wideByHeight = CellsByHeight(wide);
+  for (Block const& block : wide) {
+    if (block.end - block.begin <= kFewestRows || block.owner) continue;
+    labels.assign(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end);
+    if (AreNamesOfNumbers(labels, wideByHeight)) take(labels, wideByHeight);
   }
   if (found.empty()) return false;
   std::vector<uint32_t> ordered;
@@ -197,6 +206,27 @@ std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels,
     }
   }
   return rows;
+}
+
+// Whether numbers, dates or amounts stand behind nearly all of them, one below the other with their ends, as no text
+// does. Few names have a number themselves, while addresses do.
+bool TableRows::AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byHeight) const {
+  auto const hasNumber = [&](uint32_t line) { return CountIn(At(line), IsDigit) > 0; };
+  auto const numbers = std::count_if(names.begin(), names.end(), hasNumber);
+  if (static_cast<size_t>(numbers) * 2 > names.size()) return false;
+  size_t named = 0;
+  float right = 0, least = HUGE_VALF, most = -HUGE_VALF;  // where they end, and begin
+  for (uint32_t const name : names) {
+    Cells const level = CellsBehind(At(name), byHeight);
+    if (level.size() != 1 || !hasNumber(level[0].line)) continue;
+    Line const& value = At(level[0].line);
+    if (!named) right = value.right;
+    if (std::abs(value.right - right) > 0.1F * value.size) return false;
+    least = std::min(least, value.left);
+    most = std::max(most, value.left);
+    named++;
+  }
+  return named * 4 >= names.size() * 3 && most - least > At(names[0]).size && !IsRunningText(names);
 }
 
 // Whether it ends with a colon, and has none within a word, as addresses have that are broken there.

@@ -12,7 +12,7 @@ class TableRows : public LineBlocks {
 
  protected:
   bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
-  bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks);
+  bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks, Blocks const& wide);
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks);
   void PartAmountsOfNames(Blocks& blocks) const;
 
@@ -22,6 +22,7 @@ class TableRows : public LineBlocks {
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
   bool AreAmounts(Block const& block) const;
   std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;
+  bool AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byHeight) const;
   bool IsLabel(Line const& line) const;
   std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
                                                    std::unordered_set<uint32_t> const& inTables) const;

@@ -437,6 +437,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("90 0 Td (3 May) Tj 0 -12 Td (Ann Lee) Tj 0 -12 Td (Rome) Tj 0 -12 Td (none) Tj -90 36 Td (Date:) Tj 0 -12 "
             "Td (To:) Tj 0 -24 Td (Terms:) Tj"),
        "Date: 3 May\nTo: Ann Lee\nRome\nTerms: none"},
+      {"the same without colons, in rows far from each other, whose values end below each other",
+       Show("(Issued) Tj 0 -24 Td (Order) Tj 0 -24 Td (Net) Tj 120 48 Td (3 May 24) Tj 24 -24 Td (A7-2) Tj 6 -24 Td "
+            "(9.5) Tj"),
+       "Issued 3 May 24\nOrder A7-2\nNet 9.5"},
       {"lines of text that end with colons, beside another column",
        Show("(He said this:) Tj 0 -12 Td (She said so:) Tj 150 12 Td (Now it) Tj 0 -12 Td (Is up to) Tj 0 -12 Td (Us "
             "all) Tj 0 -12 Td (And to) Tj 0 -12 Td (Them) Tj"),

@@ -291,11 +291,13 @@ void Row::TurnTelephoneNumber() {
 
 // The bullet of a list, or its number with the period on the left, stands behind an entry in Latin letters.
 void Row::TurnLabel() {
-  Part const last = PartsOf(0, glyphs_.size()).back();
+  std::vector<Part> const parts = PartsOf(0, glyphs_.size());
+  if (parts.size() < 2) return;
+  Part const last = parts.back();
   size_t const length = last.end - last.begin;
   bool const isBullet = length == 1 && IsBullet(static_cast<char16_t>(CharacterOf(last.begin))),
              isNumber = length > 1 && CharacterOf(last.begin) == '.' && kinds_[last.begin + 1] == Number;
-  if (last.begin == 0 || !(isBullet || isNumber)) return;
+  if (!isBullet && !isNumber) return;
   TurnParts(0, glyphs_.size());
   TurnParts(PartsOf(length, glyphs_.size()).front().begin, glyphs_.size());
   if (isNumber) std::rotate(glyphs_.begin(), glyphs_.begin() + 1, glyphs_.begin() + length);

@@ -257,10 +257,11 @@ void FieldLook::AddParagraphs(std::u16string const& text) {
   box.top -= 2;  // as others have it
   if (!(setting_.size > 0)) {
     setting_.size = lettering.LargestSize(box, 4, 12);
-  } else if (lettering.Extent(setting_.size, box.Width()).y > 1.5 * Lettering::kLineHeight * setting_.size) {
-    Box room = box;
-    room.bottom -= (Lettering::kLineHeight - Lettering::kFirstLine) * setting_.size;  // beneath the last line
-    double const size = lettering.LargestSize(room, kLegible, setting_.size);
+  } else {
+    constexpr double kBeneathBase = Lettering::kLineHeight - Lettering::kFirstLine;
+    double const height = lettering.Extent(setting_.size, box.Width()).y, line = Lettering::kLineHeight * setting_.size;
+    bool const isCut = height > 1.5 * line && height - kBeneathBase * setting_.size > box.Height();
+    double const size = isCut ? lettering.LargestSize(box, kLegible, setting_.size) : 0;
     if (size > kLegible) setting_.size = size;
   }
   Set(lettering, box, setting_);

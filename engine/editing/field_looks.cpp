@@ -307,7 +307,8 @@ void FieldLook::AddText() {
   std::u16string text = ReadText(ValueOf(widget_));
   if (Is(kPassword)) text.assign(text.size(), u'*');
   if (text.empty()) return;
-  if (Is(kMultiline)) return AddParagraphs(text);
+  double const leastRoom = Lettering::kLineHeight * (setting_.size > 0 ? setting_.size : 4);
+  if (Is(kMultiline) && inner_.Height() - 2 >= leastRoom) return AddParagraphs(text);
   std::replace_if(
       text.begin(), text.end(), [](char16_t unit) { return unit < ' ' || unit == 0x2028 || unit == 0x2029; }, u' ');
   if (int const cells = CountCells(widget_)) return AddComb(text, cells);

@@ -92,18 +92,21 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
 // In smaller letters than the form asks for; what is too long for these, too, by its beginning.
 TEST(FieldLooks, ShowLongAnswers) {
   struct {
-    char const *entries, *shown;
+    char const* entries;
+    int height;
+    char const* shown;
   } const cases[] = {
-      {"/Q 1/V(12/31/2026)", "12/31/2026"},
-      {"/Q 2/V(1,234,567.89)", "1,234,567.89"},
-      {"/Q 2/V(Theyhavebeenlivingtherefortenyears)", "Theyha"},
-      {"/Ff 4096/V(three lines of text)", "threelinesoftext"},
+      {"/Q 1/V(12/31/2026)", 20, "12/31/2026"},
+      {"/Q 2/V(1,234,567.89)", 20, "1,234,567.89"},
+      {"/Q 2/V(Theyhavebeenlivingtherefortenyears)", 20, "Theyha"},
+      {"/Ff 4096/V(three lines of text)", 28, "threelinesoftext"},
+      {"/Ff 4096/V(a line)", 12, "aline"},  // in a field that has no room for several
   };
   for (auto const& test : cases) {
-    TestDocument const document(
-        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
-                 "<</Subtype/Widget/Rect[100 100 140 128]/FT/Tx/DA(/Helv 10 Tf)" + std::string(test.entries) + ">>"}));
+    TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
+                                         "<</Subtype/Widget/Rect[100 100 140 " + std::to_string(100 + test.height) +
+                                             "]/FT/Tx/DA(/Helv 10 Tf)" + test.entries + ">>"}));
     Document& opened = Document::Of(document);
     PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
     std::string shown;

@@ -448,12 +448,13 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
                    isApart = mayBeKerned && (!AreAlike(*last, glyph) || AreWords(line, i));
         bool const isJoint = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]);
         float const ofWords = isJoint ? kJointGap : isApart ? kWordGap : leastOfLine;
+        bool const isOfPart =
+            part != spaced.end() && part->begin < i && (part->cell == 0 || (!IsUpright(glyph) && !IsUpright(*last)));
         float const ofLetters = IsRestOfInitial(line, *last, i) ? kInitialGap : ofWords,
-                    least = part != spaced.end() && part->begin < i ? part->leastGap : ofLetters, most = least * size;
+                    most = (isOfPart ? part->leastGap : ofLetters) * size;
         isUnsure = isUnsure || (step > kNarrowestGap * size && step < kWidestKerning * size);
         bool const mayBeGap = step > most || last->next < last->end;  // as few are
-        bool const mayBeInCell = part != spaced.end() && part->begin < i && !IsUpright(glyph) && !IsUpright(*last);
-        float const cell = mayBeInCell ? part->cell * size : 0,
+        float const cell = isOfPart ? part->cell * size : 0,
                     gap = cell > 0   ? (glyph.start + glyph.end - last->start - last->end) / 2 - cell
                           : mayBeGap ? GapBetween(line, lastPlace, i)
                                      : 0;

@@ -180,10 +180,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "12 TL 80 Tz [(n) -50 (e) -50 (t)] TJ 100 Tz T* [(V) 50 (A) 50 (T) -180 (\\(S\\))] TJ T* [(V) 50 (A) 50 (T) "
            "-180 (\\(S\\))] TJ T* [(V) 50 (A) 50 (T) -180 (\\(S\\))] TJ"),
        "net\nVAT (S)\nVAT (S)\nVAT (S)"},
-      {"code in columns with a font whose letters are narrower",
+      {"code in columns with a font whose letters are narrower, and a Chinese word",
        Show("50 Tz [(i) -400 (f) -2080 (f) -480 (r) -480 (e) -480 (e) -2160 (s) -480 (i) -480 (z) -480 (e) -780 (\\() "
-            "-750 (a) -450 (l) -450 (l) -750 (\\)) -1950 (n) -450 (o) -450 (t)] TJ"),
-       "if free size(all) not"},
+            "-750 (a) -450 (l) -450 (l) -750 (\\)) -1950 (n) -450 (o) -450 (t) -400] TJ "
+            "/Span <</ActualText <FEFF4F7F>>> BDC (x) Tj EMC"),
+       "if free size(all) not 使"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"bullets for private use below a heading beside them",
        "BT /F 10 Tf 20 300 Td (Tasks:) Tj 110 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td "

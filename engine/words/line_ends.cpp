@@ -215,6 +215,22 @@ bool LineEnds::MayGoOnFrom(Line const& line, Line const& next) const {
   return !start.empty() && IsSmallLetter(CharacterAt(start, 0));
 }
 
+void LineEnds::PutLineNumbersFirst(std::vector<ReadLine>& order) const {
+  size_t first = 0;  // of the lines that broken words join
+  for (size_t i = 0; i + 2 < order.size(); i++) {
+    Line const &line = lines_.lines[order[i].line], &number = lines_.lines[order[i + 1].line],
+               &next = lines_.lines[order[i + 2].line];
+    bool const isBeside = !order[i + 1].endsRow && number.right < std::min(line.left, next.left);
+    if (isBeside && EndsWithHyphen(line) && MayGoOnFrom(line, next) && IsValue(number) &&
+        IsDigit(FirstWordOf(number)[0])) {
+      std::rotate(order.begin() + first++, order.begin() + i + 1, order.begin() + i + 2);
+      order[++i].endsRegion = false;
+    } else {
+      first = i + 1;
+    }
+  }
+}
+
 void LineEnds::PutBrokenWordsTogether(std::vector<ReadLine>& order) const {
   constexpr size_t kFarthest = 50;  // lines
   for (size_t i = 0; i + 2 < order.size(); i++) {

@@ -19,6 +19,8 @@ class LineEnds {
   // A word that is broken at the end of a column goes on in the next one, or below a table, before headers, footnotes
   // and captions that stand between them.
   void PutBrokenWordsTogether(std::vector<ReadLine>& order) const;
+  // The numbers that an office puts beside lines stand before all that broken words join.
+  void PutLineNumbersFirst(std::vector<ReadLine>& order) const;
   void PutCurvesTogether(std::vector<ReadLine>& order) const;
 
   // Along a curve, as on seals and maps, each letter is a line of its own. Whether the next one begins where this one

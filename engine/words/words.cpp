@@ -325,7 +325,10 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
 void WordFinder::Find() {
   std::vector<ReadLine> order = FindReadingOrder(page_, lines_, options_);
   ends_.PutCurvesTogether(order);
-  if (!options_.noHyphenDetection) ends_.PutBrokenWordsTogether(order);
+  if (!options_.noHyphenDetection) {
+    ends_.PutLineNumbersFirst(order);
+    ends_.PutBrokenWordsTogether(order);
+  }
   AddLines(order);
   if (!hyphens_.LearnFromWholeWords()) return;
   found_.text.clear();

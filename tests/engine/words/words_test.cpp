@@ -332,6 +332,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(into) Tj 0 -12 Td (a re-) Tj 0 -40 Td (Name) Tj 0 -12 Td (Ann) Tj 0 -40 Td (mark of) Tj 0 -12 Td (his) Tj "
            "150 116 Td (hand and) Tj 0 -12 Td (mind) Tj"),
        "into\na remark of\nhis\nName\nAnn\nhand and\nmind"},
+      {"words that are broken beside the numbers of lines",
+       Show("40 0 Td (a text with re-) Tj -40 0 Td (7) Tj 40 -18 Td (marks and de-) Tj -40 0 Td (8) Tj 40 -18 Td "
+            "(tails) "
+            "Tj -40 0 Td (9) Tj"),
+       "7 8 9 a text with remarks and details"},
       {"marks that end a paragraph", Show("(his) Tj 0 -12 Td (is AB-) Tj 0 -20 Td (Now) Tj"), "his\nis AB-\nNow"},
       {"a hyphen before a blank at the end of a line", Show("(up- ) Tj 0 -12 Td (and down) Tj"), "up-\nand down"},
       {"the same in recognised text", Show("3 Tr (a re- ) Tj 0 -12 Td (mark) Tj"), "a remark"},

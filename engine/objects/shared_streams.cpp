@@ -38,7 +38,8 @@ class Comparison {
   Comparison(StoreBody& a, StoreBody& b) : a_(a), b_(b) {}
 
   bool AreEqual(StreamNode const& a, StreamNode const& b, int level) {
-    if (!AreEqual(*a.dictionary, *b.dictionary, level)) return false;
+    constexpr int kMostStreams = 8;
+    if (++streams_ > kMostStreams || !AreEqual(*a.dictionary, *b.dictionary, level)) return false;
     bool const isOne = a.data && b.data && a.data->Stored() == b.data->Stored();
     return isOne || HaveSameBytes(*OpenStored(a_, a), *OpenStored(b_, b));
   }
@@ -63,7 +64,8 @@ class Comparison {
 
   bool AreEqual(Value a, Value b, int level) {
     constexpr int kMostLevels = 6;  // a picture, its color space, an alternate one, a function there
-    if (level > kMostLevels) return false;
+    constexpr int kMostValues = 10000;
+    if (level > kMostLevels || ++values_ > kMostValues) return false;
     bool const isIndirect = a.KindOf() == Value::Kind::Reference;
     Found const first{&a_, a_.Follow(a)}, second{&b_, b_.Follow(b)};
     Node const *const one = first.value.AsNode(), *const other = second.value.AsNode();
@@ -82,6 +84,7 @@ class Comparison {
   }
 
   StoreBody &a_, &b_;
+  int streams_ = 0, values_ = 0;  // hostile files have many ways to the same ones
 };
 
 }  // namespace
@@ -104,7 +107,10 @@ SharedStreams::Candidate SharedStreams::Read(StoreBody& source, StreamNode const
   return {std::move(data), hash};
 }
 
-void SharedStreams::Add(Candidate const& candidate, EntryId copy) { copies_.emplace(candidate.hash, copy); }
+void SharedStreams::Add(Candidate const& candidate, EntryId copy) {
+  constexpr size_t kMostEqual = 8;  // some documents have the same picture anew for each page
+  if (copies_.count(candidate.hash) < kMostEqual) copies_.emplace(candidate.hash, copy);
+}
 
 EntryId SharedStreams::Find(StoreBody& target, StoreBody& source, StreamNode const& stream, Candidate const& candidate,
                             std::function<bool(EntryId)> const& may) const {

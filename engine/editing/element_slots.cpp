@@ -478,6 +478,14 @@ void FillFormSlots() {
     form->stream =
         NewFormOfPage(target, page.document, page.object, box ? std::optional<Box>(FromFixed(*box)) : std::nullopt);
     BringPress(page.document, target);  // several pages on a sheet
+    // An empty sheet mixes colors as its first page does.
+    QorObj const sheet = list.source && list.elements.empty() ? list.source->source.owner : QorObj(),
+                 space = GetEntry(GetEntry(form->stream, Names::Group), Names::CS);
+    if (GetName(GetEntry(sheet, Names::Type)) == Names::Page && !HasEntry(sheet, Names::Group) && !IsNull(space)) {
+      QorObj const group = NewFromText("<</S/Transparency>>");
+      PutEntry(group, Names::CS, space);
+      PutEntry(sheet, Names::Group, group);
+    }
     for (; names && *names != Atom::None; names++) {
       QorObj const entry = GetEntry(page.object, *names);
       if (!IsNull(entry) && !HasEntry(form->stream, *names)) {

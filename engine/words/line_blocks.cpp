@@ -204,24 +204,28 @@ bool LineBlocks::AreFewWords(std::vector<uint32_t> const& lines) const {
   return static_cast<size_t>(words) * 2 > lines.size();
 }
 
+// Whether half of the lines begin in the middle of a sentence.
+bool LineBlocks::GoOn(std::vector<uint32_t> const& lines) const {
+  auto const isSmall = [&](uint32_t line) {
+    std::u16string_view const start = page_.glyphs[lines_.glyphs[At(line).begin]].Text();
+    return !start.empty() &&
+           utf8proc_category(static_cast<utf8proc_int32_t>(CharacterAt(start, 0))) == UTF8PROC_CATEGORY_LL;
+  };
+  auto const small = std::count_if(lines.begin() + 1, lines.end(), isSmall);
+  return static_cast<size_t>(small) * 2 >= lines.size() - 1;
+}
+
 // Whether lines go on from one to the next: the next one begins in the middle of a sentence, or all are full.
 bool LineBlocks::IsRunningText(std::vector<uint32_t>& lines) const {
   if (lines.size() < 2) return false;
   std::stable_sort(lines.begin(), lines.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
-  size_t goesOn = 0, full = 0;
+  size_t full = 0;
   float left = At(lines[0]).left, right = At(lines[0]).right;
   for (uint32_t const line : lines) {
     left = std::min(left, At(line).left);
     right = std::max(right, At(line).right);
   }
-  for (size_t i = 0; i < lines.size(); i++) {
-    Line const& line = At(lines[i]);
-    if (line.right > right - 1.5F * line.size) full++;
-    std::u16string_view const start = page_.glyphs[lines_.glyphs[line.begin]].Text();
-    bool const isSmall = !start.empty() && utf8proc_category(static_cast<utf8proc_int32_t>(CharacterAt(start, 0))) ==
-                                               UTF8PROC_CATEGORY_LL;
-    if (i && isSmall) goesOn++;
-  }
+  for (uint32_t const line : lines) full += At(line).right > right - 1.5F * At(line).size;
   bool const isWide = right - left > 10 * At(lines[0]).size;
-  return goesOn * 2 >= lines.size() - 1 || (isWide && lines.size() > 2 && full * 10 >= lines.size() * 6);
+  return GoOn(lines) || (isWide && lines.size() > 2 && full * 10 >= lines.size() * 6);
 }

@@ -52,6 +52,7 @@ class LineBlocks {
   Line const& At(uint32_t number) const { return lines_.lines[number]; }
   bool IsNumber(Line const& line) const;
   bool IsSign(Line const& line) const;
+  bool GoOn(std::vector<uint32_t> const& lines) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
   bool AreFewWords(std::vector<uint32_t> const& lines) const;
   template <class Is>

@@ -167,6 +167,7 @@ bool TableRows::PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const
 // Labels and all that stands beside and between them, row by row; nothing when that is no single column of values.
 std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const {
   std::vector<uint32_t> values;
+  std::unordered_map<std::u16string, std::vector<uint32_t>> others;  // behind the values, by their text
   std::unordered_set<Block const*> columns;
   size_t inColumns = 0;
   float left = HUGE_VALF, valuesLeft = HUGE_VALF, right = -HUGE_VALF;
@@ -179,6 +180,7 @@ std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels,
         (!values.empty() && !IsBelow(value, At(values.back()))))
       return {};
     values.push_back(level[0].line);
+    for (size_t i = 1; i < level.size(); i++) others[TextOf(At(level[i].line))].push_back(level[i].line);
     Block const& block = *level[0].block;
     if (columns.insert(&block).second) {
       if (level[0].drawn > block.begin) return {};  // the middle of a text
@@ -189,6 +191,11 @@ std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels,
   }
   bool const areMost = values.size() * 3 >= labels.size() * 2 && values.size() * 2 >= inColumns;
   if (values.size() < kFewestRows || !areMost) return {};
+  if (!AreFewWords(values) && GoOn(values)) return {};  // a text beside a form
+  for (auto const& [text, lines] : others) {
+    if (lines.size() < kFewestRows) continue;  // "No" stands behind each "Yes"
+    for (uint32_t const line : lines) right = std::max(right, At(line).right);
+  }
   auto const top = [&](size_t label) { return At(labels[label]).base + 0.4F * At(labels[label]).size; };
   auto cell = std::partition_point(byHeight.begin(), byHeight.end(),
                                    [&](Cell const& other) { return At(other.line).base > top(0); });
@@ -220,13 +227,35 @@ bool TableRows::AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byH
     Cells const level = CellsBehind(At(name), byHeight);
     if (level.size() != 1 || !hasNumber(level[0].line)) continue;
     Line const& value = At(level[0].line);
-    if (!named) right = value.right;
+    if (most < least) right = value.right;
     if (std::abs(value.right - right) > 0.1F * value.size) return false;
     least = std::min(least, value.left);
     most = std::max(most, value.left);
-    named++;
+    named += IsNumberOrDate(value);
   }
   return named * 4 >= names.size() * 3 && most - least > At(names[0]).size && !IsRunningText(names);
+}
+
+// Not so "12 High Street" and "10115 Berlin", which a letterhead has beside another address.
+bool TableRows::IsNumberOrDate(Line const& line) const {
+  size_t const letters = CountIn(line, IsLetter), digits = CountIn(line, IsDigit);
+  if (!digits) return false;
+  if (letters <= std::max(kLongestUnit, digits / 2)) return true;
+  bool hasDay = false, hasYear = false;
+  std::u16string const text = TextOf(line) + u' ';
+  for (size_t i = 0, begin = 0; i < text.size(); i++) {
+    if (IsDigit(text[i])) continue;
+    hasDay = hasDay || i - begin == 1 || i - begin == 2;
+    hasYear = hasYear || (i - begin == 4 && (text[begin] == u'1' || text[begin] == u'2'));
+    begin = i + 1;
+  }
+  return hasDay && hasYear;
+}
+
+std::u16string TableRows::TextOf(Line const& line) const {
+  std::u16string text;
+  for (uint32_t i = line.begin; i < line.end; i++) text += page_.glyphs[lines_.glyphs[i]].Text();
+  return text;
 }
 
 // Whether it ends with a colon, and has none within a word, as addresses have that are broken there.

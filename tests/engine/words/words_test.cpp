@@ -447,6 +447,19 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Issued) Tj 0 -24 Td (Order) Tj 0 -24 Td (Net) Tj 120 48 Td (3 May 24) Tj 24 -24 Td (A7-2) Tj 6 -24 Td "
             "(9.5) Tj"),
        "Issued 3 May 24\nOrder A7-2\nNet 9.5"},
+      {"answers to choose from behind their questions, drawn column by column",
+       Show("(Smoker:) Tj 0 -12 Td (Class:) Tj 0 -12 Td (Driver:) Tj 90 24 Td (Yes) Tj 0 -24 Td (Yes) Tj 40 24 Td (No) "
+            "Tj 0 -24 Td (No) Tj"),
+       "Smoker: Yes No\nClass:\nDriver: Yes No"},
+      {"a text beside a form",
+       Show("(Name:) Tj 0 -12 Td (Town:) Tj 0 -12 Td (Date:) Tj 90 24 Td (Please write by hand) Tj 0 -12 Td (in large "
+            "letters and) Tj 0 -12 Td (send it to us.) Tj"),
+       "Name:\nTown:\nDate:\nPlease write by hand\nin large letters and\nsend it to us."},
+      {"an address beside another one that ends at the margin",
+       Show(
+           "(Ann Lee) Tj 0 -12 Td (Old House) Tj 0 -12 Td (Leeds) Tj 120 24 Td (1 Mill Road) Tj 0 -12 Td (1010 Vienna) "
+           "Tj -18 -12 Td (Tel. 12 34 567) Tj"),
+       "Ann Lee\nOld House\nLeeds\n1 Mill Road\n1010 Vienna\nTel. 12 34 567"},
       {"lines of text that end with colons, beside another column",
        Show("(He said this:) Tj 0 -12 Td (She said so:) Tj 150 12 Td (Now it) Tj 0 -12 Td (Is up to) Tj 0 -12 Td (Us "
             "all) Tj 0 -12 Td (And to) Tj 0 -12 Td (Them) Tj"),

@@ -321,13 +321,18 @@ bool Row::IsAfter(Part const& one, Part const& other) {
   return first.size() == second.size() && first > second;
 }
 
-// "10:00 - 12:00" was seen with its end first.
+// "10:00 - 12:00" was seen with its end first. "7 - 2 = 5" was not, nor a score of "3 - 1" whose parts were drawn as
+// they are read.
 void Row::TurnRanges() {
   std::vector<Part> const parts = PartsOf(0, glyphs_.size());
+  auto const isEquals = [&](Part const& part) { return CharacterOf(part.begin) == '='; };
+  if (std::any_of(parts.begin(), parts.end(), isEquals)) return;
   for (size_t i = 1; i + 1 < parts.size(); i++) {
+    Part const &first = parts[i - 1], &last = parts[i + 1];
     char32_t const sign = CharacterOf(parts[i].begin);
-    bool const isDash = parts[i].end - parts[i].begin == 1 && (sign == '-' || sign == 0x2013);
-    if (isDash && IsAfter(parts[i - 1], parts[i + 1])) TurnParts(parts[i - 1].begin, parts[i + 1].end);
+    bool const isDash = parts[i].end - parts[i].begin == 1 && (sign == '-' || sign == 0x2013),
+               isAsSeen = At(first.begin).start < At(last.begin).start;
+    if (isDash && isAsSeen && IsAfter(first, last)) TurnParts(first.begin, last.end);
   }
 }
 

@@ -95,7 +95,7 @@ class FieldLook {
   void AddEdges(bool isRaised);  // within the frame
   void AddText();
   void AddLine(std::u16string const& text, TextAlign align);
-  void AddParagraphs(std::u16string const& text);
+  void AddParagraphs(std::u16string_view text);
   void AddComb(std::u16string const& text, int cells);
   void AddList();
   void AddMark(FieldFonts* fonts);
@@ -237,7 +237,13 @@ void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
   TextSetting setting = setting_;
   setting.align = align;
   setting.isWrapped = false;
-  double const width = lettering.Extent(1).x, fitting = width > 0 ? inner_.Width() / width : HUGE_VAL;
+  double const width = lettering.Extent(1).x;
+  Box box = inner_;
+  if (width * setting.size > box.Width()) {  // fields for a cross have no room for margins
+    double const frame = border_ + edges_, inset = std::min(box.left, frame + (whole_.right - 2 * frame) / 16);
+    box.left = inset, box.right = whole_.right - inset;
+  }
+  double const fitting = width > 0 ? box.Width() / width : HUGE_VAL;
   if (!(setting.size > 0)) {
     constexpr double kOfHeight = 0.67, kLeast = 4;
     setting.size = std::min(kOfHeight * whole_.Height(), std::max(fitting, kLeast));
@@ -248,10 +254,11 @@ void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
     std::vector<uint8_t> const levels = DirectionLevels(text);
     setting.align = !levels.empty() && levels[0] % 2 ? TextAlign::Right : TextAlign::Left;
   }
-  Set(lettering, AroundMiddle(inner_, setting.size), setting);
+  Set(lettering, AroundMiddle(box, setting.size), setting);
 }
 
-void FieldLook::AddParagraphs(std::u16string const& text) {
+void FieldLook::AddParagraphs(std::u16string_view text) {
+  while (!text.empty() && (text.back() == ' ' || text.back() == '\r' || text.back() == '\n')) text.remove_suffix(1);
   Lettering const lettering = Letters(text);
   Box box = inner_;
   box.top -= 2;  // as others have it

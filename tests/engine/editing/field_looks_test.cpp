@@ -89,35 +89,43 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
   }
 }
 
-// In smaller letters than the form asks for; what is too long for these, too, by its beginning.
+// In smaller letters than the form asks for, where it must be; what is too long for these, too, by its beginning.
 TEST(FieldLooks, ShowLongAnswers) {
   struct {
     char const* entries;
-    int height;
+    int width, height;
     char const* shown;
+    bool isSmall = false;
   } const cases[] = {
-      {"/Q 1/V(12/31/2026)", 20, "12/31/2026"},
-      {"/Q 2/V(1,234,567.89)", 20, "1,234,567.89"},
-      {"/Q 2/V(Theyhavebeenlivingtherefortenyears)", 20, "Theyha"},
-      {"/Ff 4096/V(three lines of text)", 28, "threelinesoftext"},
-      {"/Ff 4096/V(a line)", 12, "aline"},  // in a field that has no room for several
+      {"/Q 1/V(12/31/2026)", 40, 20, "12/31/2026", true},
+      {"/Q 2/V(1,234,567.89)", 40, 20, "1,234,567.89", true},
+      {"/Q 2/V(Theyhavebeenlivingtherefortenyears)", 40, 20, "Theyha"},
+      {"/Q 1/V(X)", 8, 14, "X"},  // a cross
+      {"/Ff 4096/V(three lines of text)", 40, 28, "threelinesoftext", true},
+      {"/Ff 4096/V(two\rlines\r)", 40, 28, "twolines"},
+      {"/Ff 4096/V(a line)", 40, 12, "aline"},  // in a field that has no room for several
   };
   for (auto const& test : cases) {
-    TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
-                                         "<</Subtype/Widget/Rect[100 100 140 " + std::to_string(100 + test.height) +
-                                             "]/FT/Tx/DA(/Helv 10 Tf)" + test.entries + ">>"}));
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[100 100 " + std::to_string(100 + test.width) + ' ' +
+                     std::to_string(100 + test.height) + "]/FT/Tx/DA(/Helv 10 Tf)" + test.entries + ">>"}));
     Document& opened = Document::Of(document);
     PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
     std::string shown;
+    double height = 0;
     for (Word const& word : page.words) {
       for (uint32_t i = 0; i < word.end - word.begin; i++) {
         Quad const letter = page.QuadOf(word, i);
-        bool const isInside = letter.bottomLeft.x > 100 && letter.topRight.x < 140 && letter.bottomLeft.y > 100;
+        bool const isInside =
+            letter.bottomLeft.x > 100 && letter.topRight.x < 100 + test.width && letter.bottomLeft.y > 100;
         if (isInside) shown += static_cast<char>(page.TextOf(word)[i]);
+        height = letter.topRight.y - letter.bottomLeft.y;
       }
     }
     EXPECT_EQ(test.shown, shown);
+    EXPECT_EQ(test.isSmall, height < 9) << test.entries;
   }
 }
 

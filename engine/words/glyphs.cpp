@@ -247,7 +247,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     double const room = character.room && !isVertical ? toLine.Direction(size(Point{character.room, 0})).x : 0,
                  end = next - room - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
     auto const start = static_cast<float>(std::min(place.x, end)), right = static_cast<float>(std::max(place.x, end));
-    auto const base = static_cast<float>(place.y);
+    auto const base = static_cast<float>(place.y) - (isVertical ? (look.ascent + look.descent) / 2 : 0);
     if (!(base >= lowest && base <= highest)) return;
     bool const isOutside = !(right >= visible.left && start <= visible.right);
     hasOutside = hasOutside || isOutside;

@@ -48,7 +48,7 @@ struct GlyphLook {
 struct Glyph {
   float start, end;  // along the text, without added spacing
   float next;        // where the text's own spacing lets the next one begin
-  float base;        // up from it; in vertical writing the middle
+  float base;        // up from it
   char16_t const* text;
   uint32_t look;
   uint16_t length;

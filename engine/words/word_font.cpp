@@ -204,8 +204,8 @@ void WordFont::Measure() {
   Font::Measures const& measures = font_->GetMeasures();
   isVertical = font_->IsVertical() && font_->VerticalOf({}).advance != 0;
   if (isVertical) {
-    ascent = 0.5;
-    descent = -0.5;
+    ascent = kHighestInColumn;
+    descent = kLowestInColumn;
     return;
   }
   if (font_->Type() == FontKind::Type3) {

@@ -36,6 +36,9 @@ char32_t Accented(char32_t letter, char32_t mark);
 // Removes control characters, and puts in the letters that ligatures and other forms of fonts stand for.
 std::u16string CleanText(std::u16string_view text, bool keepsLigatures);
 
+// How far the letters of vertical writing reach over what is the base of Latin ones that run down beside them, in ems.
+constexpr float kHighestInColumn = 0.88F, kLowestInColumn = kHighestInColumn - 1;
+
 class WordFont {
  public:
   WordFont(Ref<Font> font, WordOptions const& options);

@@ -11,6 +11,7 @@
 #include "engine/words/line_texts.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/straight_scan.h"
+#include "engine/words/upright_columns.h"
 #include "engine/words/word_gaps.h"
 
 namespace {
@@ -414,6 +415,7 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options,
   found.options = options;
   found.page = CollectGlyphs(document, page, options, within);
   {
+    TurnColumns(found.page);
     StraightScan const scan(found.page);
     Lines lines = FindLines(found.page, options);
     FitBetweenLines(found.page, lines);

@@ -36,7 +36,10 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
        "14 0 R/N<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype"
        "/CIDFontType2/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/DW 0>>]>>/V<</Type"
        "/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-V/DescendantFonts[<</Subtype/CIDFontType2/DW 600/DW2[0 0]>>]"
-       ">>/U<</Type/Font/Subtype/Type3/FontBBox[0 100 600 950]/FontMatrix[0.001 0 0 0.001 0 0]/CharProcs<<>>/Encoding/"
+       ">>/J<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/UniJIS-UTF16-V/DescendantFonts[<</Type/Font/Subtype"
+       "/CIDFontType0/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 6>>/DW "
+       "1000>>]>>/U<</Type/Font/Subtype/Type3/FontBBox[0 100 600 950]/FontMatrix[0.001 0 0 0.001 0 "
+       "0]/CharProcs<<>>/Encoding/"
        "WinAnsiEncoding" +
            widths + ">>>>>>" + entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
@@ -72,6 +75,17 @@ std::string WordsOf(std::string const& file, WordOptions const& options = {}) {
 }
 
 std::string Show(std::string const& text) { return "BT /F 10 Tf 20 200 Td " + text + " ET"; }
+
+// One below the other, in a font whose letters are 6 wide.
+std::string DrawDown(std::vector<std::u16string> const& letters) {
+  std::string text;
+  for (std::u16string const& letter : letters) {
+    char code[5];
+    std::snprintf(code, sizeof code, "%04X", letter[0]);
+    text += std::string("/Span <</ActualText <FEFF") + code + ">>> BDC (a) Tj EMC 0 -6 Td ";
+  }
+  return text;
+}
 
 TEST(Words, AreFoundInWhatPagesDraw) {
   struct {
@@ -505,11 +519,19 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "110.2 105.9 Tm (u) Tj "
             "0.94 -0.342 0.342 0.94 116.2 105.9 Tm (n) Tj 0.766 -0.643 0.643 0.766 121.9 103.9 Tm (d) Tj"),
        "it\nround"},
-      {"Japanese drawn down, letter by letter",
-       Show("/Span <</ActualText <FEFF5C71>>> BDC (a) Tj EMC 0 -6 Td /Span <</ActualText <FEFF7530>>> BDC (b) Tj EMC "
-            "-16 6 Td /Span <</ActualText <FEFF592A>>> BDC (c) Tj EMC 0 -6 Td /Span <</ActualText <FEFF90CE>>> BDC "
-            "(d) Tj EMC"),
-       "太郎\n山田"},
+      {"Japanese drawn down, letter by letter, around letters that lie on their side and a number that stands upright",
+       Show(DrawDown({u"山", u"田"}) + "0 -1 1 0 20.7 193.28 Tm /F 6 Tf (ab) Tj 1 0 0 1 20 180.8 Tm /F 10 Tf " +
+            DrawDown({u"花", u"子"}) + "/F 5 Tf (12) Tj 0 -6 Td /F 10 Tf " + DrawDown({u"号"}) + "1 0 0 1 4 200 Tm " +
+            DrawDown({u"太", u"郎"})),
+       "山田ab花子12号\n太郎"},
+      {"brackets that share a cell there",
+       Show(DrawDown({u"山", u"田", u"」"}) + "0 3 Td " + DrawDown({u"「", u"花", u"子"})), "山田」「花子"},
+      {"the same in a vertical font",
+       Show("/J 10 Tf <5C717530> Tj 0 -1 1 0 16.2 180 Tm /F 10 Tf (ab) Tj 1 0 0 1 14 159.2 Tm (12) Tj 1 0 0 1 20 158 "
+            "Tm /J 10 Tf <53F7> Tj"),
+       "山田ab12号"},
+      {"a label drawn down beside a table",
+       Show(DrawDown({u"山", u"田"}) + "16 12 Td (in a table) Tj 0 -12 Td (of two) Tj"), "山田\nin a table\nof two"},
       {"letters of a vertical font, drawn side by side", Show("/V 10 Tf <002D> Tj 6 0 Td <004C> Tj 6 0 Td <0050> Tj"),
        "Jim"},
       {"mirrored twice", "1 0 0 -1 0 400 cm BT /F 1 Tf 10 0 0 -10 20 200 Tm (two words) Tj ET", "two words"},
@@ -858,6 +880,21 @@ TEST(Words, HaveQuadsForEveryLetterAndLine) {
   EXPECT_EQ(upright.bottomLeft.y, upright.bottomRight.y);
   options.preciseQuad = 1;
   EXPECT_GT(FindWords(opened, page, options).QuadOf(word, 0).bottomLeft.x, 32);
+}
+
+TEST(Words, HaveQuadsAroundAllOfANumberThatStandsInAColumn) {
+  TestDocument const document(PageOf(Show(DrawDown({u"山", u"田", u"花"}) + "/F 5 Tf (12) Tj")));
+  Document& opened = Document::Of(document);
+  PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
+  ASSERT_EQ(found.words.size(), 1u);
+  for (uint32_t const digit : {3, 4}) {
+    Quad const quad = found.QuadOf(found.words[0], digit);
+    Box const box = Box::Between(quad.topLeft, quad.bottomRight);
+    EXPECT_NEAR(box.left, 20, 0.01);
+    EXPECT_NEAR(box.right, 26, 0.01);
+    EXPECT_LT(box.bottom, 182);
+    EXPECT_GT(box.top, 182 + 3);
+  }
 }
 
 TEST(Words, HaveQuadsAroundWhatIsSeenOfThem) {

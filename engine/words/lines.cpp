@@ -84,6 +84,7 @@ class LineFinder {
   uint32_t FindRoomFor(Piece const& small, Piece const& line) const;
   void LevelInitials();
   void JoinPieces();
+  bool AreCells(Piece const& left, Piece const& right) const;
   bool Belong(Piece& left, Piece& right);
   bool StandsInGaps(Piece const& one, Piece const& other) const;
   bool DropDoubles(Piece& piece, Piece const& over);
@@ -407,6 +408,31 @@ bool ReachesFarther(Piece const& a, Piece const& b) {
   return std::abs(farther) > 0.1F * a.size ? farther > 0 : a.begin > b.begin;
 }
 
+// Whether one was drawn in a row of cells, and the other later, as a line of the cell beside it. Only the blank edges
+// of the cells are between them, which may be narrower than a space.
+bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
+  if (right.left - left.right < 0.1F * left.size || page_.Has(CharacterKind::RightToLeft)) return false;
+  Piece const &first = left.begin < right.begin ? left : right, &later = &first == &left ? right : left;
+  auto const isLike = [&](Piece const& other) {
+    return other.direction == first.direction && std::abs(other.size - first.size) < kVeryPlace * first.size;
+  };
+  auto const isOfRow = [&](Piece const& other) {
+    return isLike(other) && std::abs(other.base - first.base) < kVeryPlace * first.size &&
+           (other.left > later.right || other.right < later.left);
+  };
+  auto const isOfCell = [&](Piece const& other) {
+    float const step = std::abs(other.base - later.base);
+    return isLike(other) && other.letters > 2 && step > 0.7F * first.size && step < 2.2F * first.size &&
+           std::abs(other.left - later.left) < kVeryPlace * first.size;
+  };
+  auto const isBeside = [&](Piece const& piece, auto is) {  // in the order of drawing
+    size_t const place = &piece - pieces_.data();
+    return (place > 0 && is(pieces_[place - 1])) || (place + 1 < pieces_.size() && is(pieces_[place + 1]));
+  };
+  return isLike(later) && std::abs(later.base - first.base) < kVeryPlace * first.size && later.letters > 2 &&
+         isBeside(first, isOfRow) && isBeside(later, isOfCell);
+}
+
 // Whether the one behind continues the line.
 bool LineFinder::Belong(Piece& left, Piece& right) {
   if (left.isInitial) return true;
@@ -419,7 +445,7 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   float const width = std::min(left.right - left.left, right.right - right.left);
   bool const areOver = left.letters > 1 && right.letters > 1 && gap < -width / 2;
   if (gap > -0.25F * size && !areOver) {
-    return isNext || !left.isInParagraph || !right.isInParagraph;  // else cells of a table
+    return isNext || !((left.isInParagraph && right.isInParagraph) || AreCells(left, right));
   }
   // What reaches farther stays whole, for others may repeat it, too.
   Piece &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;

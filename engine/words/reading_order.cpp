@@ -406,6 +406,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
     if (isRightToLeft_) TurnRows(group.lines);
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort) {
+      if (PutCellsIntoRows(group.lines, blocks)) blocks = FindBlocks(group.lines);
       constexpr float kThreeLines = 4.5F;  // of what was bought, beside a single amount
       Blocks wide = FindBlocks(group.lines, kThreeLines);
       if (PutColumnsIntoRows(group.lines, wide)) {

@@ -1,5 +1,6 @@
 #include "engine/words/table_rows.h"
 
+#include <iterator>
 #include <unordered_map>
 
 #include "engine/base/letters.h"
@@ -36,6 +37,108 @@ bool TableRows::AreNumbers(Cells::const_iterator begin, Cells::const_iterator en
 
 bool TableRows::IsWord(Cell const& cell) const {
   return !cell.isNumber && CountIn(At(cell.line), IsLetter) > kLongestUnit;
+}
+
+// Where cells of a table end that were drawn one below the other: the lines of each are closer to each other than to
+// the next one, and all begin below each other. A single cell when they are no such ones.
+std::vector<uint32_t> TableRows::EndsOfCells(Block const& block) const {
+  auto const startOf = [&](uint32_t i) { return isRightToLeft_ ? At(inBlocks_[i]).right : At(inBlocks_[i]).left; };
+  auto const step = [&](uint32_t i) { return At(inBlocks_[i - 1]).base - At(inBlocks_[i]).base; };
+  float least = HUGE_VALF;
+  for (uint32_t i = block.begin + 1; i < block.end; i++) {
+    if (std::abs(startOf(i) - startOf(block.begin)) > 0.1F * block.size) return {block.end};
+    least = std::min(least, step(i));
+  }
+  std::vector<uint32_t> ends;
+  for (uint32_t i = block.begin + 1; i < block.end && least > 0.5F * block.size; i++) {
+    if (step(i) > least + 0.05F * block.size) ends.push_back(i);
+  }
+  ends.push_back(block.end);
+  return ends;
+}
+
+// Spreadsheets draw cells of several lines behind all others of the page, so that those of a column look like a text.
+// Puts each into its row, where all stand level with their first, middle or last line; false when there is no such one.
+bool TableRows::PutCellsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) {
+  Cells others;                                                        // of a single line
+  std::unordered_map<uint32_t, std::vector<uint32_t>> before, behind;  // what comes there of each line
+  std::unordered_set<uint32_t> moved;
+  for (Block const& block : blocks) {
+    if (block.end - block.begin <= kFewestRows || block.owner) continue;
+    std::vector<uint32_t> const ends = EndsOfCells(block);
+    if (ends.size() < kFewestRows) continue;
+    if (others.empty()) {
+      Cells const all = CellsByHeight(blocks);
+      std::copy_if(all.begin(), all.end(), std::back_inserter(others),
+                   [](Cell const& cell) { return cell.block->end - cell.block->begin == 1; });
+      if (others.empty()) return false;
+    }
+    std::vector<Cells> const rows = RowsOfCells(block, ends, others);
+    for (size_t i = 0, begin = block.begin; i < rows.size(); begin = ends[i++]) {
+      float const left = At(inBlocks_[begin]).left;
+      auto const next = std::find_if(rows[i].begin(), rows[i].end(), [&](Cell const& cell) {
+        return isRightToLeft_ ? At(cell.line).left < left : At(cell.line).left > left;
+      });
+      std::vector<uint32_t>& place = next == rows[i].end() ? behind[rows[i].back().line] : before[next->line];
+      place.insert(place.end(), inBlocks_.begin() + begin, inBlocks_.begin() + ends[i]);
+      moved.insert(inBlocks_.begin() + begin, inBlocks_.begin() + ends[i]);
+    }
+  }
+  if (moved.empty()) return false;
+  inRows_.insert(moved.begin(), moved.end());
+  std::vector<uint32_t> ordered;
+  auto const add = [&](std::unordered_map<uint32_t, std::vector<uint32_t>> const& cells, uint32_t line) {
+    auto const found = cells.find(line);
+    if (found != cells.end()) ordered.insert(ordered.end(), found->second.begin(), found->second.end());
+  };
+  for (uint32_t const line : lines) {
+    if (moved.count(line)) continue;
+    add(before, line);
+    ordered.push_back(line);
+    add(behind, line);
+  }
+  lines = std::move(ordered);
+  return true;
+}
+
+// What stands level with each cell of a block, as it is read; nothing when they are not all of a table that was drawn
+// row by row before.
+std::vector<TableRows::Cells> TableRows::RowsOfCells(Block const& block, std::vector<uint32_t> const& ends,
+                                                     Cells const& others) const {
+  float const near = 0.1F * block.size;
+  auto const firstBelow = [&](float base) {
+    return std::partition_point(others.begin(), others.end(),
+                                [&](Cell const& cell) { return At(cell.line).base > base; });
+  };
+  auto const beside = static_cast<size_t>(firstBelow(block.bottom - near) - firstBelow(block.top));
+  constexpr size_t kMostInRow = 300;  // real ones have far less
+  if (beside > kMostInRow * ends.size()) return {};
+  auto const isLikeCell = [&](Cell const& cell) {
+    Line const& line = At(cell.line);
+    return (line.left > block.right || line.right < block.left) && std::abs(line.size - block.size) < near &&
+           !cell.block->owner;
+  };
+  for (float const part : {1.0F, 0.0F, 0.5F}) {  // of the way from the first line of a cell to its last one
+    std::vector<Cells> rows;
+    size_t level = 0;
+    uint32_t begin = block.begin;
+    for (uint32_t const end : ends) {
+      float const first = At(inBlocks_[begin]).base, last = At(inBlocks_[end - 1]).base,
+                  base = first + part * (last - first);
+      auto const from = firstBelow(base + near), to = firstBelow(base - near);
+      if (from == to || static_cast<size_t>(to - from) > kMostInRow || !std::all_of(from, to, isLikeCell)) break;
+      Cells row(from, to);
+      std::sort(row.begin(), row.end(), [](Cell const& a, Cell const& b) { return a.drawn < b.drawn; });
+      uint32_t const drawn = row[0].drawn;
+      bool const isNext = rows.empty() || drawn == rows.back().back().drawn + 1;
+      if (!isNext || row.back().drawn != drawn + row.size() - 1 || row.back().drawn > block.begin) break;
+      level += row.size();
+      rows.push_back(std::move(row));
+      begin = end;
+    }
+    if (rows.size() == ends.size() && level >= beside) return rows;
+  }
+  return {};
 }
 
 // Some programs draw a table column by column: all dates, then what was bought, and the amounts. Puts its lines into

@@ -11,6 +11,7 @@ class TableRows : public LineBlocks {
   using LineBlocks::LineBlocks;
 
  protected:
+  bool PutCellsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
   bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
   bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks, Blocks const& wide);
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks);
@@ -19,6 +20,8 @@ class TableRows : public LineBlocks {
   std::unordered_set<uint32_t> inRows_;  // what was put there
 
  private:
+  std::vector<uint32_t> EndsOfCells(Block const& block) const;
+  std::vector<Cells> RowsOfCells(Block const& block, std::vector<uint32_t> const& ends, Cells const& others) const;
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
   bool AreAmounts(Block const& block) const;
   std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;

@@ -447,6 +447,18 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(Pay) ' (R3) ' (Books) ' (R4) ' (Fee) ' (R5) ' 60 108 Td (9.50) Tj T* (8.10) ' T* (7.20) ' T* (6.00) ' T* "
             "(5.90) '"),
        "1/3 Rent 9.50\nR1\n2/3 Gas 8.10\nR2\n3/3 Pay 7.20\nR3\n4/3 Books 6.00\nR4\n5/3 Fee 5.90\nR5"},
+      {"a spreadsheet, which draws cells of two lines behind all others",
+       Show("(A1) Tj 150 0 Td (2) Tj -150 -24 Td (B2) Tj 150 0 Td (5) Tj -100 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
+            "-13 Td (White) Tj 0 -11 Td (cable) Tj"),
+       "A1\nBlack\nmouse 2\nB2\nWhite\ncable 5"},
+      {"the same with the others at the top, and such cells in the last column",
+       Show("(A1) Tj 50 0 Td (2) Tj -50 -24 Td (B2) Tj 50 0 Td (5) Tj 50 24 Td (Black) Tj 0 -11 Td (mouse) Tj 0 -13 Td "
+            "(White) Tj 0 -11 Td (cable) Tj"),
+       "A1 2 Black\nmouse\nB2 5 White\ncable"},
+      {"the same with numbers that stand closer to the next cell than words to each other",
+       Show("(1) Tj 90 0 Td (Ann) Tj -90 -24 Td (2) Tj 90 0 Td (Bob) Tj -82 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 -13 "
+            "Td (White) Tj 0 -11 Td (cable) Tj"),
+       "1\nBlack\nmouse Ann\n2\nWhite\ncable Bob"},
       {"a sentence that ends in a font whose letters stand higher, drawn before the others",
        "BT /U 10 Tf 86 197.6 Td (If so, tell) Tj /F 10 Tf -66 2.4 Td (Any income?) Tj 0 -12 Td (Sign here) Tj ET",
        "Any income? If so, tell\nSign here"},

@@ -164,7 +164,7 @@ class AreaFinder : public Sink {
       Box whole = Box::Empty();
       for (Painted const& painted : isolated_.back()) whole.Add(painted.box);
       isolated_.pop_back();
-      if (!isolated_.empty()) AddTo(isolated_.back(), {whole});
+      AddTo(isolated_.back(), {whole});
     }
     isInText_ = texts_.back();
     texts_.pop_back();
@@ -213,14 +213,12 @@ class AreaFinder : public Sink {
       restOfColors_ |= colors;
     }
     if (inMixingForm_) return;  // which is one thing
-    if (!isolated_.empty()) {
-      Effects const& effects = *state.effects;
-      bool const overprints = effects.fillOverprint || effects.strokeOverprint,
-                 isPlain = !picture && !(what & kPhotograph);
-      Painted const painted{box, isPlain ? std::optional(std::pair(state.fill, state.stroke)) : std::nullopt};
-      if (!mixes && overprints && CoversIn(isolated_.back(), painted)) covering_.push_back(place_.Of(range));
-      AddTo(isolated_.back(), painted);
-    }
+    Effects const& effects = *state.effects;
+    bool const overprints = effects.fillOverprint || effects.strokeOverprint,
+               isPlain = !picture && !(what & kPhotograph);
+    Painted const painted{box, isPlain ? std::optional(std::pair(state.fill, state.stroke)) : std::nullopt};
+    if (!mixes && overprints && CoversGround(painted)) covering_.push_back(place_.Of(range));
+    AddTo(isolated_.back(), painted);
     if (mixes && !opaque_.count(place_.Of(range))) {
       Found& found = AreaFor(box, picture.has_value());
       found.area.only = found.area.things.empty() ? picture : std::nullopt;
@@ -230,17 +228,26 @@ class AreaFinder : public Sink {
     for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
   }
 
-  // What an isolated group has painted.
+  // What the page or an isolated group has painted.
   struct Painted {
     Box box;
     std::optional<std::pair<Color, Color>> colors = {};  // for what is filled and for lines; none: others
   };
 
-  // Whether there is nothing of the group that it lets through. Lines of text stand close together.
-  static bool CoversIn(std::vector<Painted> const& group, Painted const& thing) {
-    return std::none_of(group.begin(), group.end(), [&](Painted const& below) {
-      return Overlap(below.box, thing.box) && !(below.colors && below.colors == thing.colors);
+  // Whether it covers what lies beneath its group, which it would mix with. It must not where there is nothing, or
+  // where it lies mostly upon things of the group in other colors, which it lets through.
+  bool CoversGround(Painted const& thing) const {
+    auto const isBelow = [&](Painted const& below) { return Overlap(below.box, thing.box); };
+    bool const hasGround = std::any_of(isolated_.begin(), isolated_.end() - 1, [&](std::vector<Painted> const& group) {
+      return std::any_of(group.begin(), group.end(), isBelow);
     });
+    if (!hasGround) return false;
+    double others = 0;
+    for (Painted const& below : isolated_.back()) {
+      bool const isSame = below.colors && below.colors == thing.colors;
+      if (!isSame) others += SizeOf(below.box.Intersection(thing.box));
+    }
+    return others <= SizeOf(thing.box) / 2;
   }
   static void AddTo(std::vector<Painted>& group, Painted painted) {
     constexpr size_t kMost = 1000;
@@ -444,8 +451,8 @@ class AreaFinder : public Sink {
   int knockouts_ = 0;     // groups around, in which also what cannot be seen takes the place of other things
   bool isInSoftForm_ = false;
   bool isInText_ = false, isInPath_ = false;
-  std::vector<bool> texts_;                     // of the contents around
-  std::vector<std::vector<Painted>> isolated_;  // such groups around
+  std::vector<bool> texts_;                        // of the contents around
+  std::vector<std::vector<Painted>> isolated_{1};  // the page, and such groups around
   std::vector<PaintPlace> covering_;
   std::vector<bool> marks_;
   // By their streams, resources and the colors that they find.

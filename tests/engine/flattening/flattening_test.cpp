@@ -68,7 +68,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
              std::string(2, 0)),
       Stream(form + "/Group<</S/Transparency/I true>>",
-             "/Over gs 0 0 1 0 k 0 0 40 40 re f 0 1 0 0 k 0 0 20 20 re f 0 0 1 0 k 0 38 60 22 re f"),
+             "/Over gs 0 0 1 0 k 0 0 40 40 re f 0 1 0 0 k 0 0 20 20 re f 0 0 1 0 k 0 38 42 22 re f "
+             "0 1 0 0 k 39 0 21 60 re f"),
       Stream(form + "/Group<</S/Transparency>>", "/Over gs 0 0 0 1 K .1 w 0 20 m 60 20 l S 20 0 m 20 60 l S"),
       Stream(form + "/Group<</S/Transparency/I true/CS/DeviceCMYK>>",
              "0 0 1 0 k 0 0 25 60 re f 0 1 0 rg 30 0 25 60 re f"),

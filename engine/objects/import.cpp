@@ -49,7 +49,7 @@ struct Import::State {
   std::vector<Pending> made = {};     // by this call of Copy
   bool refersToPages = false;         // the object that is being copied
   Atom key = Atom::None;              // of the entry there
-  // Of fonts and pictures among the pending.
+  // Of fonts and profiles among the pending.
   std::unordered_map<Node const*, objects::SharedStreams::Candidate> read = {};
 
   // ---- What can be used again ---------------------------------------------------------------------------------------
@@ -168,7 +168,7 @@ struct Import::State {
     return to;
   }
 
-  // An equal font or picture that came from elsewhere. One that stands for another object of the source stays that.
+  // An equal font or profile that came from elsewhere. One that stands for another object of the source stays that.
   EntryId FindEqual(EntryId from, Value value) {
     Node* const node = value.AsNode();
     bool const areLasting = !source.isTemporary && !target.isTemporary;

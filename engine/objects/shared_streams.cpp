@@ -63,7 +63,7 @@ class Comparison {
   }
 
   bool AreEqual(Value a, Value b, int level) {
-    constexpr int kMostLevels = 6;  // a picture, its color space, an alternate one, a function there
+    constexpr int kMostLevels = 6;  // a profile, an alternate color space, a function there
     constexpr int kMostValues = 10000;
     if (level > kMostLevels || ++values_ > kMostValues) return false;
     bool const isIndirect = a.KindOf() == Value::Kind::Reference;
@@ -89,12 +89,11 @@ class Comparison {
 
 }  // namespace
 
-// Programs change what a page shows in place, but not these.
+// Not pictures: programs put another one into the place of one, which all other letters would show, too.
 bool SharedStreams::MayHave(StoreBody& source, StreamNode const& stream, Atom key) {
   constexpr uint64_t kLeast = 512;
   static Atom const glyphs = MakeAtom("CIDToGIDMap"), componentsOfProfile = MakeAtom("N");
-  bool isOne = Nodes::Find(*stream.dictionary, componentsOfProfile) ||
-               source.Look(*stream.dictionary, Names::Subtype) == Value::Name(Names::Image);
+  bool isOne = Nodes::Find(*stream.dictionary, componentsOfProfile) != nullptr;
   for (Atom const ofFont : {Names::FontFile, Names::FontFile2, Names::FontFile3, Names::ToUnicode, glyphs}) {
     isOne |= key == ofFont;
   }
@@ -108,7 +107,7 @@ SharedStreams::Candidate SharedStreams::Read(StoreBody& source, StreamNode const
 }
 
 void SharedStreams::Add(Candidate const& candidate, EntryId copy) {
-  constexpr size_t kMostEqual = 8;  // some documents have the same picture anew for each page
+  constexpr size_t kMostEqual = 8;  // some documents have the same font anew for each page
   if (copies_.count(candidate.hash) < kMostEqual) copies_.emplace(candidate.hash, copy);
 }
 

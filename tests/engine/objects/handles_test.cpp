@@ -284,9 +284,9 @@ TEST(Import, CopiesEveryObjectOnce) {
   EXPECT_EQ("[12 0 R 11 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
 }
 
-// Letters that one program has made have the same fonts and pictures, each in its own file.
-TEST(Import, BringsEqualFontsAndPicturesOnce) {
-  std::string const data(600, 'a'), mask = "/Subtype/Image/SMask 3 0 R", layer = "/Subtype/Image/OC 3 0 R";
+// Letters that one program has made have the same fonts and profiles, each in its own file.
+TEST(Import, BringsEqualFontsAndProfilesOnce) {
+  std::string const data(600, 'a'), alternate = "/N 3/Alternate 3 0 R";
   struct {
     char const* what;
     std::string key, entries, data, third, newData, newThird;
@@ -294,9 +294,9 @@ TEST(Import, BringsEqualFontsAndPicturesOnce) {
   } const cases[] = {
       {"font", "FontFile2", "", data, "null", data, "null", true},
       {"other font", "FontFile2", "", data, "null", data + "b", "null", false},
-      {"picture", "Image", mask, data, Stream("mask"), data, Stream("mask"), true},
-      {"picture with another mask", "Image", mask, data, Stream("mask"), data, Stream("else"), false},
-      {"picture in a layer", "Image", layer, data, "<</Type/OCG>>", data, "<</Type/OCG>>", false},
+      {"profile", "Profile", alternate, data, "[/Lab 1]", data, "[/Lab 1]", true},
+      {"profile with another alternate", "Profile", alternate, data, "[/Lab 1]", data, "[/Lab 2]", false},
+      {"picture, which programs replace in place", "Image", "/Subtype/Image", data, "null", data, "null", false},
       {"content, which programs change in place", "Contents", "", data, "null", data, "null", false},
   };
   for (auto const& test : cases) {

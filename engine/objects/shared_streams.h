@@ -1,5 +1,5 @@
-// Fonts and color profiles that a store has got from others. Documents that one program makes, such as letters, have the
-// same ones: these need not come with each of them. Only for this folder.
+// Fonts and color profiles that a store has got from others. Documents that one program makes, such as letters, have
+// the same ones: these need not come with each of them. Only for this folder.
 #pragma once
 
 #include <cstddef>

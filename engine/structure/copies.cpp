@@ -36,10 +36,14 @@ struct Sources : DocumentPart {
 
 Copies& Copies::Between(Document& source, Document& target) {
   auto& [sources, closed, hadOthers, editions] = target.Part<Sources>();
-  if (auto const known = sources.find(source.Handle().value); known != sources.end()) return *known->second;
+  if (auto const known = sources.find(source.Handle().value); known != sources.end()) {
+    known->second->TakeTurn(source);
+    return *known->second;
+  }
   Copies& made = *(sources[source.Handle().value] = std::make_unique<Copies>(target));
   made.isWithinOne_ = &source == &target;
   made.store_ = source.Store().Handle();
+  *made.turn_ = made.store_;
   if (!made.isWithinOne_) made.file_ = KnownFile(source.Source());
   for (std::string const& mark : MarksOf(source)) {
     std::vector<FileStamp>& known = editions[mark];
@@ -52,10 +56,12 @@ Copies& Copies::Between(Document& source, Document& target) {
     return made.file_.Stamp().inode && &other != &made && other.file_.IsOpenAs(source.Source());
   };
   for (auto i = sources.begin(); i != sources.end();) {
-    if (Document::Find(CoreDoc{{i->first}}) && !isSameFile(*i->second)) {
+    bool const isOpen = Document::Find(CoreDoc{{i->first}});
+    if (isOpen && (i->second->isApart_ || !isSameFile(*i->second))) {
       ++i;
       continue;
     }
+    i->second->hasOpenOthers_ |= isOpen;
     hadOthers = hadOthers || i->second->HavePages();
     i->second->KeepForReopening();
     FileStamp const& file = i->second->file_.Stamp();
@@ -103,8 +109,29 @@ void Copies::KeepForReopening() {
   BeginTags();
 }
 
+void Copies::LeaveSet() {
+  FileStamp const& file = file_.Stamp();
+  if (!hasOpenOthers_ || !file.inode) return;
+  isApart_ = true;
+  auto left = std::make_unique<Copies>(*this);
+  hasOpenOthers_ = false;
+  left->KeepForReopening();
+  target_.Part<Sources>().closed[{file.device, file.inode}] = std::move(left);
+}
+
+void Copies::TakeTurn(Document& source) {
+  if (source.Source().stamp != file_.Stamp()) {  // it was saved: its objects are others now
+    if (*turn_ == store_) *turn_ = {};
+    turn_ = std::make_shared<QorDoc>(store_);
+  }
+  if (*turn_ && *turn_ != store_) Import::GoOn(*turn_, source.Store(), target_.Store());
+  *turn_ = store_;
+}
+
 void Copies::GoOn(Copies& old, Document& source) {
-  Import::GoOn(old.store_, source.Store(), target_.Store());
+  hasOpenOthers_ = old.hasOpenOthers_;
+  turn_ = old.turn_;
+  TakeTurn(source);
   auto const pageNow = [&](uint64_t page) {
     auto const number = old.pageNumbers_.find(page);
     QorObj const now = number == old.pageNumbers_.end() ? QorObj() : source.Store().FindByNumber(number->second);

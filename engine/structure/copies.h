@@ -5,7 +5,8 @@
 // So it goes on until a page comes a second time: then another set of copies begins.
 //
 // The same goes when callers open a file anew for each of its pages. Only fields begin anew if they are filled in
-// otherwise then. Where the target itself was opened from that file, its own pages and bookmarks are the first set.
+// otherwise then. Once one of several openings begins another set, each goes on with its own: letters may come page by
+// page in turn. Where the target itself was opened from that file, its own pages and bookmarks are the first set.
 //
 // Within one document, this holds for the links among copies that lie side by side: a deck that is copied slide by
 // slide. All others lead where those of the originals do.
@@ -14,6 +15,7 @@
 #include <array>
 #include <cstdint>
 #include <iterator>
+#include <memory>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -50,6 +52,7 @@ class Copies {
   // Another set begins with pages that the last one has.
   bool BeginsSet(std::vector<QorObj> const& pages) const;
   void BeginSet();
+  void LeaveSet();  // to other openings of the file, before this one begins another
   bool IsBeside(QorObj before, QorObj after) const { return (before && before == last_) || (after && after == first_); }
   // Pages that are about to come. What fails before they are there leaves nothing that stands for them.
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
@@ -133,11 +136,16 @@ class Copies {
 
   void KeepForReopening();                   // what the numbers of the file's objects tell
   void GoOn(Copies& old, Document& source);  // the same file, opened again
+  void TakeTurn(Document& source);
 
   Document& target_;
   QorDoc store_;    // of the source
   KnownFile file_;  // the same
   bool isReopened_ = false;
+  // The opening of the file that was copied from last: it knows all that came.
+  std::shared_ptr<QorDoc> turn_ = std::make_shared<QorDoc>();
+  bool hasOpenOthers_ = false;                         // other openings of the file, which go on with the same set
+  bool isApart_ = false;                               // from them: it has a set of its own
   std::unordered_map<uint64_t, int32_t> pageNumbers_;  // of the objects there
 
   bool isWithinOne_ = false;  // document

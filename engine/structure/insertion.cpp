@@ -88,7 +88,10 @@ class Copying {
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies, WithAnnotations withAnnotations) {
     if (import_) source_.Part<Pages>().MissLostTree();
     isInSet_ = copies_ && !copies_->BeginsSet(pages);
-    if (copies_ && !isInSet_) references_ = {};
+    if (copies_ && !isInSet_) {
+      copies_->LeaveSet();
+      references_ = {};
+    }
     if (isInSet_ && withAnnotations == WithAnnotations::Yes && AreFilledInOtherwise(pages)) copies_->BeginFields();
     for (size_t i = 0; i < pages.size(); i++) {
       if (!IsDictionary(pages[i])) Fail(EngineError::Damaged);

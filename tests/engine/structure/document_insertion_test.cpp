@@ -1189,6 +1189,19 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
     EXPECT_EQ("(all)(own)(own)", TitlesIn(target));
     EXPECT_EQ("(b)", TextAt(Catalog(target), "Outlines/First/First/Next/Title"));
   }
+
+  // Letters that are printed in stacks, to be cut: each has links to its own pages.
+  TestDocument const stacks(empty);
+  std::list<TestDocument> letters;
+  constexpr int32_t kLetters = 3;
+  for (int32_t i = 0; i < kLetters; i++) letters.emplace_back(OpenOnDisk(folder / "deck.pdf"));
+  for (int32_t const page : {0, 1}) {
+    for (TestDocument const& letter : letters) Insert(stacks, PagePosition::Last, letter, page, 1);
+  }
+  for (int32_t i = 0; i < kLetters; i++) {
+    EXPECT_TRUE(Qor::AreEqual(Page(stacks, kLetters + i), At(Page(stacks, i), "Annots/0/Dest/0"))) << i;
+    EXPECT_TRUE(Qor::AreEqual(Page(stacks, i), At(Page(stacks, kLetters + i), "Annots/0/Dest/0"))) << i;
+  }
 }
 
 // Programs take a deletion back with the page of the file, and move pages by copying them and deleting the old ones.

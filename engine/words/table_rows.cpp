@@ -15,6 +15,25 @@ bool IsBelow(Line const& line, Line const& above) {
   return line.base < above.base - 0.3F * above.size && line.left < above.right && line.right > above.left;
 }
 
+// Whether it has a day and a year.
+bool HasDate(std::u16string const& text) {
+  bool hasDay = false, hasYear = false;
+  for (size_t i = 0, begin = 0; i <= text.size(); i++) {
+    if (i < text.size() && IsDigit(text[i])) continue;
+    hasDay = hasDay || i - begin == 1 || i - begin == 2;
+    hasYear = hasYear || (i - begin == 4 && (text[begin] == u'1' || text[begin] == u'2'));
+    begin = i + 1;
+  }
+  return hasDay && hasYear;
+}
+
+// That of a currency stands before each amount, while "Tel." and "Fax" are the names of what is behind them.
+std::u16string MarkBefore(std::u16string const& text) {
+  constexpr std::u16string_view kBehind = u" .:\u00A0";
+  size_t const length = std::find_if_not(text.begin(), text.end(), IsLetter) - text.begin();
+  return length < text.size() && kBehind.find(text[length]) != kBehind.npos ? text.substr(0, length) : std::u16string();
+}
+
 }  // namespace
 
 // Of those that stand behind a name. What was drawn side by side stays so.
@@ -319,12 +338,13 @@ std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels,
 }
 
 // Whether numbers, dates or amounts stand behind nearly all of them, one below the other with their ends, as no text
-// does. Few names have a number themselves, while addresses do.
+// does, nor "12 High Street" in a letterhead beside another address. Few names have a number themselves.
 bool TableRows::AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byHeight) const {
   auto const hasNumber = [&](uint32_t line) { return CountIn(At(line), IsDigit) > 0; };
   auto const numbers = std::count_if(names.begin(), names.end(), hasNumber);
   if (static_cast<size_t>(numbers) * 2 > names.size()) return false;
   size_t named = 0;
+  std::unordered_set<std::u16string> marks;               // of what has numbers
   float right = 0, least = HUGE_VALF, most = -HUGE_VALF;  // where they end, and begin
   for (uint32_t const name : names) {
     Cells const level = CellsBehind(At(name), byHeight);
@@ -334,25 +354,14 @@ bool TableRows::AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byH
     if (std::abs(value.right - right) > 0.1F * value.size) return false;
     least = std::min(least, value.left);
     most = std::max(most, value.left);
-    named += IsNumberOrDate(value);
+    std::u16string const text = TextOf(value);
+    bool const isDate = HasDate(text);
+    if (!isDate && CountIn(value, IsLetter) > std::max(kLongestUnit, CountIn(value, IsDigit) / 2)) continue;
+    named++;
+    std::u16string const mark = MarkBefore(text);
+    if (!isDate && !mark.empty()) marks.insert(mark);
   }
-  return named * 4 >= names.size() * 3 && most - least > At(names[0]).size && !IsRunningText(names);
-}
-
-// Not so "12 High Street" and "10115 Berlin", which a letterhead has beside another address.
-bool TableRows::IsNumberOrDate(Line const& line) const {
-  size_t const letters = CountIn(line, IsLetter), digits = CountIn(line, IsDigit);
-  if (!digits) return false;
-  if (letters <= std::max(kLongestUnit, digits / 2)) return true;
-  bool hasDay = false, hasYear = false;
-  std::u16string const text = TextOf(line) + u' ';
-  for (size_t i = 0, begin = 0; i < text.size(); i++) {
-    if (IsDigit(text[i])) continue;
-    hasDay = hasDay || i - begin == 1 || i - begin == 2;
-    hasYear = hasYear || (i - begin == 4 && (text[begin] == u'1' || text[begin] == u'2'));
-    begin = i + 1;
-  }
-  return hasDay && hasYear;
+  return marks.size() < 2 && named * 4 >= names.size() * 3 && most - least > At(names[0]).size && !IsRunningText(names);
 }
 
 std::u16string TableRows::TextOf(Line const& line) const {

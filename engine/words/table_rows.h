@@ -26,7 +26,6 @@ class TableRows : public LineBlocks {
   bool AreAmounts(Block const& block) const;
   std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;
   bool AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byHeight) const;
-  bool IsNumberOrDate(Line const& line) const;
   std::u16string TextOf(Line const& line) const;
   bool IsLabel(Line const& line) const;
   std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,

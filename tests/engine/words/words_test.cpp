@@ -486,6 +486,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(Ann Lee) Tj 0 -12 Td (Old House) Tj 0 -12 Td (Leeds) Tj 120 24 Td (1 Mill Road) Tj 0 -12 Td (1010 Vienna) "
            "Tj -18 -12 Td (Tel. 12 34 567) Tj"),
        "Ann Lee\nOld House\nLeeds\n1 Mill Road\n1010 Vienna\nTel. 12 34 567"},
+      {"numbers with their own names beside an address",
+       Show("(Ann Lee) Tj 0 -12 Td (Mill Road) Tj 0 -12 Td (Leeds) Tj 120 24 Td (3 May 2024) Tj 0 -12 Td (Tel. 12345) "
+            "Tj "
+            "-24 -12 Td (Fax 1234567890) Tj"),
+       "Ann Lee\nMill Road\nLeeds\n3 May 2024\nTel. 12345\nFax 1234567890"},
       {"lines of text that end with colons, beside another column",
        Show("(He said this:) Tj 0 -12 Td (She said so:) Tj 150 12 Td (Now it) Tj 0 -12 Td (Is up to) Tj 0 -12 Td (Us "
             "all) Tj 0 -12 Td (And to) Tj 0 -12 Td (Them) Tj"),

@@ -455,7 +455,8 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
         isUnsure = isUnsure || (step > kNarrowestGap * size && step < kWidestKerning * size);
         bool const mayBeGap = step > most || last->next < last->end;  // as few are
         float const cell = isOfPart ? part->cell * size : 0,
-                    gap = cell > 0   ? (glyph.start + glyph.end - last->start - last->end) / 2 - cell
+                    fromMiddle = (glyph.start + glyph.end - last->start - last->end) / 2,
+                    gap = cell > 0   ? std::min(fromMiddle - cell, 2 * step)  // "mm" is wide without a blank
                           : mayBeGap ? GapBetween(line, lastPlace, i)
                                      : 0;
         if (gap > most) {

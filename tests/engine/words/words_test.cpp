@@ -18,14 +18,16 @@
 
 namespace {
 
-// A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. The box of T is
-// loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01, "~" a no-break space, and "|"
-// nothing. "S" and "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef
-// and "Z" a joiner, all without a width. All that N draws is nothing, and has no width. The letters of U stand high.
+// A page with fonts of known widths: every letter of F is 600 wide, "Œ" 1200. In K, nothing tells what "'" is. The box
+// of T is loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01, "~" a no-break space, and
+// "|" nothing. "S" and "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an
+// alef and "Z" a joiner, all without a width. All that N draws is nothing, and has no width. The letters of U stand
+// high.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   auto const widthsWithout = [](std::string_view narrow) {
     std::string list = "/FirstChar 32/Widths[";
-    for (int i = 32; i < 256; i++) list += narrow.find(static_cast<char>(i)) == narrow.npos ? "600 " : "0 ";
+    for (int i = 32; i < 256; i++)
+      list += narrow.find(static_cast<char>(i)) != narrow.npos ? "0 " : i == 0x8C ? "1200 " : "600 ";
     return list + "]";
   };
   std::string const widths = widthsWithout(""), narrow = widthsWithout("AMNPZ");
@@ -199,6 +201,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "-750 (a) -450 (l) -450 (l) -750 (\\)) -1950 (n) -450 (o) -450 (t) -400] TJ "
             "/Span <</ActualText <FEFF4F7F>>> BDC (x) Tj EMC"),
        "if free size(all) not 使"},
+      {"wide letters of code in columns",
+       Show("[(f) -45 (o) -45 (r) -755 (a) -45 (l) -45 (l) -755 (s) -48 (i) -48 (z) -48 (e) -760 (f) -51 (a) -51 (c) "
+            "-51 (t) -51 (o) -51 (r) -700 (\\214\\214)] TJ"),
+       "for all size factor ŒŒ"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"bullets for private use below a heading beside them",
        "BT /F 10 Tf 20 300 Td (Tasks:) Tj 110 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td "

@@ -193,14 +193,17 @@ void WordGaps::FindCells() {
 float WordGaps::CellOf(Line const& line) {
   if (!hasCells_) FindCells();
   for (float const cell : cells_) {
-    uint32_t all = 0, inCells = 0;
+    uint32_t all = 0, inCells = 0, longest = 0;
     ForEachEvenWord(line, [&](EvenWord const& word) {
       all += word.letters;
       // Digits may have each a cell for itself.
-      if (std::abs(word.gap) > kLeast && std::min(std::abs(word.cell - cell), std::abs(word.step - cell)) < kSameCell)
+      if (std::abs(word.gap) > kLeast && std::min(std::abs(word.cell - cell), std::abs(word.step - cell)) < kSameCell) {
         inCells += word.letters;
+        longest = std::max(longest, word.letters);
+      }
     });
-    if (inCells > 0 && inCells * 3 >= all * 2) return cell;
+    // Two letters may be kerned so in a text.
+    if (inCells > 0 && (longest > 2 ? inCells * 2 >= all : inCells * 3 >= all * 2)) return cell;
   }
   return 0;
 }

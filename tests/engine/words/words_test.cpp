@@ -18,16 +18,18 @@
 
 namespace {
 
-// A page with fonts of known widths: every letter of F is 600 wide, "Œ" 1200. In K, nothing tells what "'" is. The box
-// of T is loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01, "~" a no-break space, and
-// "|" nothing. "S" and "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an
-// alef and "Z" a joiner, all without a width. All that N draws is nothing, and has no width. The letters of U stand
-// high.
+// A page with fonts of known widths: every letter of F is 600 wide, "Œ" 1200, "ì" 200. In K, nothing tells what "'" is.
+// The box of T is loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01, "~" a no-break
+// space, and "|" nothing. "S" and "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew
+// letters, "A" an alef and "Z" a joiner, all without a width. All that N draws is nothing, and has no width. The
+// letters of U stand high.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   auto const widthsWithout = [](std::string_view narrow) {
     std::string list = "/FirstChar 32/Widths[";
-    for (int i = 32; i < 256; i++)
-      list += narrow.find(static_cast<char>(i)) != narrow.npos ? "0 " : i == 0x8C ? "1200 " : "600 ";
+    for (int i = 32; i < 256; i++) {
+      int const width = i == 0x8C ? 1200 : i == 0xEC ? 200 : 600;
+      list += (narrow.find(static_cast<char>(i)) == narrow.npos ? std::to_string(width) : "0") + " ";
+    }
     return list + "]";
   };
   std::string const widths = widthsWithout(""), narrow = widthsWithout("AMNPZ");
@@ -205,6 +207,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("[(f) -45 (o) -45 (r) -755 (a) -45 (l) -45 (l) -755 (s) -48 (i) -48 (z) -48 (e) -760 (f) -51 (a) -51 (c) "
             "-51 (t) -51 (o) -51 (r) -700 (\\214\\214)] TJ"),
        "for all size factor ŒŒ"},
+      {"a line of it with nearly as many letters that stand otherwise",
+       Show("[(f) -45 (o) -45 (r) -755 (a) -45 (l) -45 (l) -755 (s) -48 (i) -48 (z) -48 (e) -760 (f) -51 (a) -51 (c) "
+            "-51 (t) -51 (o) -51 (r)] TJ 0 -12 Td [(\\354) -358 (\\354) -358 (\\354) -358 (\\354) -300 (\\() -100 (a) "
+            "-100 (l) -100 (l) -300 (,)] TJ"),
+       "for all size factor\nìììì(all,"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"bullets for private use below a heading beside them",
        "BT /F 10 Tf 20 300 Td (Tasks:) Tj 110 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td "

@@ -57,10 +57,8 @@ class Comparison {
     return count == std::count_if(b.Keys(), b.Keys() + b.size, Counts);
   }
 
-  // Copies have no numbers of tags, and data that are packed anew another length.
-  static bool Counts(Atom key) {
-    return key != Atom::None && key != Names::Length && key != Names::StructParent && key != Names::StructParents;
-  }
+  // Data that are packed anew have another length.
+  static bool Counts(Atom key) { return key != Atom::None && key != Names::Length; }
 
   bool AreEqual(Value a, Value b, int level) {
     constexpr int kMostLevels = 6;  // a profile, an alternate color space, a function there
@@ -79,7 +77,7 @@ class Comparison {
       return array->size == items.size;
     }
     if (one->kind != Node::Kind::Dictionary) return Compare(first, second) == 0;
-    // Layers say the same, and are others.
+    // What others may refer to, such as a layer, may say the same, and is another one.
     return !isIndirect && AreEqual(*first.Dictionary(), *second.Dictionary(), level + 1);
   }
 

@@ -208,8 +208,7 @@ bool LineBlocks::AreFewWords(std::vector<uint32_t> const& lines) const {
 bool LineBlocks::GoOn(std::vector<uint32_t> const& lines) const {
   auto const isSmall = [&](uint32_t line) {
     std::u16string_view const start = page_.glyphs[lines_.glyphs[At(line).begin]].Text();
-    return !start.empty() &&
-           utf8proc_category(static_cast<utf8proc_int32_t>(CharacterAt(start, 0))) == UTF8PROC_CATEGORY_LL;
+    return !start.empty() && IsSmallLetter(CharacterAt(start, 0));
   };
   auto const small = std::count_if(lines.begin() + 1, lines.end(), isSmall);
   return static_cast<size_t>(small) * 2 >= lines.size() - 1;

@@ -34,6 +34,24 @@ std::u16string MarkBefore(std::u16string const& text) {
   return length < text.size() && kBehind.find(text[length]) != kBehind.npos ? text.substr(0, length) : std::u16string();
 }
 
+using LinesBeside = std::unordered_map<uint32_t, std::vector<uint32_t>>;
+
+// Takes the moved lines from their places, and puts them before and behind others, or where one of them was.
+void Move(std::vector<uint32_t>& lines, std::unordered_set<uint32_t> const& moved, LinesBeside const& before,
+          LinesBeside const& behind) {
+  std::vector<uint32_t> ordered;
+  auto const add = [&](LinesBeside const& beside, uint32_t line) {
+    auto const found = beside.find(line);
+    if (found != beside.end()) ordered.insert(ordered.end(), found->second.begin(), found->second.end());
+  };
+  for (uint32_t const line : lines) {
+    add(before, line);
+    if (!moved.count(line)) ordered.push_back(line);
+    add(behind, line);
+  }
+  lines = std::move(ordered);
+}
+
 }  // namespace
 
 // Of those that stand behind a name. What was drawn side by side stays so.
@@ -79,8 +97,8 @@ std::vector<uint32_t> TableRows::EndsOfCells(Block const& block) const {
 // Spreadsheets draw cells of several lines behind all others of the page, so that those of a column look like a text.
 // Puts each into its row, where all stand level with their first, middle or last line; false when there is no such one.
 bool TableRows::PutCellsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) {
-  Cells others;                                                        // of a single line
-  std::unordered_map<uint32_t, std::vector<uint32_t>> before, behind;  // what comes there of each line
+  Cells others;  // of a single line
+  LinesBeside before, behind;
   std::unordered_set<uint32_t> moved;
   for (Block const& block : blocks) {
     if (block.end - block.begin <= kFewestRows || block.owner) continue;
@@ -105,18 +123,7 @@ bool TableRows::PutCellsIntoRows(std::vector<uint32_t>& lines, Blocks const& blo
   }
   if (moved.empty()) return false;
   inRows_.insert(moved.begin(), moved.end());
-  std::vector<uint32_t> ordered;
-  auto const add = [&](std::unordered_map<uint32_t, std::vector<uint32_t>> const& cells, uint32_t line) {
-    auto const found = cells.find(line);
-    if (found != cells.end()) ordered.insert(ordered.end(), found->second.begin(), found->second.end());
-  };
-  for (uint32_t const line : lines) {
-    if (moved.count(line)) continue;
-    add(before, line);
-    ordered.push_back(line);
-    add(behind, line);
-  }
-  lines = std::move(ordered);
+  Move(lines, moved, before, behind);
   return true;
 }
 
@@ -164,7 +171,7 @@ std::vector<TableRows::Cells> TableRows::RowsOfCells(Block const& block, std::ve
 // the order of its rows; false when there is no such one.
 bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) {
   Cells const byHeight = CellsByHeight(blocks);
-  std::unordered_map<uint32_t, std::vector<uint32_t>> tables;  // by what was drawn first of each
+  LinesBeside tables;  // in the place of what was drawn first of each
   std::unordered_set<uint32_t> moved;
   for (Block const& amounts : blocks) {
     std::vector<Block const*> const columns = ColumnsBeside(amounts, byHeight);
@@ -196,13 +203,7 @@ bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& b
   }
   if (tables.empty()) return false;
   inRows_.insert(moved.begin(), moved.end());
-  std::vector<uint32_t> result;
-  for (uint32_t const line : lines) {
-    auto const table = tables.find(line);
-    if (table != tables.end()) result.insert(result.end(), table->second.begin(), table->second.end());
-    if (!moved.count(line)) result.push_back(line);
-  }
-  lines = std::move(result);
+  Move(lines, moved, tables, {});
   return true;
 }
 
@@ -243,13 +244,14 @@ bool TableRows::AreAmounts(Block const& block) const {
 // may be farther from each other than those of a text, as in `wide`.
 bool TableRows::PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks, Blocks const& wide) {
   if (isRightToLeft_) return false;
-  std::unordered_map<uint32_t, std::vector<uint32_t>> found;  // by the first label
+  LinesBeside found;  // in the place of the first label
   std::unordered_set<uint32_t> moved;
   auto const take = [&](std::vector<uint32_t> const& labels, Cells const& byHeight) {
     std::vector<uint32_t> rows = WithValues(labels, byHeight);
     bool const isFree = std::none_of(rows.begin(), rows.end(), [&](uint32_t line) { return moved.count(line); });
     if (rows.empty() || !isFree) return;
     moved.insert(rows.begin(), rows.end());
+    withLast_.insert(rows.begin() + 1, rows.end());
     found[labels[0]] = std::move(rows);
   };
   Cells byHeight;
@@ -272,17 +274,7 @@ bool TableRows::PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const
     if (AreNamesOfNumbers(labels, wideByHeight)) take(labels, wideByHeight);
   }
   if (found.empty()) return false;
-  std::vector<uint32_t> ordered;
-  for (uint32_t const line : lines) {
-    auto const rows = found.find(line);
-    if (rows != found.end()) {
-      ordered.insert(ordered.end(), rows->second.begin(), rows->second.end());
-      withLast_.insert(rows->second.begin() + 1, rows->second.end());
-    } else if (!moved.count(line)) {
-      ordered.push_back(line);
-    }
-  }
-  lines = std::move(ordered);
+  Move(lines, moved, found, {});
   return true;
 }
 
@@ -390,7 +382,7 @@ bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const
   auto const numbers = std::count_if(byHeight.begin(), byHeight.end(), [](Cell const& cell) { return cell.isNumber; });
   if (static_cast<size_t>(numbers) < kFewestRows) return false;
 
-  std::unordered_map<uint32_t, std::vector<uint32_t>> rows;  // the numbers behind each name
+  LinesBeside rows;  // the numbers behind each name
   std::unordered_set<uint32_t> inTables, moved;
   std::vector<Block> longestFirst = blocks;  // two names may stand beside a part of a longer table
   std::stable_partition(longestFirst.begin(), longestFirst.end(),
@@ -410,14 +402,7 @@ bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const
   }
   if (rows.empty()) return false;
   inRows_.insert(moved.begin(), moved.end());
-  std::vector<uint32_t> ordered;
-  for (uint32_t const line : lines) {
-    if (moved.count(line)) continue;
-    ordered.push_back(line);
-    auto const row = rows.find(line);
-    if (row != rows.end()) ordered.insert(ordered.end(), row->second.begin(), row->second.end());
-  }
-  lines = std::move(ordered);
+  Move(lines, moved, {}, rows);
   return true;
 }
 

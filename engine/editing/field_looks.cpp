@@ -110,9 +110,11 @@ class FieldLook {
     if (!text->runs.empty()) content_->elements.push_back(text);
     return text;
   }
+  // In sizes.
+  static constexpr double kBaseline = 0.37;  // beneath the middle of a field
+  static constexpr double kDepth = 0.22;     // of letters, beneath their line
   // Where a line stands in the middle of the box.
   static Box AroundMiddle(Box const& box, double size) {
-    constexpr double kBaseline = 0.37;  // beneath the middle, in sizes
     double const top = (box.top + box.bottom) / 2 + (Lettering::kFirstLine - kBaseline) * size;
     return {box.left, box.bottom, box.right, top};
   }
@@ -250,6 +252,15 @@ void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
   } else if (fitting > kLegible) {
     setting.size = std::min(setting.size, fitting);
   }
+  if (double const height = whole_.Height(); height < 2 * (kBaseline + kDepth) * setting.size && width > 0) {
+    // Low fields would cut off accents, and what hangs below the line.
+    double const highest = height / (Lettering::kFirstLine + lettering.Overshoot(1, HUGE_VAL) + kDepth);
+    if (highest > kLegible) {
+      setting.size = std::min(setting.size, highest);
+      double const lift = std::max((kBaseline + kDepth) * setting.size - height / 2, 0.0);
+      box.bottom += lift, box.top += lift;
+    }
+  }
   if (setting.size > fitting) {
     std::vector<uint8_t> const levels = DirectionLevels(text);
     setting.align = !levels.empty() && levels[0] % 2 ? TextAlign::Right : TextAlign::Left;
@@ -268,8 +279,13 @@ void FieldLook::AddParagraphs(std::u16string_view text) {
     constexpr double kBeneathBase = Lettering::kLineHeight - Lettering::kFirstLine;
     double const height = lettering.Extent(setting_.size, box.Width()).y, line = Lettering::kLineHeight * setting_.size;
     bool const isCut = height > 1.5 * line && height - kBeneathBase * setting_.size > box.Height();
-    double const size = isCut ? lettering.LargestSize(box, kLegible, setting_.size) : 0;
-    if (size > kLegible) setting_.size = size;
+    Box const all = {box.left, border_ + edges_, box.right, whole_.top - border_ - edges_};
+    double const size = isCut ? lettering.LargestSize(all, kLegible, setting_.size) : 0;
+    if (size > kLegible) {
+      setting_.size = size;
+      double const needed = lettering.Extent(size, box.Width()).y - (kBeneathBase - kDepth) * size;
+      box.top = std::max(box.top, all.bottom + needed);
+    }
   }
   Set(lettering, box, setting_);
 }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -16,6 +18,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/metadata.h"
 #include "engine/document/page_additions.h"
+#include "engine/document/pages.h"
 #include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
@@ -352,10 +355,24 @@ void FilledFields::Add(Additions& additions) {
   std::vector<QorObj> const widgetsThere = pages ? WidgetsOn(document_, *pages) : std::vector<QorObj>();
   for (QorObj const widget : widgetsThere) wanted.insert(widget.value);
   auto const changed = [&] { return pages ? ChangedFieldsOf(widgetsThere) : store.ChangedObjects(); };
+  std::optional<std::unordered_map<uint64_t, std::vector<QorObj>>> shown;  // by their field
   auto const forEachWanted = [&](QorObj field, std::function<void(QorObj widget)> const& procedure) {
+    std::unordered_set<uint64_t> listed;
     ForEachWidget(field, [&](QorObj widget) {
+      listed.insert(widget.value);
       if (!pages || wanted.count(widget.value)) procedure(widget);
     });
+    if (IsWidget(field) || !IsField(field)) return;
+    // Programs that copy pages leave widgets there that their field does not list.
+    if (!shown) {
+      shown.emplace();
+      for (QorObj const widget : pages ? widgetsThere : WidgetsOn(document_, document_.Part<Pages>().All())) {
+        (*shown)[FieldOf(widget).value].push_back(widget);
+      }
+    }
+    for (QorObj const widget : (*shown)[field.value]) {
+      if (!listed.count(widget.value)) procedure(widget);
+    }
   };
   AddChosenValues(additions, changed());
   DropOldValues(additions, changed());

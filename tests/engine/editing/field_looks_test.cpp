@@ -103,7 +103,9 @@ TEST(FieldLooks, ShowLongAnswers) {
       {"/Q 1/V(X)", 8, 14, "X"},  // a cross
       {"/Ff 4096/V(three lines of text)", 40, 28, "threelinesoftext", true},
       {"/Ff 4096/V(two\rlines\r)", 40, 28, "twolines"},
-      {"/Ff 4096/V(a line)", 40, 12, "aline"},  // in a field that has no room for several
+      {"/Ff 4096/V(Ann\rLee\rRoad)", 40, 20, "AnnLeeRoad", true},  // which needs the margins, too
+      {"/V(Gry)", 40, 8, "Gry", true},                             // down to the tail of the y
+      {"/Ff 4096/V(a line)", 40, 12, "aline"},                     // in a field that has no room for several
   };
   for (auto const& test : cases) {
     TestDocument const document(
@@ -966,6 +968,21 @@ TEST(FilledFields, OfCopiesHaveWhatWasSetOnAnotherPage) {
       }
     }
   }
+}
+
+// As programs leave them that copy pages.
+TEST(FilledFields, ShowTheirValueInWidgetsThatTheyDoNotList) {
+  ThrowErrors const throws;
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>>",
+       "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
+       "<</FT/Tx/T(a)/V(drawn)/Kids[6 0 R]>>", "<</Subtype/Widget/Rect[0 0 100 50]/Parent 4 0 R/AP<</N 7 0 R>>>>",
+       "<</Subtype/Widget/Rect[0 0 100 50]/Parent 4 0 R>>", kDrawn}));
+  PutEntry(document.Object(4), Names::V, NewString({}, "new"));
+  EXPECT_EQ("new", WordsInCopy(document));
+  TestDocument const target(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+  RARuziv::InsertPages(target, -1, document, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ("new", WordsInCopy(target));
 }
 
 }  // namespace

@@ -144,6 +144,9 @@ void Copies::GoOn(Copies& old, Document& source) {
     isReopened_ = true;
     if (uint64_t const now = pageNow(page)) newest_[now] = copy;
   }
+  for (auto const& [page, neighbour] : old.neighbours_) {
+    if (uint64_t const now = pageNow(page)) neighbours_[now] = neighbour;
+  }
   for (auto const& [page, copy] : old.set_) {
     uint64_t const now = pageNow(page);
     if (!now) continue;

@@ -46,6 +46,9 @@ class Copies {
   QorObj FindFormerPage(QorObj page) const;   // the same, though it may have gone
   QorObj FindInSet(QorObj pageOrItem) const;  // of the outline
   QorObj FindField(QorObj field) const;       // in this set
+  // A page of the target to which links lead that mean one of another edition, as long as that has not come.
+  void AddNeighbour(QorObj page, QorObj neighbour) { neighbours_[page.value] = neighbour; }
+  QorObj FindNeighbour(QorObj page) const { return Find(neighbours_, page); }
   bool HavePages() const { return pageCount_ || isReopened_; }
   int32_t CountPages() const { return pageCount_; }  // in this set
 
@@ -162,7 +165,7 @@ class Copies {
   std::unordered_map<uint64_t, int32_t> numbers_;  // of the pages that have these, in the source
   std::unordered_map<std::string, std::string> ids_;
   std::unordered_map<uint64_t, std::vector<Owner>> referring_;  // by the element that is missing
-  Map newest_;
+  Map newest_, neighbours_;
   int number_ = 0;                                              // of the set
   std::unordered_map<uint64_t, std::vector<Waiting>> waiting_;  // by the page
   std::unordered_map<int32_t, std::vector<Waiting>> earlier_;   // those of closed documents, by its number in the file

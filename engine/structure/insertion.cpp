@@ -114,13 +114,16 @@ class Copying {
   void KeepNeighbours(std::vector<QorObj> const& replaced, int32_t distance) {
     if (!copies_) return;
     Pages &theirs = source_.Part<Pages>(), &ours = target_.Part<Pages>();
+    SamePages const pages(source_, target_);
     CorrectedPage::Distances const distances{distance, ours.Count() - theirs.Count()};
     for (size_t i = 0; i < replaced.size(); i++) {
       std::vector<int32_t> const numbers = NumbersOfTargets(source_, pages_[i].from);
       CorrectedPage const page(theirs.IndexOf(pages_[i].from), theirs.Count(), distances,
                                NumbersOfTargets(target_, replaced[i]), numbers);
-      for (auto const& [there, here] : page.FindNeighbours(FindSame(numbers, replaced, distance))) {
-        if (there >= 0 && there < theirs.Count()) neighbours_[theirs.At(there).value] = ours.At(here);
+      CorrectedPage::Pages const same = FindSame(numbers, replaced, distance);
+      for (auto const& [there, here] : page.FindNeighbours(same)) {
+        if (there < 0 || there >= theirs.Count()) continue;
+        if (same.count(there) || !pages.IsAnother(there, here)) neighbours_[theirs.At(there).value] = ours.At(here);
       }
     }
   }
@@ -236,6 +239,7 @@ class Copying {
     linked_->AddPages(Originals(), NewPages());
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) linked_->Wait(owner, missing);
     if (!copies_) return;
+    for (auto const& [page, neighbour] : neighbours_) copies_->AddNeighbour({page}, neighbour);
     for (CopiedField const& field : parents_) copies_->AddField(field.from, field.to);
     if (tags_) tags_->Remember(*copies_);
   }
@@ -245,6 +249,7 @@ class Copying {
       target_.Part<CopiedPages>().originals[page.to.value] = import_ ? QorObj() : page.from;
       TwinPages& twins = target_.Part<TwinPages>();
       copies_ ? twins.Add(page.to, copies_->FindFormerPage(page.from)) : twins.AddCopy(page.to, page.from);
+      if (copies_) twins.TakeLinks(page.to, copies_->FindNeighbour(page.from));
       PagesWithLosses& losses = source_.Part<PagesWithLosses>();
       if (losses.all.count(page.from.value)) target_.Part<PagesWithLosses>().Add(page.to, losses.own[page.from.value]);
     }
@@ -537,6 +542,7 @@ class Copying {
     QorObj const copy = copies_->FindPage(page);
     if (!copy || !isInSet_ || !copies_->FindInSet(page)) Miss(page);
     if (auto const found = neighbours_.find(page.value); !copy && found != neighbours_.end()) return found->second;
+    if (QorObj const neighbour = copies_->FindNeighbour(page); !copy && neighbour) return neighbour;
     if (copy || others_ == Others::HaveNoCopy || Copies::HaveComeTo(target_)) return copy;
     Pages& pages = target_.Part<Pages>();
     int32_t const index = source_.Part<Pages>().IndexOf(page);

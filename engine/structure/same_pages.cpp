@@ -98,6 +98,18 @@ int32_t SamePages::FindUnchanged(int32_t page) const {
   return found;
 }
 
+bool SamePages::IsAnother(int32_t page, int32_t inTarget) const {
+  Pairs const& text = target_.Part<PagePairs>().Of(target_.Part<Pages>().At(inTarget));
+  auto const hasText = [&](int32_t number) {
+    return source_.Part<PagePairs>().Of(source_.Part<Pages>().At(number)) == text;
+  };
+  if (text.empty() || hasText(page)) return false;
+  for (int32_t i = 0; i < source_.Part<Pages>().Count(); i++) {
+    if (hasText(i)) return true;
+  }
+  return false;
+}
+
 double SamePages::Compare(int32_t page, int32_t inTarget) const {
   Pairs const& a = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
   if (a.empty()) return 0;

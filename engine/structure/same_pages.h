@@ -16,6 +16,8 @@ class SamePages {
   // reports made of one template have that, too, so that a page which is more like another one of the source is none.
   int32_t Find(int32_t page, int32_t expected) const;
   int32_t FindUnchanged(int32_t page) const;  // that has the very same text: the one whose number is nearest; or -1
+  // Whether the page of the target has the very text of another one in the source, and not of this one.
+  bool IsAnother(int32_t page, int32_t inTarget) const;
 
  private:
   double Compare(int32_t page, int32_t inTarget) const;  // the part of the text that both have in common

@@ -60,12 +60,20 @@ void TwinPages::Add(QorObj page, QorObj twin) {
   if (!IsDictionary(twin)) heirs_[twin.value] = page;
 }
 
+void TwinPages::TakeLinks(QorObj page, QorObj before) {
+  if (before && before != page) before_[page.value] = before;
+}
+
 void TwinPages::BeforeDeletion(std::vector<QorObj> const& pages) {
   std::unordered_set<uint64_t> leaving;
   for (QorObj const page : pages) leaving.insert(page.value);
   for (QorObj const page : pages) {
     heirs_.erase(page.value);
-    if (QorObj const heir = FindHeir(page, leaving)) heirs_[page.value] = heir;
+    QorObj heir = FindHeir(page, leaving);
+    if (auto const before = before_.find(page.value); !heir && before != before_.end()) {
+      heir = IsDictionary(before->second) ? before->second : FindFor(before->second);
+    }
+    if (heir && !leaving.count(heir.value)) heirs_[page.value] = heir;
   }
 }
 

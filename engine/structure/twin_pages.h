@@ -19,6 +19,8 @@ class TwinPages : public DocumentPart {
 
   void AddCopy(QorObj page, QorObj original);
   void Add(QorObj page, QorObj twin);  // a copy of the same page, which may have gone; null: there was none before
+  // Links lead to a page that has come in place of another one, to which they go back with it.
+  void TakeLinks(QorObj page, QorObj before);
   void BeforeDeletion(std::vector<QorObj> const& pages);
   QorObj FindFor(QorObj gone) const;  // null for none
 
@@ -47,5 +49,6 @@ class TwinPages : public DocumentPart {
   std::unordered_map<uint64_t, size_t> newest_;  // the number of a page's twin
   std::vector<Set> sets_;
   std::unordered_map<uint64_t, QorObj> heirs_;
-  bool haveChanged_ = false;  // since the links were looked at
+  std::unordered_map<uint64_t, QorObj> before_;  // pages that these have taken links from
+  bool haveChanged_ = false;                     // since the links were looked at
 };

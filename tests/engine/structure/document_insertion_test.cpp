@@ -1636,6 +1636,13 @@ TEST_F(PageCopies, CorrectedPagesLeadWhereTheirOldOnesDid) {
   EXPECT_EQ(ObjectType::Null, Qor::TypeOf(At(page, "Annots/4/A"))) << "to a page that the old one did not lead to";
   RARuziv::ReplacePages(book, 3, corrected, 2, 1, 1, nullptr, nullptr, nullptr, nullptr);
   EXPECT_TRUE(Qor::AreEqual(Page(book, 3), At(page, "Annots/4/A/D/0")));
+
+  Insert(book, PagePosition::Last, corrected, 1, 1);
+  EXPECT_TRUE(Qor::AreEqual(Page(book, 4), At(page, "Annots/2/Dest/0")));
+  RARuziv::DeletePages(book, 4, 4, nullptr, nullptr);
+  Folder const folder;
+  Save(book, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
+  EXPECT_TRUE(Qor::AreEqual(Page(book, 2), At(page, "Annots/2/Dest/0"))) << "as before the other one came";
 }
 
 TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
@@ -1682,6 +1689,13 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
        {1, 9, -1, 6, 7, 8},
        {"", "On ash 1", "On elm 2", "On fir 3", "On fig 4", "On oak 5", "On yew 6", "On bay 7", "On box 8", "On tea 9"},
        {"", "On ash 1", "On tea 2", "On ivy 3", "On yew 4", "A new text", "On box 6"}},
+      {"a new chapter stands before the one that followed",
+       {1, 2},
+       4,
+       {1, 2},
+       {1, -1},
+       {"", "On ash 1", "On elm 2", "", "", "", "", "", "", ""},
+       {"", "On ash 1", "A new text", "On elm 2"}},
       {"a corrected report of samples is more like the next one",
        {1, 2},
        3,

@@ -354,7 +354,7 @@ QorObj Font::GlyphResources() const { return GetEntry(dictionary_, Names::Resour
 
 namespace {
 
-// Of a procedure that fills one path, and does nothing else; empty for others.
+// Of a procedure that fills one path, and does nothing else but to enlarge it; empty for others.
 Path ReadFilledPath(std::string_view procedure) {
   constexpr std::pair<std::string_view, PathOperator> kOperators[] = {
       {"m", PathOperator::MoveTo},   {"l", PathOperator::LineTo},   {"c", PathOperator::CurveTo},
@@ -362,6 +362,7 @@ Path ReadFilledPath(std::string_view procedure) {
       {"re", PathOperator::Rect},
   };
   Path path;
+  Matrix change;
   std::vector<double> numbers;
   syntax::Lexer lexer(procedure);
   while (syntax::Token const token = lexer.Next()) {
@@ -375,7 +376,9 @@ Path ReadFilledPath(std::string_view procedure) {
       path.operators.push_back(found->second);
       path.numbers.insert(path.numbers.end(), numbers.begin(), numbers.end());
     } else if (token.text == "f") {
-      return lexer.Next() ? Path() : path;
+      return lexer.Next() ? Path() : Transformed(path, change);
+    } else if (token.text == "cm" && numbers.size() == 6 && path.IsEmpty()) {
+      change = Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]} * change;
     } else if (token.text != "d1" || !path.IsEmpty()) {
       return {};
     }

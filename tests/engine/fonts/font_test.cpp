@@ -5,6 +5,7 @@
 #include "engine/api/library_memory.h"
 #include "engine/base/file.h"
 #include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
 #include "engine/base/text.h"
 #include "engine/content/spelling.h"
 #include "engine/fonts/character_map.h"
@@ -398,7 +399,8 @@ TEST(Fonts, PicturesOfLigaturesMeanTheLettersThatFontsOfTheirNameHave) {
   std::string names, widths, pictures;
   for (char16_t const character : std::u16string_view(u"filt\uFB00\uFB01\uFB03m")) {
     uint32_t const glyph = program->GlyphOfCharacter(character);
-    objects.push_back(Stream("1 0 0 0 1 1 d1\n" + SpellPath(program->OutlineOf(glyph)) + "f"));
+    Path const half = Transformed(program->OutlineOf(glyph), Matrix::Scale(0.5, 0.5));  // archives resize glyphs
+    objects.push_back(Stream("1 0 0 0 1 1 d1\n2 0 0 2 0 0 cm\n" + SpellPath(half) + "f"));
     std::string const number = std::to_string(objects.size()), name = "/g" + number;
     names += name;
     widths += SpellNumber(program->AdvanceOf(glyph)) + " ";

@@ -40,8 +40,7 @@ void RemoveItems(QorObj array, Objects const& objects) {
   }
 }
 
-// ---- Fonts of default appearances
-// ------------------------------------------------------------------------------------
+// ---- Fonts of default appearances -----------------------------------------------------------------------------------
 
 QorObj NeedForm(Document& document) {
   QorDoc const store = document.Store().Handle();
@@ -65,7 +64,7 @@ class FontBringer {
     std::string text(GetString(GetEntry(field, Names::DA)));
     DefaultAppearance const look = ReadDefaultAppearance(text);
     if (look.font.empty()) return;
-    Atom const name = KeyIn(target_, look.font), newName = NewName(name);
+    Atom const name = KeyIn(target_, look.font), newName = NewName(name, field);
     if (newName == name) return;
     std::string spelled;
     SpellName(newName, spelled);
@@ -74,24 +73,27 @@ class FontBringer {
   }
 
  private:
-  Atom NewName(Atom name) {
-    QorObj const font = GetEntry(source_, name);
+  Atom NewName(Atom name, QorObj field) {
+    QorObj font = GetEntry(source_, name);
+    bool const isOfForm = IsDictionary(font);
+    if (!isOfForm) font = GetEntry(GetEntry(InheritedEntry(field, Names::DR), Names::Font), name);  // its own has come
     if (!IsDictionary(font)) return name;
-    if (auto const found = names_.find(name); found != names_.end()) return found->second;
+    if (auto const found = names_.find(font.value); found != names_.end()) return found->second;
     Atom newName = name;
     Atom const baseFont = GetName(GetEntry(font, Names::BaseFont));
     for (int i = 2; HasEntry(target_, newName); i++) {
-      if (GetName(GetEntry(GetEntry(target_, newName), Names::BaseFont)) == baseFont) return names_[name] = newName;
+      QorObj const other = GetEntry(target_, newName);
+      if (GetName(GetEntry(other, Names::BaseFont)) == baseFont) return names_[font.value] = newName;
       newName = KeyIn(target_, std::string(AtomText(name)) + "_" + std::to_string(i));
     }
-    PutEntry(target_, newName, bring_(font));
-    return names_[name] = newName;
+    PutEntry(target_, newName, isOfForm ? bring_(font) : font);
+    return names_[font.value] = newName;
   }
 
   QorDoc const store_;
   QorObj const source_, target_;
   std::function<QorObj(QorObj)> const& bring_;
-  std::unordered_map<Atom, Atom> names_;
+  std::unordered_map<uint64_t, Atom> names_;  // by the fonts
 };
 
 // Every field and widget below the form, and those that have gone from there.

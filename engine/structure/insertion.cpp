@@ -356,11 +356,19 @@ class Copying {
     if (import_ && IsIndirect(from)) import_->Map(from, to);
   }
 
+  // For somebody else than the field of the same name that came before. Both have no parent.
+  bool IsFilledInOtherwise(QorObj field) const {
+    RenamedField const* const twin = references_.Find(GetText(field, Names::T));
+    QorObj const value = twin ? GetEntry(twin->field, Names::V) : QorObj();
+    return !IsNull(value) && HasChanged(field, Names::V) && !AreEqual(value, GetEntry(field, Names::V));
+  }
+
   // Fields that would go on with those of pages that came before their values.
   bool AreFilledInOtherwise(std::vector<QorObj> const& pages) const {
     std::unordered_set<uint64_t> seen;
     for (QorObj const widget : WidgetsOn(source_, pages)) {
       QorObj field = FieldAbove(widget);
+      if (!field && IsFilledInOtherwise(widget)) return true;
       while (IsDictionary(field) && seen.insert(field.value).second) {
         if (copies_->IsFilledInOtherwise(field)) return true;
         field = FieldAbove(field);

@@ -874,6 +874,16 @@ TEST_F(PageCopies, FieldsAndFontsGetFreeNames) {
   // What both copies need is there once.
   EXPECT_TRUE(Qor::AreEqual(At(Page(target, 1), "Contents"), At(Page(target, 2), "Contents")));
 
+  TestDocument const older(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R]>>",
+      "<</Subtype/Widget/FT/Tx/T(old)/DA(/F1 9 Tf)/DR<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>>>",
+  }));
+  Insert(target, -2, older, 0, 1);
+  EXPECT_EQ("(/F1_3 9 Tf)", TextAt(Page(target, 3), "Annots/0/DA"));
+  EXPECT_EQ("/Courier", TextAt(Form(target), "DR/Font/F1_3/BaseFont"));
+
   // A name is free again when its field has another one.
   Qor::PutByKey(target.Object(4), "T", Qor::NewString({}, 0, "name_4", 6));
   for (char const* const name : {"(name)", "(name_5)"}) {
@@ -904,6 +914,14 @@ TEST_F(PageCopies, FieldsOfOneNameKeepOneName) {
   Insert(target, PagePosition::Last, target, 0, 1);
   EXPECT_EQ("(a_3)", TextAt(Page(target, 4), "Annots/0/T"));
   EXPECT_EQ("(a_3)", TextAt(Page(target, 4), "Annots/1/T"));
+
+  TestDocument const letters(empty);
+  for (int32_t const page : {0, 1}) {
+    Qor::PutByKey(At(Page(source, page), page ? "Annots/0" : "Annots/1"), "V",
+                  Qor::NewString({}, 0, page ? "Bob" : "Ada", 3));
+    Insert(letters, PagePosition::Last, source, page, 1);
+  }
+  EXPECT_EQ("(a_2)", TextAt(Page(letters, 1), "Annots/0/T")) << "filled in for somebody else";
 }
 
 // The second copy of a form works with its own fields, whichever of its pages comes first. The text "a" stands for more

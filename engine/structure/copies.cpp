@@ -22,10 +22,8 @@ std::vector<std::string> MarksOf(Document& document) {
 }
 
 struct Sources : DocumentPart {
-  using Place = std::pair<uint64_t, uint64_t>;  // of a file on disk
-
   std::unordered_map<uint64_t, std::unique_ptr<Copies>> byDocument;
-  std::map<Place, std::unique_ptr<Copies>> closed;
+  std::map<KnownFile::Place, std::unique_ptr<Copies>> closed;
   bool hadOthers = false;                                  // that are closed, and had pages copied
   std::map<std::string, std::vector<FileStamp>> editions;  // by their marks; two tell that there are others
 
@@ -53,7 +51,8 @@ Copies& Copies::Between(Document& source, Document& target) {
   // Documents that are closed cannot be copied from again, but their files may be opened once more, also beside them:
   // copies go on with whichever of these documents is copied from.
   auto const isSameFile = [&](Copies const& other) {
-    return made.file_.Stamp().inode && &other != &made && other.file_.IsOpenAs(source.Source());
+    bool const isInSamePlace = made.file_ && &other != &made && other.file_.Where() == made.file_.Where();
+    return isInSamePlace && other.file_.IsOpenAs(source.Source());
   };
   for (auto i = sources.begin(); i != sources.end();) {
     bool const isOpen = Document::Find(CoreDoc{{i->first}});
@@ -64,12 +63,10 @@ Copies& Copies::Between(Document& source, Document& target) {
     i->second->hasOpenOthers_ |= isOpen;
     hadOthers = hadOthers || i->second->HavePages();
     i->second->KeepForReopening();
-    FileStamp const& file = i->second->file_.Stamp();
-    if (file.inode) closed[{file.device, file.inode}] = std::move(i->second);
+    if (KnownFile const file = i->second->file_) closed[file.Where()] = std::move(i->second);
     i = sources.erase(i);
   }
-  FileStamp const& file = made.file_.Stamp();
-  auto const old = closed.find({file.device, file.inode});
+  auto const old = closed.find(made.file_.Where());
   if (old == closed.end()) return made;
   if (old->second->file_.IsOpenAs(source.Source())) made.GoOn(*old->second, source);
   closed.erase(old);
@@ -110,13 +107,12 @@ void Copies::KeepForReopening() {
 }
 
 void Copies::LeaveSet() {
-  FileStamp const& file = file_.Stamp();
-  if (!hasOpenOthers_ || !file.inode) return;
+  if (!hasOpenOthers_ || !file_) return;
   isApart_ = true;
   auto left = std::make_unique<Copies>(*this);
   hasOpenOthers_ = false;
   left->KeepForReopening();
-  target_.Part<Sources>().closed[{file.device, file.inode}] = std::move(left);
+  target_.Part<Sources>().closed[file_.Where()] = std::move(left);
 }
 
 void Copies::TakeTurn(Document& source) {

@@ -32,15 +32,18 @@ size_t HashBytes(File const& file) {
 }  // namespace
 
 KnownFile::KnownFile(DocumentFile const& file) : changed_(LastChange(file)) {
-  if (!changed_) return;
+  bool const isOnDisk = file.stamp.inode;
+  if (!file.file || (isOnDisk && !changed_)) return;
   stamp_ = file.stamp;
+  place_ = {stamp_.device, stamp_.inode};
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
   constexpr int64_t kLongAgo = 10'000'000'000;
-  if (Nanoseconds(now) - changed_ < kLongAgo) bytes_ = HashBytes(*file.file);
+  if (!isOnDisk || Nanoseconds(now) - changed_ < kLongAgo) bytes_ = HashBytes(*file.file);
+  if (!isOnDisk) place_ = {0, *bytes_};
 }
 
 bool KnownFile::IsOpenAs(DocumentFile const& file) const {
-  if (!stamp_.inode || stamp_ != file.stamp) return false;
+  if (!*this || stamp_ != file.stamp) return false;
   return bytes_ ? bytes_ == HashBytes(*file.file) : changed_ == LastChange(file);
 }

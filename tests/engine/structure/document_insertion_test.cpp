@@ -1178,26 +1178,28 @@ TEST_F(PageCopies, WithinOneDocumentLeadToCopiesBesideThem) {
 
 // Programs have a function that takes a slide out of a file.
 TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
+  std::string const data = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
+      "<</Type/Annot/Subtype/Link/Dest[4 0 R/Fit]>>",
+      "<</Type/Annot/Subtype/Link/Dest[3 0 R/Fit]>>",
+      "<</First 8 0 R/Last 8 0 R/Count 3>>",
+      "<</Title(all)/Parent 7 0 R/First 9 0 R/Last 10 0 R/Count 2>>",
+      "<</Title(a)/Parent 8 0 R/Next 10 0 R/Dest[3 0 R/Fit]>>",
+      "<</Title(b)/Parent 8 0 R/Prev 9 0 R/Dest[4 0 R/Fit]>>",
+  });
   Folder const folder;
-  WriteFile(folder / "deck.pdf", MakePdf({
-                                     "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>",
-                                     "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
-                                     "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
-                                     "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
-                                     "<</Type/Annot/Subtype/Link/Dest[4 0 R/Fit]>>",
-                                     "<</Type/Annot/Subtype/Link/Dest[3 0 R/Fit]>>",
-                                     "<</First 8 0 R/Last 8 0 R/Count 3>>",
-                                     "<</Title(all)/Parent 7 0 R/First 9 0 R/Last 10 0 R/Count 2>>",
-                                     "<</Title(a)/Parent 8 0 R/Next 10 0 R/Dest[3 0 R/Fit]>>",
-                                     "<</Title(b)/Parent 8 0 R/Prev 9 0 R/Dest[4 0 R/Fit]>>",
-                                 }));
-  for (bool const staysOpen : {false, true}) {
-    SCOPED_TRACE(staysOpen);
+  WriteFile(folder / "deck.pdf", data);
+  for (auto const& [staysOpen, isInMemory] : {std::pair{false, false}, {true, false}, {false, true}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << staysOpen << isInMemory);
     TestDocument const target(form);
     std::list<TestDocument> decks;
     for (int32_t const page : {0, 1}) {
       if (!staysOpen) decks.clear();
-      TestDocument const& deck = decks.emplace_back(OpenOnDisk(folder / "deck.pdf"));
+      TestDocument const& deck =
+          isInMemory ? decks.emplace_back(data) : decks.emplace_back(OpenOnDisk(folder / "deck.pdf"));
       QorObj const own = RARuziv::CreateChildBookmark(RARuziv::GetBookmarkRoot(deck), CallersText("own"));
       Qor::PutByKey(own, "Dest", At(Page(deck, 1 - page), "Annots/0/Dest"));
       Insert(target, PagePosition::Last, deck, page, 1, InsertFlags::WithBookmarks);

@@ -51,8 +51,7 @@ Copies& Copies::Between(Document& source, Document& target) {
   // Documents that are closed cannot be copied from again, but their files may be opened once more, also beside them:
   // copies go on with whichever of these documents is copied from.
   auto const isSameFile = [&](Copies const& other) {
-    bool const isInSamePlace = made.file_ && &other != &made && other.file_.Where() == made.file_.Where();
-    return isInSamePlace && other.file_.IsOpenAs(source.Source());
+    return &other != &made && other.file_.IsOpenAs(made.file_, source.Source());
   };
   for (auto i = sources.begin(); i != sources.end();) {
     bool const isOpen = Document::Find(CoreDoc{{i->first}});
@@ -68,7 +67,7 @@ Copies& Copies::Between(Document& source, Document& target) {
   }
   auto const old = closed.find(made.file_.Where());
   if (old == closed.end()) return made;
-  if (old->second->file_.IsOpenAs(source.Source())) made.GoOn(*old->second, source);
+  if (old->second->file_.IsOpenAs(made.file_, source.Source())) made.GoOn(*old->second, source);
   closed.erase(old);
   return made;
 }

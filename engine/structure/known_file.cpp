@@ -43,7 +43,8 @@ KnownFile::KnownFile(DocumentFile const& file) : changed_(LastChange(file)) {
   if (!isOnDisk) place_ = {0, *bytes_};
 }
 
-bool KnownFile::IsOpenAs(DocumentFile const& file) const {
-  if (!*this || stamp_ != file.stamp) return false;
-  return bytes_ ? bytes_ == HashBytes(*file.file) : changed_ == LastChange(file);
+bool KnownFile::IsOpenAs(KnownFile const& again, DocumentFile const& file) const {
+  if (!*this || place_ != again.place_ || stamp_ != again.stamp_) return false;
+  if (!bytes_) return changed_ == again.changed_;
+  return bytes_ == (again.bytes_ ? *again.bytes_ : HashBytes(*file.file));
 }

@@ -18,7 +18,7 @@ class KnownFile {
   using Place = std::pair<uint64_t, uint64_t>;
   Place const& Where() const { return place_; }
   explicit operator bool() const { return place_ != Place(); }
-  bool IsOpenAs(DocumentFile const& file) const;
+  bool IsOpenAs(KnownFile const& again, DocumentFile const& file) const;  // which that one knows
 
  private:
   FileStamp stamp_;

@@ -107,9 +107,21 @@ class TagNames {
     return others;
   }
 
+  // Tables that somebody has deleted or made anew often stay in the list of IDs, which have the beginnings of headings.
+  void ForgetIdsOfDeletedTags() {
+    QorObj const list = GetEntry(root_, Names::IDTree);
+    if (!IsDictionary(list)) return;
+    std::unordered_set<uint64_t> known;
+    for (QorObj const element : all_) known.insert(element.value);
+    NameTree names(list);
+    for (NameTree::Entry const& entry : names.Entries()) {
+      if (!known.count(entry.value.value)) names.Remove(GetString(entry.key));
+    }
+  }
+
   // Cells of tables name those of their headers.
   void RenameIds(std::vector<QorObj> const& elements) {
-    QorObj const list = GetEntry(root_, MakeAtom("IDTree"));
+    QorObj const list = GetEntry(root_, Names::IDTree);
     std::map<std::string, std::string, std::less<>> ids;
     for (QorObj const element : elements) {
       if (QorObj const id = GetEntry(element, Names::ID); !IsNull(id)) ids.emplace(GetString(id), "");
@@ -168,6 +180,7 @@ void RenameTags(Document& document, DocumentParts const& parts, std::vector<QorO
   if (!IsDictionary(root)) return;
   Tolerance const tolerance(document.Store(), Damage::Accept);
   TagNames names(root, parts, elements, redacted);
+  names.ForgetIdsOfDeletedTags();
   names.RenameIds(elements);
   auto const renameTypes = [&names](QorObj meanings, QorObj vocabulary) {
     names.Rename(meanings, [&](QorObj element, auto take) { ForEachType(element, vocabulary, take); });

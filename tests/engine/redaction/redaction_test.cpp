@@ -661,10 +661,13 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       // Tags, with their types, classes and IDs.
       {"/ZEBRA1 BMC " + text + "EMC /ZEBRA2 <</MCID 0>> BDC " + text + "EMC /Own <</MCID 1>> BDC " + rest + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R 23 0 R]/RoleMap<</ZEBRA2/myZebra/myZebra/TH/Own/P>>"
-        "/ClassMap<</ZEBRA3<</O/Layout/TextAlign/Center>>/Common<</O/Layout>>>>/IDTree<</Names[(ZEBRA4)21 0 R]>>>>",
+        "/ClassMap<</ZEBRA3<</O/Layout/TextAlign/Center>>/Common<</O/Layout>>>>/IDTree<</Names[(ZEBRA4)21 0 "
+        "R(ZEBRA5)24 0 "
+        "R]>>>>",
         "<</Type/StructElem/S/ZEBRA2/C[/ZEBRA3 0/Common]/ID(ZEBRA4)/P 20 0 R/Pg 3 0 R/K 0>>",
         "<</Type/StructElem/S/Own/C/Common/P 20 0 R/Pg 3 0 R/K 1>>",
-        "<</Type/StructElem/S/TD/P 20 0 R/A<</O/Table/Headers[(ZEBRA4)]>>>>"},
+        "<</Type/StructElem/S/TD/P 20 0 R/A<</O/Table/Headers[(ZEBRA4)]>>>>",
+        "<</Type/StructElem/S/TH/ID(ZEBRA5)/P 20 0 R/Pg 3 0 R/K 0>>"},  // nowhere in the tree
        "/StructTreeRoot 20 0 R",
        "",
        {"/Span BMC", "/TH <</MCID 0>> BDC", "/Own <</MCID 1>> BDC", "/Own/P/Style1/Style2/Style2/TH", "/S/Style1",

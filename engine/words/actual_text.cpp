@@ -67,14 +67,35 @@ class Differences {
 
   // Several words may have blanks that the glyphs lack, and remarks at both ends.
   bool AddParts(size_t first, size_t last, size_t begin, size_t end) {
-    constexpr size_t kMostGlyphs = 500;  // the work grows with their square
     size_t const count = last - first, size = end - begin;
     bool const isPhrase = count > 3 && text_.substr(begin, size).find(u' ') != text_.npos;
-    if (!isPhrase || count > kMostGlyphs || size > 2 * count + 32) return false;
+    if (!isPhrase || size > 2 * count + 32) return false;
+    size_t glyph = first, place = begin;
+    first_ = first, begin_ = begin;  // of what differs
+    while (glyph < last && place < end) {
+      if (IsSame(glyph, place, end)) {
+        AddUpTo(glyph, place);
+      } else if (!AddNextParts(glyph, last, place, end)) {
+        if (glyph == first) return false;
+        break;
+      }
+    }
+    Add(first_, last, begin_, end);
+    return true;
+  }
+
+  // Goes on as far as it can be sure of; design programs give one text to all lines of a frame. False where the text
+  // says something else.
+  bool AddNextParts(size_t& glyph, size_t last, size_t& place, size_t end) {
+    constexpr size_t kMostGlyphs = 500;  // the work grows with their square
+    size_t const first = glyph, begin = place, sure = last - first <= kMostGlyphs ? last : first + kMostGlyphs / 2;
+    last = std::min(last, first + kMostGlyphs);
+    end = std::min(end, begin + 2 * kMostGlyphs + 32);
+    size_t const size = end - begin;
     // How many glyphs the text repeats from one on, and from a place in it on.
-    std::vector<uint16_t> repeated((count + 1) * (size + 1));
-    auto const from = [&](size_t glyph, size_t place) -> uint16_t& {
-      return repeated[(glyph - first) * (size + 1) + place - begin];
+    std::vector<uint16_t> repeated((last - first + 1) * (size + 1));
+    auto const from = [&](size_t at, size_t in) -> uint16_t& {
+      return repeated[(at - first) * (size + 1) + in - begin];
     };
     for (size_t i = last; i-- > first;) {
       for (size_t k = end; k-- > begin;) {
@@ -83,20 +104,24 @@ class Differences {
         from(i, k) = std::max<uint16_t>(from(i, k), from(i + 1, k + glyphs_[i].length) + 1);
       }
     }
-    if (from(first, begin) * 4 < count * 3) return false;
-    size_t glyph = first, place = begin, otherGlyph = first, otherPlace = begin;  // others begin at the latter two
-    while (glyph < last && place < end) {
+    if (from(first, begin) * 4 < (last - first) * 3) return false;
+    while (glyph < sure && place < end) {
       size_t const next = place + glyphs_[glyph].length;
       if (IsSame(glyph, place, end) && from(glyph, place) == from(glyph + 1, next) + 1) {
-        Add(otherGlyph, glyph, otherPlace, place);
-        otherGlyph = ++glyph;
-        otherPlace = place = next;
+        AddUpTo(glyph, place);
       } else {
         from(glyph, place) == from(glyph, place + 1) ? place++ : glyph++;
       }
     }
-    Add(otherGlyph, last, otherPlace, end);
     return true;
+  }
+
+  // What differs before a glyph that the text repeats, and goes on behind that.
+  void AddUpTo(size_t& glyph, size_t& place) {
+    Add(first_, glyph, begin_, place);
+    place += glyphs_[glyph].length;
+    first_ = ++glyph;
+    begin_ = place;
   }
 
   void Add(size_t first, size_t last, size_t begin, size_t end) {
@@ -112,10 +137,10 @@ class Differences {
       }
     }
     bool const isNew = parts_.empty() || first >= parts_.back().last;
-    if (isNew) begin_ = begin;
+    if (isNew) partBegin_ = begin;
     if (isNew) parts_.push_back({first, last, {}});
     parts_.back().last = last;
-    parts_.back().text = text_.substr(begin_, end - begin_);
+    parts_.back().text = text_.substr(partBegin_, end - partBegin_);
   }
 
   PageGlyphs const& page_;
@@ -123,7 +148,8 @@ class Differences {
   size_t const from_;
   std::u16string_view const text_;
   std::vector<Replacement> parts_;
-  size_t begin_ = 0;  // in the text, of the last part
+  size_t partBegin_ = 0;          // in the text, of the last part
+  size_t first_ = 0, begin_ = 0;  // the glyph and the place in the text up to which both are compared
 };
 
 void SetText(PageGlyphs& page, Glyph& glyph, std::u16string_view text) {

@@ -964,6 +964,29 @@ TEST(Words, HaveQuadsAroundWhatIsSeenOfThem) {
   }
 }
 
+// Design programs give one text to all lines of a frame, with other signs here and there.
+TEST(Words, HaveQuadsWhereTheyStandInLongTexts) {
+  std::string text, lines;
+  for (int i = 10; i < 60; i++) {
+    std::string const line = "written on line L" + std::to_string(i) + (i % 2 ? " as it comes" : " so");
+    text += line + (i % 9 ? " " : "! ");
+    lines += "(" + line + " ) Tj 0 -6 Td ";
+  }
+  TestDocument const document(
+      PageOf("/Span<</ActualText(* " + text + "*)>>BDC BT /F 5 Tf 20 390 Td (- ) Tj " + lines + "(-) Tj ET EMC"));
+  Document& opened = Document::Of(document);
+  PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
+  int lineNumber = 10;
+  for (Word const& word : found.words) {
+    if (found.TextOf(word) != Utf8ToUtf16("L" + std::to_string(lineNumber))) continue;
+    Quad const quad = found.QuadsOf(word)[0];
+    EXPECT_NEAR(quad.bottomLeft.x, lineNumber == 10 ? 74 : 68, 0.1) << lineNumber;
+    EXPECT_NEAR((quad.bottomLeft.y + quad.topLeft.y) / 2, 391 - 6 * (lineNumber - 10), 2) << lineNumber;
+    lineNumber++;
+  }
+  EXPECT_EQ(lineNumber, 60);
+}
+
 // Letters that old printer drivers made bitmaps of hang below their line, in text that is mirrored. Some fonts of them
 // have a box without any height.
 TEST(Words, HaveQuadsAroundLettersThatHang) {

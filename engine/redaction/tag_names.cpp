@@ -107,18 +107,6 @@ class TagNames {
     return others;
   }
 
-  // Tables that somebody has deleted or made anew often stay in the list of IDs, which have the beginnings of headings.
-  void ForgetIdsOfDeletedTags() {
-    QorObj const list = GetEntry(root_, Names::IDTree);
-    if (!IsDictionary(list)) return;
-    std::unordered_set<uint64_t> known;
-    for (QorObj const element : all_) known.insert(element.value);
-    NameTree names(list);
-    for (NameTree::Entry const& entry : names.Entries()) {
-      if (!known.count(entry.value.value)) names.Remove(GetString(entry.key));
-    }
-  }
-
   // Cells of tables name those of their headers.
   void RenameIds(std::vector<QorObj> const& elements) {
     QorObj const list = GetEntry(root_, Names::IDTree);
@@ -164,6 +152,27 @@ class TagNames {
   std::unordered_set<uint64_t> redacted_;
 };
 
+// Tags that somebody has deleted or made anew often stay in the list of IDs, which have the beginnings of headings, or
+// in the way back from content, with all of the tree that they were in.
+void ForgetDeletedTags(Document& document, QorObj root, DocumentParts const& parts) {
+  auto const isDeleted = [&parts](QorObj element) { return IsDictionary(element) && !parts.Has(element); };
+  if (QorObj const list = GetEntry(root, Names::IDTree); IsDictionary(list)) {
+    QorObj const rest = NewNameTree(document);  // the new ones often have the same IDs
+    for (NameTree::Entry const& entry : NameTree(list).Entries()) {
+      if (!isDeleted(entry.value)) NameTree(rest).Put(NewString({}, GetString(entry.key)), entry.value);
+    }
+    PutEntry(root, Names::IDTree, rest);
+  }
+  QorObj const wayBack = GetEntry(root, Names::ParentTree);
+  if (!IsDictionary(wayBack)) return;
+  for (NumberTree::Entry const& entry : NumberTree(wayBack).Entries()) {
+    if (isDeleted(entry.value)) NumberTree(wayBack).Remove(GetInteger(entry.key));
+    for (int32_t i = 0; i < CountItems(entry.value); i++) {
+      if (isDeleted(GetItem(entry.value, i))) PutItem(entry.value, i, {});
+    }
+  }
+}
+
 }  // namespace
 
 Atom PlainTag(Document& document, Atom tag) {
@@ -179,8 +188,8 @@ void RenameTags(Document& document, DocumentParts const& parts, std::vector<QorO
   QorObj const root = RootOf(document);
   if (!IsDictionary(root)) return;
   Tolerance const tolerance(document.Store(), Damage::Accept);
+  ForgetDeletedTags(document, root, parts);
   TagNames names(root, parts, elements, redacted);
-  names.ForgetIdsOfDeletedTags();
   names.RenameIds(elements);
   auto const renameTypes = [&names](QorObj meanings, QorObj vocabulary) {
     names.Rename(meanings, [&](QorObj element, auto take) { ForEachType(element, vocabulary, take); });

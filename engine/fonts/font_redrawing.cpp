@@ -347,9 +347,12 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
   std::string encoding = "<</Type/Encoding/Differences[";
   for (auto const& [value, code] : byCode) {
     std::string name = font.GlyphNameOf(static_cast<uint8_t>(code.value));
+    std::u16string_view const text = searched.Of(code);
     if (font.Type() == FontKind::Type3) {
       QorObj const glyph = GetEntry(glyphs, KeyIn(glyphs, name));
-      name = "c" + std::to_string(value);
+      // Other readers prefer the width of the letter that is called "m" as a measure, as Matplotlib calls it.
+      bool const isLetter = name.size() == 1 && (name[0] | 32) >= 'a' && (name[0] | 32) <= 'z';
+      if (!isLetter || text != Utf8ToUtf16(name)) name = "c" + std::to_string(value);
       // Copies, since the numbers of objects have an order, too.
       if (!IsNull(glyph))
         PutEntry(ownGlyphs, KeyIn(dictionary, name), Copy(glyph, GetStore(dictionary), Indirect::Yes));
@@ -358,7 +361,6 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
     }
     encoding += ' ' + std::to_string(value);
     SpellName(name, encoding);
-    std::u16string_view const text = searched.Of(code);
     if (!text.empty() || font.Type() == FontKind::Type3) {
       texts.push_back({{value, value, 1}, text.empty() ? TextOfNothing(font, code) : text});
     }

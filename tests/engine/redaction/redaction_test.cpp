@@ -661,13 +661,12 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       // Tags, with their types, classes and IDs.
       {"/ZEBRA1 BMC " + text + "EMC /ZEBRA2 <</MCID 0>> BDC " + text + "EMC /Own <</MCID 1>> BDC " + rest + "EMC",
        {"<</Type/StructTreeRoot/K[21 0 R 22 0 R 23 0 R]/RoleMap<</ZEBRA2/myZebra/myZebra/TH/Own/P>>"
-        "/ClassMap<</ZEBRA3<</O/Layout/TextAlign/Center>>/Common<</O/Layout>>>>/IDTree<</Names[(ZEBRA4)21 0 "
-        "R(ZEBRA5)24 0 "
-        "R]>>>>",
+        "/ClassMap<</ZEBRA3<</O/Layout/TextAlign/Center>>/Common<</O/Layout>>>>"
+        "/IDTree<</Names[(ZEBRA4)21 0 R(ZEBRA4)24 0 R]>>>>",
         "<</Type/StructElem/S/ZEBRA2/C[/ZEBRA3 0/Common]/ID(ZEBRA4)/P 20 0 R/Pg 3 0 R/K 0>>",
         "<</Type/StructElem/S/Own/C/Common/P 20 0 R/Pg 3 0 R/K 1>>",
         "<</Type/StructElem/S/TD/P 20 0 R/A<</O/Table/Headers[(ZEBRA4)]>>>>",
-        "<</Type/StructElem/S/TH/ID(ZEBRA5)/P 20 0 R/Pg 3 0 R/K 0>>"},  // nowhere in the tree
+        "<</Type/StructElem/S/TH/ID(ZEBRA4)/P 20 0 R/Pg 3 0 R/K 0>>"},  // nowhere in the tree
        "/StructTreeRoot 20 0 R",
        "",
        {"/Span BMC", "/TH <</MCID 0>> BDC", "/Own <</MCID 1>> BDC", "/Own/P/Style1/Style2/Style2/TH", "/S/Style1",
@@ -1970,6 +1969,32 @@ TEST(Redaction, LeavesWordsWholeWhoseFontsHaveNoSize) {
   std::string const text = OutputOfTool("pdftotext -l 1 '" + path + "' -");
   EXPECT_EQ(text.substr(0, text.find('\n')), "WIDE");
   EXPECT_NE(text.find("DEED DE"), text.npos) << text;
+}
+
+// Charts of Matplotlib, whose other readers measure fonts by the letter that is called "m".
+TEST(Redaction, LeavesWordsWholeAlongSlantedLines) {
+  std::string widths, names, glyphs;
+  for (char letter = 'N'; letter <= 'x'; letter++) {
+    static std::map<char, int> const kWidths = {{'N', 748}, {'i', 278}, {'l', 278}, {'m', 974},
+                                                {'o', 612}, {'v', 592}, {'x', 592}};
+    auto const known = kWidths.find(letter);
+    widths += std::to_string(known == kWidths.end() ? 0 : known->second) + " ";
+    if (known == kWidths.end()) continue;
+    names += std::to_string(letter) + "/" + letter + " ";
+    glyphs += std::string("/") + letter + " 16 0 R";
+  }
+  TestDocument const document(Marked(
+      "BT /D 12 Tf 20 26 Td (ox) Tj 0 60 Td (mil) Tj .866 .5 -.5 .866 50 50 Tm (Nov) Tj ET",
+      {"<</Type/Font/Subtype/Type3/FontBBox[0 0 900 700]/FontMatrix[.001 0 0 .001 0 0]/Encoding<</Differences[" +
+       names + "]>>/CharProcs<<" + glyphs + ">>/Resources<<>>/FirstChar 78/LastChar 120/Widths[" + widths + "]>>"},
+      kMark, "", "/Resources<</Font<</D 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  Folder const folder;
+  std::string const path = folder / "saved.pdf";
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
+  std::string const text = OutputOfTool("pdftotext -l 1 '" + path + "' -");
+  EXPECT_NE(text.find("Nov"), text.npos) << text;
 }
 
 // Fonts that say nothing of their letters mostly have them where everybody has.

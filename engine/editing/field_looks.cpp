@@ -95,7 +95,7 @@ class FieldLook {
   void AddEdges(bool isRaised);  // within the frame
   void AddText();
   void AddLine(std::u16string const& text, TextAlign align);
-  void AddParagraphs(std::u16string_view text);
+  bool AddParagraphs(std::u16string_view text, bool mustFit);
   void AddComb(std::u16string const& text, int cells);
   void AddList();
   void AddMark(FieldFonts* fonts);
@@ -263,31 +263,37 @@ void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
   }
   if (setting.size > fitting) {
     std::vector<uint8_t> const levels = DirectionLevels(text);
-    setting.align = !levels.empty() && levels[0] % 2 ? TextAlign::Right : TextAlign::Left;
+    bool const isFromRight = !levels.empty() && *std::min_element(levels.begin(), levels.end()) % 2;
+    setting.align = isFromRight ? TextAlign::Right : TextAlign::Left;
   }
   Set(lettering, AroundMiddle(box, setting.size), setting);
 }
 
-void FieldLook::AddParagraphs(std::u16string_view text) {
+// Answers whether it has: what must fit is not cut off.
+bool FieldLook::AddParagraphs(std::u16string_view text, bool mustFit) {
   while (!text.empty() && (text.back() == ' ' || text.back() == '\r' || text.back() == '\n')) text.remove_suffix(1);
   Lettering const lettering = Letters(text);
+  TextSetting setting = setting_;
   Box box = inner_;
   box.top -= 2;  // as others have it
-  if (!(setting_.size > 0)) {
-    setting_.size = lettering.LargestSize(box, 4, 12);
-  } else {
-    constexpr double kBeneathBase = Lettering::kLineHeight - Lettering::kFirstLine;
-    double const height = lettering.Extent(setting_.size, box.Width()).y, line = Lettering::kLineHeight * setting_.size;
-    bool const isCut = height > 1.5 * line && height - kBeneathBase * setting_.size > box.Height();
+  constexpr double kLeast = 4, kMost = 12, kBeneathBase = Lettering::kLineHeight - Lettering::kFirstLine;
+  bool const isFixed = setting.size > 0;
+  double const least = isFixed ? kLegible : kLeast, most = isFixed ? setting.size : kMost;
+  if (!isFixed) setting.size = lettering.LargestSize(box, least, most);
+  double const height = lettering.Extent(setting.size, box.Width()).y, line = Lettering::kLineHeight * setting.size;
+  if ((mustFit || height > 1.5 * line) && height - kBeneathBase * setting.size > box.Height()) {
     Box const all = {box.left, border_ + edges_, box.right, whole_.top - border_ - edges_};
-    double const size = isCut ? lettering.LargestSize(all, kLegible, setting_.size) : 0;
-    if (size > kLegible) {
-      setting_.size = size;
+    double const size = lettering.LargestSize(all, least, most);
+    if (size > least) {
+      setting.size = size;
       double const needed = lettering.Extent(size, box.Width()).y - (kBeneathBase - kDepth) * size;
       box.top = std::max(box.top, all.bottom + needed);
+    } else if (mustFit) {
+      return false;
     }
   }
-  Set(lettering, box, setting_);
+  Set(lettering, box, setting);
+  return true;
 }
 
 // Each letter in a cell of its own, with its marks.
@@ -330,12 +336,18 @@ void FieldLook::AddText() {
   std::u16string text = ReadText(ValueOf(widget_));
   if (Is(kPassword)) text.assign(text.size(), u'*');
   if (text.empty()) return;
-  double const leastRoom = Lettering::kLineHeight * (setting_.size > 0 ? setting_.size : 4);
-  if (Is(kMultiline) && inner_.Height() - 2 >= leastRoom) return AddParagraphs(text);
+  std::u16string line = text;
   std::replace_if(
-      text.begin(), text.end(), [](char16_t unit) { return unit < ' ' || unit == 0x2028 || unit == 0x2029; }, u' ');
-  if (int const cells = CountCells(widget_)) return AddComb(text, cells);
-  AddLine(text, setting_.align);
+      line.begin(), line.end(), [](char16_t unit) { return unit < ' ' || unit == 0x2028 || unit == 0x2029; }, u' ');
+  if (Is(kMultiline)) {
+    // What does not fit in one way may in the other.
+    bool const isLow = inner_.Height() - 2 < Lettering::kLineHeight * (setting_.size > 0 ? setting_.size : 8);
+    auto const fitsLine = [&] { return Letters(line).Extent(kLegible).x <= inner_.Width(); };
+    if ((!isLow || !fitsLine()) && AddParagraphs(text, true)) return;
+    if (!isLow && !fitsLine()) return static_cast<void>(AddParagraphs(text, false));
+  }
+  if (int const cells = CountCells(widget_)) return AddComb(line, cells);
+  AddLine(line, setting_.align);
 }
 
 // ---- Choices --------------------------------------------------------------------------------------------------------
@@ -463,7 +475,7 @@ QorObj FieldLook::MakeText(Box const& box) {
   inner_ = whole_ = {0, 0, box.Width(), box.Height()};
   if (!(whole_.right > 0) || !(whole_.top > 0)) return {};
   font_ = FontCalled(appearance_.font, {GetEntry(form_, Names::DR)});
-  AddParagraphs(ReadText(GetEntry(widget_, Names::Contents)));
+  AddParagraphs(ReadText(GetEntry(widget_, Names::Contents)), false);
   return content_->elements.empty() ? QorObj() : NewForm(Document::Temporary(), *content_, whole_, turned_);
 }
 

@@ -352,10 +352,16 @@ void FilledFields::Add(Additions& additions) {
   Tolerance const tolerance(store, Damage::Accept);
   std::unordered_set<uint64_t> wanted;  // widgets, if not all are
   std::vector<QorObj> const* const pages = PageAdditions::WantedOf(document_);
-  std::vector<QorObj> const widgetsThere = pages ? WidgetsOn(document_, *pages) : std::vector<QorObj>();
-  for (QorObj const widget : widgetsThere) wanted.insert(widget.value);
-  auto const changed = [&] { return pages ? ChangedFieldsOf(widgetsThere) : store.ChangedObjects(); };
-  std::optional<std::unordered_map<uint64_t, std::vector<QorObj>>> shown;  // by their field
+  std::optional<std::vector<QorObj>> found;
+  auto const widgetsThere = [&]() -> std::vector<QorObj> const& {
+    if (!found) found = WidgetsOn(document_, pages ? *pages : document_.Part<Pages>().All());
+    return *found;
+  };
+  if (pages) {
+    for (QorObj const widget : widgetsThere()) wanted.insert(widget.value);
+  }
+  auto const changed = [&] { return pages ? ChangedFieldsOf(widgetsThere()) : store.ChangedObjects(); };
+  std::unordered_map<uint64_t, std::vector<QorObj>> shown;  // by their field
   auto const forEachWanted = [&](QorObj field, std::function<void(QorObj widget)> const& procedure) {
     std::unordered_set<uint64_t> listed;
     ForEachWidget(field, [&](QorObj widget) {
@@ -364,13 +370,10 @@ void FilledFields::Add(Additions& additions) {
     });
     if (IsWidget(field) || !IsField(field)) return;
     // Programs that copy pages leave widgets there that their field does not list.
-    if (!shown) {
-      shown.emplace();
-      for (QorObj const widget : pages ? widgetsThere : WidgetsOn(document_, document_.Part<Pages>().All())) {
-        (*shown)[FieldOf(widget).value].push_back(widget);
-      }
+    if (shown.empty()) {
+      for (QorObj const widget : widgetsThere()) shown[FieldOf(widget).value].push_back(widget);
     }
-    for (QorObj const widget : (*shown)[field.value]) {
+    for (QorObj const widget : shown[field.value]) {
       if (!listed.count(widget.value)) procedure(widget);
     }
   };
@@ -429,8 +432,7 @@ void FilledFields::Add(Additions& additions) {
     bool const isOwn = IsCallersOwn(GetEntry(GetEntry(one, Names::AP), Names::N));
     if (HasText(one) && !isOwn && seen.insert(one.value).second) widgets.push_back(one);
   };
-  if (isAsked && pages) std::for_each(widgetsThere.begin(), widgetsThere.end(), takeToo);
-  if (isAsked && !pages) ForEachField(document_, takeToo);
+  if (isAsked) std::for_each(widgetsThere().begin(), widgetsThere().end(), takeToo);
   bool const areAllMade =
       GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
   GiveSigns(additions, signs);

@@ -105,7 +105,9 @@ TEST(FieldLooks, ShowLongAnswers) {
       {"/Ff 4096/V(two\rlines\r)", 40, 28, "twolines"},
       {"/Ff 4096/V(Ann\rLee\rRoad)", 40, 20, "AnnLeeRoad", true},  // which needs the margins, too
       {"/V(Gry)", 40, 8, "Gry", true},                             // down to the tail of the y
-      {"/Ff 4096/V(a line)", 40, 12, "aline"},                     // in a field that has no room for several
+      {"/Ff 4096/V(Ann\rLee)/DA(/Helv 0 Tf)", 40, 12, "AnnLee", true},
+      {"/Ff 4096/V(1 Mill Road, Springfield)", 40, 16, "1MillRoad,Springfield", true},
+      {"/Ff 4096/V(a line)", 40, 12, "aline"},  // in a field that has no room for several
   };
   for (auto const& test : cases) {
     TestDocument const document(
@@ -971,18 +973,26 @@ TEST(FilledFields, OfCopiesHaveWhatWasSetOnAnotherPage) {
 }
 
 // As programs leave them that copy pages.
-TEST(FilledFields, ShowTheirValueInWidgetsThatTheyDoNotList) {
+TEST(FilledFields, ShowTheirValueInWidgetsThatNoFieldLists) {
   ThrowErrors const throws;
   TestDocument const document(MakePdf(
-      {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>>",
-       "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
-       "<</FT/Tx/T(a)/V(drawn)/Kids[6 0 R]>>", "<</Subtype/Widget/Rect[0 0 100 50]/Parent 4 0 R/AP<</N 7 0 R>>>>",
-       "<</Subtype/Widget/Rect[0 0 100 50]/Parent 4 0 R>>", kDrawn}));
+      {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]/NeedAppearances true>>>>",
+       "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[5 0 R 8 0 R]>>",
+       "<</FT/Tx/T(a)/V(drawn)/Kids[6 0 R]>>", "<</Subtype/Widget/Rect[0 99 100 149]/Parent 4 0 R/AP<</N 7 0 R>>>>",
+       "<</Subtype/Widget/Rect[0 99 100 149]/Parent 4 0 R>>", kDrawn,
+       "<</Subtype/Widget/Rect[0 0 100 50]/FT/Tx/T(b)/V(old)>>"}));
   PutEntry(document.Object(4), Names::V, NewString({}, "new"));
-  EXPECT_EQ("new", WordsInCopy(document));
   TestDocument const target(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
   RARuziv::InsertPages(target, -1, document, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
-  EXPECT_EQ("new", WordsInCopy(target));
+  Folder const folder;
+  for (CoreDoc const one : {CoreDoc(document), CoreDoc(target)}) {
+    std::string const path = folder / "copy.pdf";
+    Save(one, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    EXPECT_EQ("new old", WordsOf(Document::Of(copy)));
+    QorObj const annotations = GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots);
+    EXPECT_TRUE(HasEntry(GetItem(annotations, 1), Names::AP));  // most viewers show nothing else
+  }
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -37,6 +38,18 @@ std::u16string ReadText(QorObj value) {
   std::u16string text = TextOfValue(value, 2 * kMostText);
   text.resize(std::min(text.size(), kMostText));
   return text;
+}
+
+// Programs give "123-45-6789" also where a form has cells for nine digits. Amounts keep their point and sign.
+std::u16string ForCells(std::u16string const& text, size_t cells) {
+  if (text.size() <= cells || text.front() == '-' || text.back() == ')') return text;
+  bool const isAmount = std::count(text.begin(), text.end(), u'.') == 1 || text.find(u',') != text.npos;
+  std::u16string_view const separators = isAmount ? u" " : u" -/().";
+  std::u16string kept;
+  std::copy_if(text.begin(), text.end(), std::back_inserter(kept),
+               [separators](char16_t unit) { return separators.find(unit) == separators.npos; });
+  auto const digits = static_cast<size_t>(std::count_if(kept.begin(), kept.end(), IsDigit));
+  return kept.size() <= cells && 2 * digits > kept.size() ? kept : text;
 }
 
 struct Choice {
@@ -346,7 +359,7 @@ void FieldLook::AddText() {
     if ((!isLow || !fitsLine()) && AddParagraphs(text, true)) return;
     if (!isLow && !fitsLine()) return static_cast<void>(AddParagraphs(text, false));
   }
-  if (int const cells = CountCells(widget_)) return AddComb(line, cells);
+  if (int const cells = CountCells(widget_)) return AddComb(ForCells(line, cells), cells);
   AddLine(line, setting_.align);
 }
 

@@ -35,6 +35,16 @@ PixelBox RoundedTo(Box const& box) {
   return pixels;
 }
 
+// Leads what a thin rectangle shows to the whole pixels that it covers instead. Others show no difference.
+Matrix MoveWithThin(Box const& exact, PixelBox const& rounded) {
+  constexpr double kThin = 4;
+  double const width = exact.Width(), height = exact.Height();
+  if (!(std::min(width, height) > 0 && std::min(width, height) < kThin)) return {};
+  return Matrix::Move(-exact.left, -exact.bottom) *
+         Matrix::Scale((rounded.right - rounded.left) / width, (rounded.bottom - rounded.top) / height) *
+         Matrix::Move(rounded.left, rounded.top);
+}
+
 }  // namespace
 
 PixelBox PixelsOf(Box const& box) {
@@ -221,9 +231,12 @@ void Recorder::TakePath(PaintedPath const& path) {
   bool const isFilled = isEvenOdd || Has(path.paint, PaintOp::Fill), isStroked = Has(path.paint, PaintOp::Stroke);
   auto const fill = [&] {
     Item item = around;
+    Matrix moved;
     std::optional<Box> const rectangle = RectangleOf(path.path, path.state.matrix);
     if (rectangle && !(isInLetter_ && IsSmooth(SmoothFlags::LineArt))) {
-      item.box = item.box.Intersection(UpToEdges(RoundedTo(*rectangle), *rectangle));
+      PixelBox const rounded = RoundedTo(*rectangle);
+      moved = MoveWithThin(*rectangle, rounded);
+      item.box = item.box.Intersection(UpToEdges(rounded, *rectangle));
       if (item.box.IsEmpty()) return;
     } else if (!AddPath(path.path, path.state.matrix, isEvenOdd, item)) {
       return;
@@ -236,7 +249,7 @@ void Recorder::TakePath(PaintedPath const& path) {
       item = around;
       if (!AddLine(path.path, thin.matrix, thin, item)) return;
     }
-    Paint(item, path.state, Use::Fill);
+    Paint(item, path.state, Use::Fill, SmoothFlags::LineArt, moved);
   };
   auto const stroke = [&] {
     Item item = around;
@@ -311,10 +324,10 @@ void Recorder::ApplyTransfer(GraphicState const& state, DisplayList::Paint& pain
   Transfer::Apply(TransferOf(state), paint);
 }
 
-void Recorder::Paint(Item item, GraphicState const& state, Use use, SmoothFlags what) {
+void Recorder::Paint(Item item, GraphicState const& state, Use use, SmoothFlags what, Matrix const& moved) {
   Color const& color = use == Use::Fill ? state.fill : state.stroke;
   if (color.Space()->IsPattern()) {
-    if (color.Pattern()) PaintPattern(item, color, state, use, what);
+    if (color.Pattern()) PaintPattern(item, color, state, use, what, moved);
     return;
   }
   KnownPaint& known = known_[static_cast<int>(use)];

@@ -119,8 +119,11 @@ class Recorder : public Sink {
   void AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used);
 
   // Painting them.
-  void Paint(Item item, GraphicState const& state, Use use, SmoothFlags what = SmoothFlags::LineArt);
-  void PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use, SmoothFlags what);
+  // Gradients are `moved` with a shape that covers whole pixels instead of its own place.
+  void Paint(Item item, GraphicState const& state, Use use, SmoothFlags what = SmoothFlags::LineArt,
+             Matrix const& moved = {});
+  void PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use, SmoothFlags what,
+                    Matrix const& moved);
   void PaintShading(Item item, QorObj object, Matrix const& matrix, GraphicState const& state, DisplayList::Paint paint,
                     bool isPattern);
   void PaintMesh(Item item, Shading const& shading, Conversion transfer, DisplayList::Paint paint);

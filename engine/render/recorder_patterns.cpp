@@ -141,12 +141,13 @@ class TurnedTiles : public Source {
 
 }  // namespace
 
-void Recorder::PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use,
-                            SmoothFlags what) {
+void Recorder::PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use, SmoothFlags what,
+                            Matrix const& moved) {
   Pattern const& pattern = *color.Pattern();
   DisplayList::Paint paint = EffectsOf(state, use, what);
   if (pattern.IsShading()) {
-    PaintShading(item, GetEntry(pattern.Object(), Names::Shading), PlaceOf(pattern), state, std::move(paint), true);
+    PaintShading(item, GetEntry(pattern.Object(), Names::Shading), PlaceOf(pattern) * moved, state, std::move(paint),
+                 true);
   } else {
     PaintTiling(item, color, state, std::move(paint));
   }

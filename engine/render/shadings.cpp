@@ -98,9 +98,38 @@ class ByParameter : public Source {
 
   // Where it goes on behind its ends, the color stays the same.
   double Extended(double t) const {
-    if (t < 0) return extendsStart_ ? 0 : -1;
-    if (t > 1) return extendsEnd_ ? 1 : -1;
-    return t;
+    if (t < 0 && !extendsStart_) return -1;
+    if (t > 1 && !extendsEnd_) return -1;
+    return std::clamp((t + margin_) / (1 + 2 * margin_), 0.0, 1.0);
+  }
+
+  // Lets each color be the average under a pixel, across which the parameter changes at a steady pace. Programs draw
+  // the borders of tables as gradients that are shorter than two pixels: between the middles of these, lines vanish.
+  void Soften(Point perLength) {
+    constexpr double kLongest = 32;  // in pixels
+    auto const change = [&](Point way) { return std::abs(way.x * perLength.x + way.y * perLength.y); };
+    double const width = std::max(change(fromPixels_.Direction({1, 0})), change(fromPixels_.Direction({0, 1})));
+    if (!(width * kLongest > 1 && std::isfinite(width)) || last_ >= kTableSize) return;
+    margin_ = width / 2;
+    std::vector<uint8_t> const& sharp = *table_;
+    std::vector<uint8_t> soft(sharp.size());
+    std::vector<double> sums(last_ + 2);  // of the colors before each
+    for (int k = 0; k < channels_; k++) {
+      for (int i = 0; i <= last_; i++) sums[i + 1] = sums[i] + sharp[size_t(i) * channels_ + k];
+      // From the start to a parameter, also behind the ends.
+      auto const sumTo = [&](double t) {
+        double const place = t * (last_ + 1), inside = std::clamp(place, 0.0, last_ + 1.0);
+        int const i = std::min(static_cast<int>(inside), last_);
+        double const beyond = (place - inside) * sharp[(place < 0 ? 0 : size_t(last_)) * channels_ + k];
+        return sums[i] + (inside - i) * (sums[i + 1] - sums[i]) + beyond;
+      };
+      for (int i = 0; i <= last_; i++) {
+        double const t = double(i) / last_ * (1 + width) - margin_;
+        double const average = (sumTo(t + margin_) - sumTo(t - margin_)) / (width * (last_ + 1));
+        soft[size_t(i) * channels_ + k] = static_cast<uint8_t>(average + 0.5);
+      }
+    }
+    table_ = std::make_shared<std::vector<uint8_t> const>(std::move(soft));
   }
 
   bool extendsStart_, extendsEnd_;
@@ -109,7 +138,8 @@ class ByParameter : public Source {
   int const channels_;
   std::optional<Pixel> const background_;
   std::shared_ptr<std::vector<uint8_t> const> table_;
-  int last_;  // of its colors
+  int last_;           // of its colors
+  double margin_ = 0;  // that the table has before the start and behind the end
   Matrix fromPixels_;
 };
 
@@ -120,6 +150,7 @@ class Axial : public ByParameter {
     double const square = way.x * way.x + way.y * way.y;
     if (square > 0) {
       perLength_ = way * (1 / square);
+      Soften(perLength_);
     } else {  // it paints nothing
       perLength_.x = std::numeric_limits<double>::quiet_NaN();
     }

@@ -222,6 +222,14 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        60,
        50,
        "0,255,0"},
+      {"a line that is a part of a gradient shorter than two pixels",
+       "/Pattern cs /P scn 10 50.2 80 1 re f",
+       {"<</Pattern<</P<</PatternType 2/Shading<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 51.2 0 50.2]"
+        "/Function<</FunctionType 3/Domain[0 1]/Bounds[.4]/Encode[0 1 0 1]/Functions["
+        "<</FunctionType 2/Domain[0 1]/C0[0]/C1[0]/N 1>><</FunctionType 2/Domain[0 1]/C0[1]/C1[1]/N 1>>]>>>>>>>>>>"},
+       50,
+       50,
+       "153,153,153"},
       {"lines in a glyph are as faint as its text",
        "/H gs 0 1 0 rg BT /T 100 Tf (a) Tj ET",
        {"<</ExtGState<</H<</ca .5>>>>/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]"

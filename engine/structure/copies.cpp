@@ -284,6 +284,28 @@ void Copies::Wait(Owner owner, std::vector<QorObj> const& pages) {
   }
 }
 
+void Copies::WaitAlike(Document& target, std::vector<Owner> const& copies) {
+  std::unordered_map<uint64_t, QorObj> copyOf;
+  for (Owner const& owner : copies) copyOf[owner.original.value] = owner.copy;
+  auto const addTo = [&copyOf](auto& lists) {
+    for (auto& [page, owners] : lists) {
+      for (size_t i = owners.size(); i-- > 0;) {
+        Waiting waiting = owners[i];
+        auto const copy = copyOf.find(waiting.owner.copy.value);
+        if (copy == copyOf.end() || LinksOf(waiting.owner.copy) != waiting.links) continue;
+        waiting.owner.copy = copy->second;
+        waiting.links = LinksOf(copy->second);
+        owners.push_back(std::move(waiting));
+      }
+    }
+  };
+  Sources& sources = target.Part<Sources>();
+  for (auto const& [document, source] : sources.byDocument) {
+    if (!source->isWithinOne_) addTo(source->waiting_), addTo(source->earlier_);
+  }
+  for (auto const& [place, source] : sources.closed) addTo(source->earlier_);
+}
+
 std::vector<Copies::Owner> Copies::WaitingFor(std::vector<QorObj> const& pages) const {
   bool const beginsSet = BeginsSet(pages);
   std::vector<Owner> owners;

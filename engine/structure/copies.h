@@ -111,6 +111,8 @@ class Copies {
 
   // The copy's entries lack these pages, or lead to their copies in an earlier set.
   void Wait(Owner owner, std::vector<QorObj> const& pages);
+  // Copies within the target wait for the same pages as what they were made of.
+  static void WaitAlike(Document& target, std::vector<Owner> const& copies);
   // Owners whose links can be made anew when these pages come. Not those that somebody has changed meanwhile.
   std::vector<Owner> WaitingFor(std::vector<QorObj> const& pages) const;
 

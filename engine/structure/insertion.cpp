@@ -238,7 +238,11 @@ class Copying {
     if (!linked_) return;
     linked_->AddPages(Originals(), NewPages());
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) linked_->Wait(owner, missing);
-    if (!copies_) return;
+    if (!copies_) {
+      std::vector<Copies::Owner> owners;
+      for (NewAnnotation const& annotation : annotations_) owners.push_back({annotation.from, annotation.to});
+      return Copies::WaitAlike(target_, owners);
+    }
     for (auto const& [page, neighbour] : neighbours_) copies_->AddNeighbour({page}, neighbour);
     for (CopiedField const& field : parents_) copies_->AddField(field.from, field.to);
     if (tags_) tags_->Remember(*copies_);

@@ -831,6 +831,15 @@ TEST_F(PageCopies, ComeOneByOne) {
       EXPECT_TRUE(Qor::AreEqual(first, At(a, "Dest/0")));
     }
   }
+
+  // A slide that was copied before the others came leads to them, too.
+  TestDocument const deck(empty);
+  Insert(deck, PagePosition::Last, source, 0, 1);
+  Insert(deck, PagePosition::Last, deck, 0, 1);
+  Insert(deck, PagePosition::Last, source, 1, 2);
+  for (int32_t const page : {0, 1}) {
+    EXPECT_TRUE(Qor::AreEqual(Page(deck, 2), At(Page(deck, page), "Annots/0/A/D/0"))) << page;
+  }
 }
 
 // Viewers read their text with them where they draw it themselves.

@@ -99,6 +99,7 @@ struct Font::Body {
   std::optional<bool> hasUsualOrder;
   std::u16string TextOfTeXLetter(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
+  std::u16string FindPartOfAm(FontCode code, std::u16string said);
   std::u16string SaidText(FontCode code);  // by the map to text
   bool HasTextOfOthers(FontCode code, std::u16string_view said);
   bool CodesAreNumbers();

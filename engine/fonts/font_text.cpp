@@ -439,9 +439,17 @@ bool Font::Body::HasTextOfOthers(FontCode code, std::u16string_view said) {
   return letters >= kLine && font.WidthOf(code) < kNarrowest * static_cast<double>(letters);
 }
 
+// The Thai and Lao vowel "am" is drawn as a ring and the letter "aa". Some programs say that this letter, wherever it
+// stands, is the vowel.
+std::u16string Font::Body::FindPartOfAm(FontCode code, std::u16string said) {
+  std::u16string found = FindTextOfGlyph(code, NamesOf::AllFonts);
+  return found.size() == 1 && found[0] == said[0] - 1 ? found : said;
+}
+
 std::u16string Font::Body::SaidText(FontCode code) {
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
   if (HasTextOfOthers(code, said)) said.resize(LengthOfCharacter(said));
+  if (said.size() == 1 && (said[0] == 0xE33 || said[0] == 0xEB3)) said = FindPartOfAm(code, std::move(said));
   return said;
 }
 
@@ -531,7 +539,7 @@ std::u16string Font::Body::FindCompositeText(FontCode code) {
   }
   if (text->ofCollection) found = WithoutVariant(text->ofCollection->TextOf(code.cid));
   if (StartsWith(map->Name(), "90ms")) found = SignOfWindows(code.value, std::move(found));
-  if (found == u"\u2002") found = u" ";  // a blank of half the width is what others call a blank
+  if (found == u"\u2002") found[0] = u' ';  // a blank of half the width is what others call a blank
   return IsTelling(found) ? found : FindTextOfGlyph(code, NamesOf::AllFonts);
 }
 

@@ -61,6 +61,14 @@ class ChangedFont {
     bytes.replace(EntryOf("post"), 4, "none");
   }
 
+  // Knows this character alone, and no names of glyphs.
+  void SetCharacter(char16_t character, uint32_t glyph) {
+    std::string table;
+    for (size_t const number : {0, 1, 3, 1, 0, 12, 6, 12, 0}) table += Spell(number, 2);
+    SetTable("cmap", "cmap", table + Spell(character, 2) + Spell(1, 2) + Spell(glyph, 2));
+    bytes.replace(EntryOf("post"), 4, "none");
+  }
+
   // Knows glyphs 40, 42 and 45 as the letters "r", "l" and "v" of Hindi, and makes 70 of "r" and 71 of "v" with the
   // sign for letters without a vowel, 60. 72 is a form of 50. It knows neither of these as characters.
   void SetHindi() {

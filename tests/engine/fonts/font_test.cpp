@@ -421,12 +421,15 @@ TEST(Fonts, PicturesOfLigaturesMeanTheLettersThatFontsOfTheirNameHave) {
   }
 }
 
-// Programs for web pages let "Q" say all of "AB 1Q", or a Hebrew letter what stands before it. Offices give glyphs of
-// Hindi the characters of their syllable one by one, though they are drawn in another order.
+// Programs for web pages let "Q" say all of "AB 1Q", a Hebrew letter what stands before it, or the last part of a Thai
+// vowel all of it. Offices give glyphs of Hindi the characters of their syllable one by one, though they are drawn in
+// another order.
 TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
   std::string const hebrew = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf");
   ChangedFont hindi("LiberationSerif-Regular.ttf");
   hindi.SetHindi();
+  ChangedFont thai("LiberationSerif-Regular.ttf");
+  thai.SetCharacter(0xE32, 40);
   struct {
     std::string const& program;
     std::string map;
@@ -448,6 +451,7 @@ TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
        "5 beginbfchar <0028> <0930> <002A> <0020> <0046> <093F> <0047> <0935094D> <0048> <0932> endbfchar",
        {72, 42, 70, 71, 40},
        "\u093F\u0932\u0930\u094D\u0935\u094D\u0930"},
+      {thai.bytes, "2 beginbfchar <0028> <0E33> <0029> <0E33> endbfchar", {40, 41}, "\u0E32\u0E33"},
   };
   for (auto const& [program, map, codes, expected] : cases) {
     TestDocument const document(

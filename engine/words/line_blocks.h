@@ -33,6 +33,8 @@ class LineBlocks {
       : page_(page), lines_(lines), options_(options) {}
 
  protected:
+  static constexpr float kFarthestStep = 2.1F;  // ems, from line to line
+
   using Blocks = std::vector<Block>;
   Blocks FindBlocks(std::vector<uint32_t> const& lines, float most = kFarthestStep);
   Block BlockOf(uint32_t place) const;  // of a single line
@@ -73,7 +75,6 @@ class LineBlocks {
   bool isRightToLeft_ = false;
 
  private:
-  static constexpr float kFarthestStep = 2.1F;  // ems, from line to line
   void PartAboveColumns(Blocks& blocks) const;
   uint32_t FirstInColumn(Block const& block, Cells const& byHeight) const;
   bool BeginsParagraph(uint32_t place, Block const& block) const;

@@ -85,6 +85,7 @@ class LineFinder {
   void LevelInitials();
   void JoinPieces();
   bool AreCells(Piece const& left, Piece const& right) const;
+  bool HasBothDirections(Piece const& piece) const;
   bool Belong(Piece& left, Piece& right);
   bool StandsInGaps(Piece const& one, Piece const& other) const;
   bool DropDoubles(Piece& piece, Piece const& over);
@@ -411,7 +412,7 @@ bool ReachesFarther(Piece const& a, Piece const& b) {
 // Whether one was drawn in a row of cells, and the other later, as a line of the cell beside it. Only the blank edges
 // of the cells are between them, which may be narrower than a space.
 bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
-  if (right.left - left.right < 0.1F * left.size || page_.Has(CharacterKind::RightToLeft)) return false;
+  if (right.left - left.right < 0.1F * left.size) return false;
   Piece const &first = left.begin < right.begin ? left : right, &later = &first == &left ? right : left;
   auto const isLike = [&](Piece const& other) {
     return other.direction == first.direction && std::abs(other.size - first.size) < kVeryPlace * first.size;
@@ -429,8 +430,24 @@ bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
     size_t const place = &piece - pieces_.data();
     return (place > 0 && is(pieces_[place - 1])) || (place + 1 < pieces_.size() && is(pieces_[place + 1]));
   };
+  if (page_.Has(CharacterKind::RightToLeft)) {  // signs and digits of other fonts fill gaps of a line, too
+    return isLike(later) && HasBothDirections(later) && isBeside(first, [&](Piece const& other) {
+             return isOfRow(other) && (other.left > later.right) == (later.left > first.left);
+           });
+  }
   return isLike(later) && std::abs(later.base - first.base) < kVeryPlace * first.size && later.letters > 2 &&
          isBeside(first, isOfRow) && isBeside(later, isOfCell);
+}
+
+bool LineFinder::HasBothDirections(Piece const& piece) const {
+  bool hasLeft = false, hasRight = false;
+  for (uint32_t i = piece.begin; i < piece.end; i++) {
+    Glyph const& glyph = page_.glyphs[i];
+    bool const isRight = glyph.kind == CharacterKind::RightToLeft;
+    hasRight = hasRight || isRight;
+    hasLeft = hasLeft || (!isRight && glyph.length && (IsLetter(glyph.text[0]) || IsDigit(glyph.text[0])));
+  }
+  return hasLeft && hasRight;
 }
 
 // Whether the one behind continues the line.

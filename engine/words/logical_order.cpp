@@ -40,6 +40,7 @@ class Row {
   bool IsEndOfParagraph();
   void FindArabicNumbers();
   void JoinSigns();
+  bool BeginsWithNumberOfName();
   bool BeginsAtRight();
   bool BeginsNumberAbroad(size_t i);
   int WeighClosingBrackets();
@@ -55,6 +56,8 @@ class Row {
   void TurnParts(size_t begin, size_t end);
   void TurnNumbers();
   void TurnLabel();
+  void TurnNumberOfItem();
+  void JoinNumbersBeforeNames();
   void TurnCells();
   bool IsTelephoneNumber();
   void TurnTelephoneNumber();
@@ -164,12 +167,20 @@ void Row::JoinSigns() {
   }
 }
 
+// As "5 Arabic (عربي)" does, and no line from right to left.
+bool Row::BeginsWithNumberOfName() {
+  auto const first = std::find_if(kinds_.begin(), kinds_.end(), [](Kind kind) { return kind != Neutral; });
+  auto const next = std::find_if(first, kinds_.end(), [](Kind kind) { return kind != Neutral && kind != Number; });
+  return next != first && next != kinds_.end() && *next == Left;
+}
+
 // A sign such as a colon follows what it belongs to. Where the direction changes behind it, its side tells from where
 // the line is read: "Arabic: " before Arabic text is a label, " :" behind it stands between that and the rest.
 // Otherwise most words decide.
 bool Row::BeginsAtRight() {
   auto const last = std::find_if(kinds_.rbegin(), kinds_.rend(), [](Kind kind) { return kind != Neutral; });
   if (IsSign(0) && kinds_[1] == Right) return true;
+  if (!around_.isFromRight && BeginsWithNumberOfName()) return false;
   constexpr int kClear = 100;
   bool const hasLeft = std::find(kinds_.begin(), kinds_.end(), Left) != kinds_.end();
   if (hasLeft && BeginsWithSign() && around_.weight < kClear) return false;
@@ -259,8 +270,8 @@ bool Row::IsTelephoneNumber() {
   return digits >= kFewest && digits <= kMost;
 }
 
-// Dates and amounts in the cells of a table that is read from the right were drawn in that order, and so may be the
-// parts of "10:00 - 12:00" in each.
+// What stands in the cells of a table that is read from the right was drawn in that order, and so may be the parts of
+// "10:00 - 12:00" in each.
 void Row::TurnCells() {
   auto const isDrawnFromRight = [&](std::vector<Part> const& parts) {
     auto const isAfter = [&](Part const& one, Part const& next) { return glyphs_[one.begin] < glyphs_[next.begin]; };
@@ -303,6 +314,31 @@ void Row::TurnLabel() {
   if (isNumber) std::rotate(glyphs_.begin(), glyphs_.begin() + 1, glyphs_.begin() + length);
 }
 
+// Where text runs from right to left, "3.5 kg" is seen as "kg 3.5". What is not was written from left to right.
+void Row::JoinNumbersBeforeNames() {
+  bool isBeforeName = false;
+  for (size_t i = kinds_.size(); i-- > 0;) {
+    if (IsBlank(i)) continue;
+    if (kinds_[i] == Number && isBeforeName) kinds_[i] = Left;
+    isBeforeName = kinds_[i] == Left;
+  }
+}
+
+// Some programs draw the "1." of a list as they do in text from left to right, beside an item from right to left.
+void Row::TurnNumberOfItem() {
+  size_t end = kinds_.size();
+  while (end > 0 && IsBlank(end - 1)) end--;
+  size_t begin = end - (end > 0);  // of the number
+  while (begin > 0 && kinds_[begin - 1] == Number) begin--;
+  size_t before = begin;  // behind the item
+  while (before > 0 && IsBlank(before - 1)) before--;
+  if (begin + 1 >= end || CharacterOf(end - 1) != '.' || before == 0 || before == begin) return;
+  uint32_t const last = glyphs_[before - 1], next = glyphs_[begin];
+  if (last < next && next - last <= begin - before + 1) return;  // drawn at one go
+  std::rotate(glyphs_.begin() + begin, glyphs_.begin() + end - 1, glyphs_.begin() + end);
+  std::rotate(kinds_.begin() + begin, kinds_.begin() + end - 1, kinds_.begin() + end);
+}
+
 // Whether the first one of two times, dates, years or other numbers is the later or larger one.
 bool Row::IsAfter(Part const& one, Part const& other) {
   auto const numbersOf = [&](Part const& part) {
@@ -333,6 +369,17 @@ void Row::TurnRanges() {
     bool const isDash = parts[i].end - parts[i].begin == 1 && (sign == '-' || sign == 0x2013),
                isAsSeen = At(first.begin).start < At(last.begin).start;
     if (isDash && isAsSeen && IsAfter(first, last)) TurnParts(first.begin, last.end);
+  }
+  for (Part const& part : parts) {  // "2015–2018"
+    size_t dash = part.begin;
+    while (dash < part.end && CharacterOf(dash) != 0x2013) dash++;
+    if (dash == part.begin || dash + 1 >= part.end || !IsAfter({part.begin, dash}, {dash + 1, part.end})) continue;
+    auto const turn = [&](auto begin) {
+      std::rotate(begin + part.begin, begin + dash, begin + part.end);
+      std::rotate(begin + part.begin, begin + part.begin + 1, begin + part.begin + (part.end - dash));
+    };
+    turn(glyphs_.begin());
+    turn(kinds_.begin());
   }
 }
 
@@ -459,13 +506,16 @@ void Row::Order() {
   if (!hasRight && !IsEndOfParagraph()) {
     ShowBrackets();
     bool const hasLeft = std::find(kinds_.begin(), kinds_.end(), Left) != kinds_.end();
-    if (!hasLeft) TurnCells();
+    if (!hasLeft || around_.isFromRight) TurnCells();
     if (around_.isFromRight) hasLeft ? TurnLabel() : TurnNumbers();
     return;
   }
+  TurnNumberOfItem();
   FindArabicNumbers();
   JoinSigns();
-  isRight_ = BeginsAtRight();
+  bool const areMixed =
+      std::any_of(kinds_.begin(), kinds_.end(), [](Kind kind) { return kind == Left || kind == Number; });
+  isRight_ = !(around_.runsFromLeft && areMixed) && BeginsAtRight();
   if (isRight_ && BeginsWithSign()) TurnLastSigns();
   for (size_t i = 0; i < kinds_.size(); i++) {
     if (BeginsNumberAbroad(i)) kinds_[i] = Left;
@@ -475,6 +525,7 @@ void Row::Order() {
     if (kind == Number && before == Left) kind = Left;  // which it follows
     if (kind != Neutral) before = kind;
   }
+  JoinNumbersBeforeNames();
   PairBrackets();
   FindLevels();
   TurnSingleBrackets();

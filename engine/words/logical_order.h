@@ -17,9 +17,10 @@ int WeighDirections(PageGlyphs const& page, uint32_t const* begin, uint32_t cons
 
 // What stands around a line.
 struct LineSurroundings {
-  int weight = 0;            // of all lines of its paragraph, as above
-  bool goesOn = false;       // it is not the first one of these
-  bool isFromRight = false;  // the page as a whole is
+  int weight = 0;             // of all lines of its paragraph, as above
+  bool goesOn = false;        // it is not the first one of these
+  bool isFromRight = false;   // the page as a whole is
+  bool runsFromLeft = false;  // for certain
 };
 
 // `row` has the numbers of glyphs, marks behind their letters. Brackets that were drawn as they look get the text that

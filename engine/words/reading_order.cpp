@@ -403,6 +403,10 @@ std::vector<ReadLine> ReadingOrder::Find() {
   if (main != groups.end()) std::rotate(groups.begin(), main, main + 1);
   for (Group& group : groups) {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
+    if (!options_.noXYSort) {
+      PutLaterCellsIntoRows(group.lines);
+      PutMarksBeforeItems(group.lines);
+    }
     if (isRightToLeft_) TurnRows(group.lines);
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort) {
@@ -427,6 +431,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
   isRightToLeft_ = isRightToLeft;
   FollowStructure();
   NoteEnds();
+  for (ReadLine& line : result_) line.runsFromLeft = RunsFromLeft(line.line);
   return std::move(result_);
 }
 

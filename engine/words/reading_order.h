@@ -9,9 +9,10 @@
 #include "engine/words/lines.h"
 
 struct ReadLine {
-  uint32_t line;            // in Lines::lines
-  bool endsRow = true;      // nothing follows on the same level
-  bool endsRegion = false;  // it is the last one of a column or block of text
+  uint32_t line;              // in Lines::lines
+  bool endsRow = true;        // nothing follows on the same level
+  bool endsRegion = false;    // it is the last one of a column or block of text
+  bool runsFromLeft = false;  // for certain, although it has letters from right to left
 };
 
 std::vector<ReadLine> FindReadingOrder(PageGlyphs const& page, Lines const& lines, WordOptions const& options);

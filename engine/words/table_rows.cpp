@@ -34,24 +34,6 @@ std::u16string MarkBefore(std::u16string const& text) {
   return length < text.size() && kBehind.find(text[length]) != kBehind.npos ? text.substr(0, length) : std::u16string();
 }
 
-using LinesBeside = std::unordered_map<uint32_t, std::vector<uint32_t>>;
-
-// Takes the moved lines from their places, and puts them before and behind others, or where one of them was.
-void Move(std::vector<uint32_t>& lines, std::unordered_set<uint32_t> const& moved, LinesBeside const& before,
-          LinesBeside const& behind) {
-  std::vector<uint32_t> ordered;
-  auto const add = [&](LinesBeside const& beside, uint32_t line) {
-    auto const found = beside.find(line);
-    if (found != beside.end()) ordered.insert(ordered.end(), found->second.begin(), found->second.end());
-  };
-  for (uint32_t const line : lines) {
-    add(before, line);
-    if (!moved.count(line)) ordered.push_back(line);
-    add(behind, line);
-  }
-  lines = std::move(ordered);
-}
-
 }  // namespace
 
 // Of those that stand behind a name. What was drawn side by side stays so.

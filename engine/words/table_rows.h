@@ -4,11 +4,11 @@
 #include <unordered_set>
 #include <vector>
 
-#include "engine/words/line_blocks.h"
+#include "engine/words/later_text.h"
 
-class TableRows : public LineBlocks {
+class TableRows : public LaterText {
  public:
-  using LineBlocks::LineBlocks;
+  using LaterText::LaterText;
 
  protected:
   bool PutCellsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
@@ -16,8 +16,6 @@ class TableRows : public LineBlocks {
   bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks, Blocks const& wide);
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks);
   void PartAmountsOfNames(Blocks& blocks) const;
-
-  std::unordered_set<uint32_t> inRows_;  // what was put there
 
  private:
   std::vector<uint32_t> EndsOfCells(Block const& block) const;

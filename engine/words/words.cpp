@@ -168,7 +168,10 @@ std::vector<LineSurroundings> WordFinder::FindSurroundings(std::vector<ReadLine>
     }
   }
   bool const isFromRight = RunsFromRight(page_);
-  for (LineSurroundings& line : found) line.isFromRight = isFromRight;
+  for (size_t i = 0; i < found.size(); i++) {
+    found[i].isFromRight = isFromRight;
+    found[i].runsFromLeft = order[i].runsFromLeft;
+  }
   return found;
 }
 

@@ -464,6 +464,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(A1) Tj 150 0 Td (2) Tj -150 -24 Td (B2) Tj 150 0 Td (5) Tj -100 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),
        "A1\nBlack\nmouse 2\nB2\nWhite\ncable 5"},
+      {"the same with cells of one line, in two scripts",
+       Show("(A1) Tj 150 0 Td (2) Tj -150 -12 Td (B2) Tj 150 0 Td (5) Tj -150 -12 Td (C3) Tj 50 0 Td (Cloth) Tj 100 0 "
+            "Td (7) Tj -100 24 Td (Mouse) Tj 0 -12 Td (Cable) Tj"),
+       "A1 Mouse 2\nB2 Cable 5\nC3 Cloth 7"},
+      {"a list whose numbers are drawn behind all text",
+       Show("(Pay) Tj 0 -12 Td (Sign) Tj 0 -12 Td (Thanks) Tj -20 24 Td (1.) Tj 0 -12 Td (2.) Tj"),
+       "1. Pay\n2. Sign\nThanks"},
+      {"the same from right to left",
+       Show("/H 10 Tf (cba cba) Tj 0 -12 Td (cba cab) Tj 48 12 Td (1. ) Tj 0 -12 Td (2. ) Tj"),
+       "1. אבג אבג\n2. באג אבג"},
       {"the same with the others at the top, and such cells in the last column",
        Show("(A1) Tj 50 0 Td (2) Tj -50 -24 Td (B2) Tj 50 0 Td (5) Tj 50 24 Td (Black) Tj 0 -11 Td (mouse) Tj 0 -13 Td "
             "(White) Tj 0 -11 Td (cable) Tj"),
@@ -620,6 +630,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "-30 "
             "Td (%14 3.5%- 1,200.5+ 18+) Tj 0 -30 Td (4567 123 50 972+) Tj 0 -30 Td (555-1234 \\(03\\)) Tj"),
        "אבג\n10:00 - 12:00\n1.2.2024 - 31.12.2024\n1. [7]\n14% -3.5% +1,200.5 18+\n+972 50 123 4567\n(03) 555-1234"},
+      {"years and weights in such lines", Show("/H 10 Tf (cba) Tj 0 -30 Td (2018\2262015) Tj 0 -30 Td (cba 3.5 kg) Tj"),
+       "אבג\n2015–2018\n3.5 kg אבג"},
       {"a page number that was drawn part by part from the right",
        Show("/H 10 Tf (cba) Tj 24 -30 Td (-) Tj -12 0 Td (2 ) Tj -6 0 Td ( ) Tj -6 0 Td (-) Tj"), "אבג\n- 2 -"},
       {"a score that was drawn so, and a sum",

@@ -1,0 +1,174 @@
+#include "engine/words/later_text.h"
+
+#include <iterator>
+#include <set>
+
+#include "engine/base/letters.h"
+
+namespace {
+
+constexpr std::ptrdiff_t kMostInRow = 300;  // real ones have far less
+
+void Append(std::vector<uint32_t>& lines, std::vector<uint32_t> const& others) {
+  lines.insert(lines.end(), others.begin(), others.end());
+}
+
+}  // namespace
+
+void LaterText::Move(std::vector<uint32_t>& lines, std::unordered_set<uint32_t> const& moved, LinesBeside const& before,
+                     LinesBeside const& behind) {
+  std::vector<uint32_t> ordered;
+  auto const add = [&](LinesBeside const& beside, uint32_t line) {
+    auto const found = beside.find(line);
+    if (found != beside.end()) ordered.insert(ordered.end(), found->second.begin(), found->second.end());
+  };
+  for (uint32_t const line : lines) {
+    add(before, line);
+    if (!moved.count(line)) ordered.push_back(line);
+    add(behind, line);
+  }
+  lines = std::move(ordered);
+}
+
+// ---- Cells ----------------------------------------------------------------------------------------------------------
+
+// Spreadsheets draw the plain cells of a page row by row, and then those in two scripts, such as "打印机 LaserJet".
+void LaterText::PutLaterCellsIntoRows(std::vector<uint32_t>& lines) {
+  auto const isAbove = [&](uint32_t line, uint32_t next) {
+    return At(next).base > At(line).base + 0.3F * At(line).size || At(next).owner;
+  };
+  auto const endOfRows = [&](Place begin) {  // which go down the page
+    Place const last = std::adjacent_find(begin, lines.cend(), isAbove);
+    return last == lines.end() ? last : last + 1;
+  };
+  Moves moves;
+  Place first = lines.begin();
+  for (Place later = endOfRows(first), end; later != lines.end(); later = end) {
+    end = endOfRows(later);
+    if (!FindRoomForCells(first, later, end, moves)) first = later;
+  }
+  if (moves.moved.empty()) return;
+  inRows_.insert(moves.moved.begin(), moves.moved.end());
+  laterCells_ = moves.moved;
+  Move(lines, moves.moved, moves.before, moves.behind);
+}
+
+// Spreadsheets draw each cell as it is read.
+bool LaterText::RunsFromLeft(uint32_t line) const {
+  return laterCells_.count(line) && lines_.glyphs[At(line).begin] == At(line).drawn;
+}
+
+// Whether the later lines stand beside those of the rows before, and in most of these between others.
+bool LaterText::FindRoomForCells(Place first, Place later, Place end, Moves& moves) const {
+  struct Row {
+    Place begin, end;
+  };
+  std::vector<Row> rows;  // for each later line the one that it is level with
+  for (Place line = later, row = first; line != end; ++line) {
+    float const base = At(*line).base, near = 0.4F * At(*line).size;
+    row = std::find_if(row, later, [&](uint32_t other) { return At(other).base < base + near; });
+    rows.push_back({row, std::find_if(row, later, [&](uint32_t other) { return At(other).base < base - near; })});
+    if (rows.back().end - row > kMostInRow) return false;
+  }
+  auto const isLone = [&](size_t i) { return rows[i].begin == rows[i].end; };
+  auto const isAlone = [&](size_t i) {  // on its line
+    bool const isBehind = i > 0 && AreLevel(At(later[i]), later[i - 1]);
+    return isLone(i) && !isBehind && (i + 1 == rows.size() || !AreLevel(At(later[i]), later[i + 1]));
+  };
+  auto const step = [&](size_t i) {  // from the line above, in one column
+    if (i == 0 || i == rows.size()) return HUGE_VALF;
+    Line const &above = At(later[i - 1]), &line = At(later[i]);
+    bool const isBelow = line.left < above.right && line.right > above.left;
+    return isBelow && above.base - line.base < kFarthestStep * line.size ? above.base - line.base : HUGE_VALF;
+  };
+  auto const isOfSameCell = [&](size_t i) {
+    return (isAlone(i - 1) && step(i) <= step(i - 1)) || (isAlone(i) && step(i) < step(i + 1));
+  };
+
+  Moves found;
+  std::set<Place> level, between;
+  for (size_t i = 0, next; i < rows.size(); i = next) {
+    for (next = i + 1; next < rows.size() && step(next) < HUGE_VALF && isOfSameCell(next);) next++;
+    size_t place = i;
+    while (place < next && isLone(place)) place++;
+    if (place == next) continue;  // a heading, or a note
+    Line const& cell = At(later[place]);
+    Row const& row = rows[place];
+    bool const isBeside = std::all_of(row.begin, row.end, [&](uint32_t other) {
+      bool const isLike = std::max(At(other).size, cell.size) < 1.3F * std::min(At(other).size, cell.size);
+      return isLike && (At(other).right <= cell.left || At(other).left >= cell.right);
+    });
+    level.insert(row.begin);
+    if (!isBeside) continue;
+    Place const behind =
+        std::find_if(row.begin, row.end, [&](uint32_t other) { return IsReadBehind(At(other), cell); });
+    std::vector<uint32_t>& room = behind == row.end ? found.behind[*std::prev(behind)] : found.before[*behind];
+    room.insert(room.end(), later + i, later + next);
+    found.moved.insert(later + i, later + next);
+    if (behind != row.begin && behind != row.end) between.insert(row.begin);
+  }
+  constexpr size_t kFewest = 2;
+  std::vector<uint32_t> cells(found.moved.begin(), found.moved.end());
+  bool const areMost = between.size() * 2 >= level.size() && cells.size() * 2 > rows.size();
+  if (between.size() < kFewest || !areMost || (!isRightToLeft_ && IsRunningText(cells))) return false;
+  moves.moved.merge(found.moved);
+  for (auto const& [line, cells] : found.before) Append(moves.before[line], cells);
+  for (auto const& [line, cells] : found.behind) Append(moves.behind[line], cells);
+  return true;
+}
+
+// ---- Marks of lists -------------------------------------------------------------------------------------------------
+
+// Some programs draw the text of a page first, and then the numbers and bullets of all lists in it.
+void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
+  constexpr float kFarthest = 4;  // ems, from a mark to its item
+  constexpr size_t kFewest = 2;
+  std::vector<uint32_t> marks;
+  for (size_t i = 0; i < lines.size(); i++) {
+    Line const& line = At(lines[i]);
+    bool const isBefore = i + 1 < lines.size() && IsReadBehind(At(lines[i + 1]), line) && AreLevel(line, lines[i + 1]);
+    if (!isBefore && !line.owner && IsMarkOfList(line)) marks.push_back(lines[i]);
+  }
+  if (marks.size() < kFewest) return;
+  std::vector<uint32_t> byHeight = lines;
+  std::stable_sort(byHeight.begin(), byHeight.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
+  Moves moves;
+  for (uint32_t const mark : marks) {
+    Line const& line = At(mark);
+    auto other = std::partition_point(byHeight.begin(), byHeight.end(), [&](uint32_t number) {
+      return At(number).base > line.base && !AreLevel(line, number);
+    });
+    float nearest = kFarthest * line.size;
+    uint32_t item = mark;
+    auto const last = byHeight.end() - other < kMostInRow ? byHeight.end() : other + kMostInRow;
+    for (; other != last && AreLevel(line, *other); ++other) {
+      if (!IsReadBehind(At(*other), line) || At(*other).owner) continue;
+      float const gap = isRightToLeft_ ? line.left - At(*other).right : At(*other).left - line.right;
+      if (gap < nearest) nearest = gap, item = *other;
+    }
+    if (item == mark) continue;
+    moves.before[item].push_back(mark);
+    moves.moved.insert(mark);
+  }
+  if (moves.moved.empty()) return;
+  inRows_.insert(moves.moved.begin(), moves.moved.end());
+  Move(lines, moves.moved, moves.before, moves.behind);
+}
+
+// Whether it is nothing but a bullet, or a number or letter such as "1.", "2.1." "b)" or "iv.". "(1)" is mostly the
+// number of a formula.
+bool LaterText::IsMarkOfList(Line const& line) const {
+  constexpr size_t kLongest = 6;
+  std::u16string text;
+  for (uint32_t i = line.begin; i < line.end && text.size() <= kLongest; i++) {
+    Glyph const& glyph = page_.glyphs[lines_.glyphs[i]];
+    if (glyph.kind != CharacterKind::Blank) text += glyph.Text();
+  }
+  if (text.size() == 1) return IsBullet(text[0]) && text[0] != u'\u2713' && text[0] != u'\u2714';  // answers
+  if (text.size() < 2 || text.size() > kLongest || (text.back() != u'.' && text.back() != u')')) return false;
+  std::u16string const name = text.substr(0, text.size() - 1);
+  constexpr std::u16string_view kRoman = u"ivxlcIVXLC";
+  auto const isOfNumber = [](char16_t unit) { return IsDigit(unit) || unit == u'.'; };
+  return (name.size() == 1 && IsLetter(name[0])) || name.find_first_not_of(kRoman) == name.npos ||
+         (IsDigit(name[0]) && std::all_of(name.begin(), name.end(), isOfNumber));
+}

@@ -506,7 +506,7 @@ void Row::Order() {
   if (!hasRight && !IsEndOfParagraph()) {
     ShowBrackets();
     bool const hasLeft = std::find(kinds_.begin(), kinds_.end(), Left) != kinds_.end();
-    if (!hasLeft || around_.isFromRight) TurnCells();
+    if (!hasLeft || (around_.isFromRight && BeginsWithNumberOfName())) TurnCells();
     if (around_.isFromRight) hasLeft ? TurnLabel() : TurnNumbers();
     return;
   }

@@ -47,6 +47,7 @@ class WordFinder {
   void EndWord();
   void PartFromBullet();
   void PartAtLeaders();
+  uint32_t FirstOf(Line const& line, bool isFromRight) const;
   bool GoesOn(std::vector<ReadLine> const& order, size_t place);
 
   PageWords& found_;
@@ -277,6 +278,14 @@ bool IsInCapitals(std::u16string_view text) {
   });
 }
 
+// The glyph with which a line begins.
+uint32_t WordFinder::FirstOf(Line const& line, bool isFromRight) const {
+  if (!isFromRight) return lines_.glyphs[line.begin];
+  uint32_t end = line.end;
+  while (end > line.begin + 1 && page_.At(lines_.glyphs[end - 1]).kind == CharacterKind::Blank) end--;
+  return lines_.glyphs[end - 1];
+}
+
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
 bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
   ReadLine const& read = order[place];
@@ -294,14 +303,15 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
     return true;
   }
   char16_t const before = text[text.size() - 2];
-  std::u16string_view const start = page_.At(lines_.glyphs[next->begin]).Text();
+  bool const isFromRight = KindOf(char32_t{before}) == CharacterKind::RightToLeft;
+  std::u16string_view const start = page_.At(FirstOf(*next, isFromRight)).Text();
   if (start.empty() || !(IsLetter(before) || IsDigit(before))) return false;
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
   std::u16string_view const part = text.substr(0, text.size() - 1);
   bool const hasNoCase = CategoryOf(after) == UTF8PROC_CATEGORY_LO,
-             isInWord = IsLetter(before) && (IsSmallLetter(after) || BeginsScottishName(part));
-  bool const isWithinWord = isInWord || endsSoftly_ || (IsLetter(before) && hasNoCase);
+             isInWord = IsLetter(before) && !isFromRight && (IsSmallLetter(after) || BeginsScottishName(part));
+  bool const isWithinWord = isInWord || endsSoftly_ || isFromRight || (IsLetter(before) && hasNoCase);
   std::u16string const rest = ends_.FirstWordOf(*next);
   if (!endsSoftly_ && HasNoRest(rest)) return false;
   if ((!isWithinWord && EndsAsNumber(text, rest)) || !ends_.MayHaveRest(order, place, isWithinWord)) return false;

@@ -632,6 +632,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "אבג\n10:00 - 12:00\n1.2.2024 - 31.12.2024\n1. [7]\n14% -3.5% +1,200.5 18+\n+972 50 123 4567\n(03) 555-1234"},
       {"years and weights in such lines", Show("/H 10 Tf (cba) Tj 0 -30 Td (2018\2262015) Tj 0 -30 Td (cba 3.5 kg) Tj"),
        "אבג\n2015–2018\n3.5 kg אבג"},
+      {"cells and parts of a name in such lines, drawn from the right",
+       Show("/H 10 Tf (cba cba cba) Tj /F 10 Tf 30 -30 Td (No-2) Tj -30 0 Td (1800 ) Tj 30 -30 Td (55) Tj -30 0 Td "
+            "(Late ) Tj"),
+       "אבג אבג אבג\nNo-2 1800\nLate 55"},
+      {"a double name from right to left that the end of a line parts",
+       Show("/H 10 Tf (-cba cba) Tj 0 -12 Td (.ba cba) Tj"), "אבג אבג-אבג אב."},
       {"a page number that was drawn part by part from the right",
        Show("/H 10 Tf (cba) Tj 24 -30 Td (-) Tj -12 0 Td (2 ) Tj -6 0 Td ( ) Tj -6 0 Td (-) Tj"), "אבג\n- 2 -"},
       {"a score that was drawn so, and a sum",

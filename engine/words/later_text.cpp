@@ -58,7 +58,8 @@ bool LaterText::RunsFromLeft(uint32_t line) const {
   return laterCells_.count(line) && lines_.glyphs[At(line).begin] == At(line).drawn;
 }
 
-// Whether the later lines stand beside those of the rows before, and in most of these between others.
+// Whether the later lines stand beside those of the rows before, and in most of these between others. On pages that are
+// read from the left, PutNumbersBehindNames finds names that stand before their amounts.
 bool LaterText::FindRoomForCells(Place first, Place later, Place end, Moves& moves) const {
   struct Row {
     Place begin, end;
@@ -105,7 +106,8 @@ bool LaterText::FindRoomForCells(Place first, Place later, Place end, Moves& mov
     std::vector<uint32_t>& room = behind == row.end ? found.behind[*std::prev(behind)] : found.before[*behind];
     room.insert(room.end(), later + i, later + next);
     found.moved.insert(later + i, later + next);
-    if (behind != row.begin && behind != row.end) between.insert(row.begin);
+    bool const isNameOfNumber = isRightToLeft_ && behind != row.end && IsNumber(At(*behind));
+    if ((behind != row.begin || isNameOfNumber) && behind != row.end) between.insert(row.begin);
   }
   constexpr size_t kFewest = 2;
   std::vector<uint32_t> cells(found.moved.begin(), found.moved.end());

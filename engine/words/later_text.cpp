@@ -53,9 +53,12 @@ void LaterText::PutLaterCellsIntoRows(std::vector<uint32_t>& lines) {
   Move(lines, moves.moved, moves.before, moves.behind);
 }
 
-// Spreadsheets draw each cell as it is read.
+// Spreadsheets draw each cell as it is read: from left to right, the first letter stands at its beginning, or the last
+// one at its end.
 bool LaterText::RunsFromLeft(uint32_t line) const {
-  return laterCells_.count(line) && lines_.glyphs[At(line).begin] == At(line).drawn;
+  if (!laterCells_.count(line)) return false;
+  auto const begin = lines_.glyphs.begin() + At(line).begin, end = lines_.glyphs.begin() + At(line).end;
+  return *begin == At(line).drawn || std::max_element(begin, end) == end - 1;
 }
 
 // Whether the later lines stand beside those of the rows before, and in most of these between others. On pages that are

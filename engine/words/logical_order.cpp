@@ -65,6 +65,7 @@ class Row {
   void TurnSigns(bool isTelephoneNumber);
   bool IsAfter(Part const& one, Part const& other);
 
+  std::vector<bool> FindNumbersAmongRight();
   void FindLevels();
   void Turn();
   int LevelOf(Kind kind) const { return kind == Right ? 1 : kind == Line ? isRight_ : isRight_ ? 2 : 0; }
@@ -460,23 +461,40 @@ void Row::TurnSingleBrackets() {
   }
 }
 
+// Numbers in text from right to left, while the line runs from left to right. At the end of such text, only the order
+// of drawing tells.
+std::vector<bool> Row::FindNumbersAmongRight() {
+  size_t const count = kinds_.size();
+  std::vector<Kind> before(count);  // the last direction of letters
+  for (size_t i = 0; i < count; i++) before[i] = kinds_[i] <= Right ? kinds_[i] : i ? before[i - 1] : Neutral;
+  std::vector<bool> found(count);
+  for (size_t i = count, next = count; i-- > 0;) {
+    if (kinds_[i] <= Right) next = i;
+    if (kinds_[i] != Number || next == count || kinds_[next] != Right) continue;
+    found[i] = before[i] == Right || (around_.runsFromLeft && glyphs_[next] < glyphs_[i]);
+  }
+  return found;
+}
+
 // What stands between two of one direction goes with them, and the rest with the line.
 void Row::FindLevels() {
   size_t const count = glyphs_.size();
   levels_.resize(count);
+  std::vector<bool> const areAmongRight = isRight_ ? std::vector<bool>(count) : FindNumbersAmongRight();
+  auto const levelOf = [&](size_t i) { return areAmongRight[i] ? 2 : LevelOf(kinds_[i]); };
   for (size_t i = 0, end; i < count; i = end) {
     end = i + 1;
     if (kinds_[i] != Neutral) {
-      levels_[i] = LevelOf(kinds_[i]);
-      // A number between letters from right to left is read among them.
-      if (kinds_[i] == Number && !isRight_) levels_[i] = i && levels_[i - 1] ? 2 : 0;
+      levels_[i] = levelOf(i);
+      if (kinds_[i] == Number && !isRight_ && i && levels_[i - 1]) levels_[i] = 2;
       continue;
     }
     while (end < count && kinds_[end] == Neutral) end++;
     int before = i ? levels_[i - 1] : isRight_;
     if (isRight_ && i && kinds_[i - 1] == Number) before = 1;  // what follows on the right was written before it
-    int const after = end < count ? LevelOf(kinds_[end]) : isRight_;
-    std::fill(levels_.begin() + i, levels_.begin() + end, before == after ? before : isRight_);
+    int const after = end < count ? levelOf(end) : isRight_;
+    bool const isAmongRight = !isRight_ && before && after;
+    std::fill(levels_.begin() + i, levels_.begin() + end, isAmongRight ? 1 : before == after ? before : isRight_);
   }
 }
 

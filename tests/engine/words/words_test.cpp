@@ -468,6 +468,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(A1) Tj 150 0 Td (2) Tj -150 -12 Td (B2) Tj 150 0 Td (5) Tj -150 -12 Td (C3) Tj 50 0 Td (Cloth) Tj 100 0 "
             "Td (7) Tj -100 24 Td (Mouse) Tj 0 -12 Td (Cable) Tj"),
        "A1 Mouse 2\nB2 Cable 5\nC3 Cloth 7"},
+      {"the same from right to left, whose cells run from left to right",
+       Show(
+           "/H 10 Tf (12.50) Tj 0 -12 Td (7.20) Tj 0 -12 Td (3.10) Tj 100 24 Td (cba Ok) Tj 0 -12 Td (ba Ok) Tj 12 -12 "
+           "Td (cba) Tj -12 0 Td (5 ) Tj 30 0 Td (%) Tj"),
+       "אבג Ok 12.50\nאב Ok 7.20\nאבג 5% 3.10"},
       {"a list whose numbers are drawn behind all text",
        Show("(Pay) Tj 0 -12 Td (Sign) Tj 0 -12 Td (Thanks) Tj -20 24 Td (1.) Tj 0 -12 Td (2.) Tj"),
        "1. Pay\n2. Sign\nThanks"},

@@ -527,6 +527,15 @@ void KeyTree<Key>::Remove(Key key) {
 }
 
 template <class Key>
+void KeyTree<Key>::Spread() {
+  auto& tree = CheckedTrees<Key>::Check(document_, root_);
+  if (tree.isSound) tree.entries = Walk<Key>(document_, root_).entries;
+  tree.isSound = false;
+  Mend<Key>(document_.Store().Handle(), root_, tree);
+  tree.Accept();
+}
+
+template <class Key>
 std::vector<typename KeyTree<Key>::Entry> KeyTree<Key>::Entries() const {
   Walk<Key> const walk(document_, root_);
   return {walk.entries.begin(), walk.entries.end()};

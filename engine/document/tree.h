@@ -23,6 +23,7 @@ class KeyTree {
   QorObj Find(Key key);  // null when there is none
   void Put(QorObj key, QorObj value);
   void Remove(Key key);  // a missing one is no error
+  void Spread();         // over small nodes, as changes do
 
   // Goes through the tree in the order of the keys. The procedure may change the tree; false stops, and is the answer
   // then. Raises Damaged for a tree that leads back to itself.

@@ -7,6 +7,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/dictionary_kinds.h"
 #include "engine/document/pages.h"
+#include "engine/document/tree.h"
 #include "engine/document/visible_box.h"
 #include "engine/editing/layer_flattening.h"
 #include "engine/standards/conforming.h"
@@ -14,6 +15,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layer_parts.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/tag_reader.h"
 #include "engine/structure/tag_removal.h"
 
 namespace {
@@ -105,6 +107,22 @@ void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
   });
   QorObj const associated = NeedArray(store, catalog, KeyIn(catalog, "AF"));
   if (!Contains(associated, specification)) Append(associated, specification);
+}
+
+// Browsers write the names of all tags into one array.
+void PartLongTrees(QorObj names, QorObj tags) {
+  auto const part = [](auto tree) {
+    if (2 * tree.Entries().size() > kLongestOldArray) tree.Spread();
+  };
+  for (QorObj const owner : {names, tags}) {
+    if (!IsDictionary(owner)) continue;
+    EnumerateEntries(owner, [&](QorObj, QorObj tree) {
+      if (!IsDictionary(tree)) return true;
+      part(NameTree(tree));
+      part(NumberTree(tree));
+      return true;
+    });
+  }
 }
 
 // ---- Layers ---------------------------------------------------------------------------------------------------------
@@ -353,6 +371,7 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
   for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions", "Templates", "AP"}) {
     if (IsDictionary(names)) RemoveEntry(names, KeyIn(names, key));
   }
+  if (standard.kind == Standard::A1) PartLongTrees(names, TagRoot(document));
   // What print shops see and print is no choice of the document's.
   QorObj const preferences = GetEntry(catalog, Names::ViewerPreferences);
   for (char const* const key : {"ViewArea", "ViewClip", "PrintArea", "PrintClip"}) {

@@ -185,9 +185,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
                     inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]",
                     layer = "/OCProperties<</OCGs[]/D<<";
-  std::string manyTexts, saves, restores, steps, long_(200, 'x');
+  std::string manyTexts, manyNames, saves, restores, steps, long_(200, 'x');
   for (int i = 0; i < 40; i++) saves += "q ", restores += " Q", steps += "0 0 5 5 re f Q ";
-  for (int i = 0; i < 5000; i++) manyTexts += "() 0 ";
+  for (int i = 0; i < 5000; i++) manyTexts += "() 0 ", manyNames += "(" + std::to_string(10000 + i) + ")[]";
   struct {
     std::string content, catalog;
     Standard standard;
@@ -240,6 +240,11 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"1 0 0 0 k 0 0 9 9 re f", "/PieceInfo<</S/Luminosity/G<</Group<</CS/DeviceCMYK>>>>>>", kArchive, "/BC[0 0 0 1]",
        "/CS/DeviceCMYK"},
       {"BT /F 9 Tf [" + manyTexts + "] TJ ET", "", {Standard::A1}, "] TJ [", "nothing"},
+      {"",
+       "/StructTreeRoot<</IDTree<</Kids[<</Limits[(10000)(14999)]/Names[" + manyNames + "]>>]>>>>",
+       {Standard::A1},
+       "/Limits",
+       "nothing"},
       {"", layer + "/Name(A)>>/Configs[<</Name<FEFF0041>>>]>>", kArchive, "(Layers 1)", "nothing"},
       {"", "/ViewerPreferences<</ViewArea/TrimBox>>", {Standard::X4}, "/GTS_PDFX", "/ViewArea"},
       // Its color is one of screens for old readers, whatever the page is printed in.

@@ -39,6 +39,7 @@ class ColorRules {
     bool Keeps(Ref<ColorSpace> const& old) const { return space == old && !conversion; }
   };
   Change ForSpace(Ref<ColorSpace> const& space, Use const& use) const { return Find(space, use, false); }
+  Change ForLineArt(Ref<ColorSpace> const& space, Use const& use) const { return Find(space, use, true); }
 
   Color Convert(Color const& color, Use const& use) const;  // not of a pattern
 

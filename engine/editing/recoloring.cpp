@@ -1,6 +1,8 @@
 #include "engine/editing/recoloring.h"
 
+#include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -427,26 +429,40 @@ QorObj ConvertPhotograph(QorDoc store, Image const& image, ColorRules::Change co
   return fits ? better : converted;
 }
 
+// Of two colors, such as scans of text, whose black is to stay as sharp as that of text: in black ink alone.
+bool IsLineArt(Image const& image) {
+  return image.shape.bits == 1 && image.shape.components == 1 && image.filter != ImageFilter::Jpx &&
+         image.matte.empty();
+}
+
 }  // namespace
 
 QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) {
   if (image.isStencil) return {};
   QorDoc const store = document_.Store().Handle();
-  ColorRules::Change const change = rules_.ForSpace(image.space, {ObjectAttrs::Image, state});
+  bool const isIndexed = image.space->IsIndexed(), isLineArt = IsLineArt(image);
+  ColorRules::Use const use{ObjectAttrs::Image, state};
+  ColorRules::Change const change = isLineArt ? rules_.ForLineArt(image.space, use) : rules_.ForSpace(image.space, use);
   if (change.Keeps(image.space)) return {};
   bool const isInline = !image.inlineData.empty();
   QorObj other;
   QorObj& converted = isInline ? other : Converted(image.dictionary.Get(), change.space->Object(), state);
   if (converted) return converted;
-  if (change.conversion && !image.space->IsIndexed()) {
-    return converted = ConvertPhotograph(store, image, change);
-  }
-  // The samples stay. Where they are indexes, their palette changes.
+  if (change.conversion && !isIndexed && !isLineArt) return converted = ConvertPhotograph(store, image, change);
+  // The samples stay. What they stand for changes in their palette, which line art gets.
   QorObj space = change.space->Object();
   if (change.conversion) {
-    size_t const count = image.space->Palette().size() / std::max(1, image.space->Base()->Components());
-    std::vector<uint8_t> samples(count), colors(count * change.space->Components());
-    for (size_t i = 0; i < count; i++) samples[i] = static_cast<uint8_t>(i);
+    std::vector<uint8_t> samples;
+    if (isIndexed) {
+      samples.resize(image.space->Palette().size() / std::max(1, image.space->Base()->Components()));
+      std::iota(samples.begin(), samples.end(), uint8_t{});
+    } else {
+      for (double const end : {image.decode[0].low, image.decode[0].high}) {
+        samples.push_back(static_cast<uint8_t>(std::lround(std::clamp(end, 0.0, 1.0) * 255)));
+      }
+    }
+    size_t const count = samples.size();
+    std::vector<uint8_t> colors(count * change.space->Components());
     change.conversion->Convert(samples.data(), colors.data(), count);
     std::string_view const palette(reinterpret_cast<char*>(colors.data()), colors.size());
     space = NewArray(store, Indirect::Yes,
@@ -455,5 +471,6 @@ QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) 
   }
   converted = isInline ? NewImage(store, image) : Copy(image.dictionary, store, Indirect::Yes);
   PutEntry(converted, Names::ColorSpace, space);
+  if (change.conversion && !isIndexed) RemoveEntry(converted, Names::Decode);
   return converted;
 }

@@ -506,6 +506,33 @@ TEST(Recoloring, TakesProfilesAwayBehindPalettesToo) {
   EXPECT_EQ(families.names, std::set<std::string>{"DeviceRGB"});
 }
 
+// As sharp as text, whatever gray the scanner means.
+TEST(Recoloring, KeepsBlackOfScannedTextInOneInk) {
+  std::string const scan =
+      "/Subtype/Image/Width 8/Height 1/BitsPerComponent 1/ColorSpace[/CalGray<</WhitePoint[1 1 1]>>]";
+  TestDocument const opened(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R/J 6 0 R>>>>>>",
+      Stream("/I Do /J Do"),
+      Stream("a", scan),
+      Stream("a", scan + "/Decode[1 0]"),
+  }));
+  ThrowErrors const throws;
+  Rules rules("zqv9");
+  rules.rule.preserveBlack = rules.rule.blackPointCompensation = true;
+  rules.Apply(opened);
+  std::set<std::vector<uint8_t>> palettes;
+  QorObj const resources = GetEntry(Document::Of(opened.doc).Part<Pages>().At(0), Names::Resources);
+  EnumerateEntries(GetEntry(resources, Names::XObject), [&](QorObj, QorObj object) {
+    Image const image = Image::Of(object);
+    EXPECT_EQ(image.shape.bits, 1);
+    palettes.insert(image.space->Palette());
+    return true;
+  });
+  EXPECT_EQ(palettes, (std::set<std::vector<uint8_t>>{{0, 0, 0, 255, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 0, 0, 255}}));
+}
+
 TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {
   ThrowErrors const throws;
   TestDocument const document(Colorful("/Spot cs .25 scn 0 0 1 1 re f"));

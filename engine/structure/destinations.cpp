@@ -216,8 +216,8 @@ class NumberedLinks : public DocumentPart {
       return plain < kEnough;
     });
     ForEachNamedDestination(document_, [this](QorObj destination) { NamePage(destination); });
+    document_.Store().WhenUndone([this] { areNamed_ = false; });  // which may fail itself
     areNamed_ = true;
-    document_.Store().WhenUndone([this] { areNamed_ = false; });
   }
 
  private:

@@ -165,8 +165,9 @@ void DefineIn(QorObj container, Atom device, Ref<ColorSpace> const& space) {
   // Where not all look for what the resources define.
   bool const hasAlternate = IsOneOf(GetName(GetItem(container, 0)), {"Separation", "DeviceN"});
   if (hasAlternate && GetName(GetItem(container, 2)) == device) PutItem(container, 2, space->Object());
-  bool const isShading = HasEntry(container, Names::ShadingType);
-  if (isShading && GetName(GetEntry(container, Names::ColorSpace)) == device)
+  bool const isProcess = HasEntry(container, KeyIn(container, "Components"));  // of a mixture with spot colors
+  bool const isNamed = isProcess || HasEntry(container, Names::ShadingType);
+  if (isNamed && GetName(GetEntry(container, Names::ColorSpace)) == device)
     PutEntry(container, Names::ColorSpace, space->Object());
 }
 

@@ -234,6 +234,10 @@ TEST(Standards, MendWhatMeansTheSame) {
        {Standard::X1a},
        "/Colorants",
        "/CalGray"},
+      {"1 0 0 0 k 0 0 9 9 re f",
+       "/PieceInfo[/DeviceN[/Cyan]/DeviceCMYK" + tint.substr(0, tint.size() - 1) +
+           "<</Process<</ColorSpace/DeviceCMYK/Components[/Cyan]>>>>]",
+       kArchive, "/Components[/Cyan]", "/ColorSpace/DeviceCMYK"},
       {"", "/DefaultRGB[/CalRGB<<>>]", {Standard::X1a}, "/GTS_PDFX", "/CalRGB"},
       {"", "/PieceInfo<</Own[[/ICCBased 7 0 R]/DeviceRGB]>>", {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
       {"1 0 0 rg", "/PieceInfo[/Separation/Spot/DeviceCMYK" + tint, kArchive, "/ICCBased", "/Spot/DeviceCMYK"},

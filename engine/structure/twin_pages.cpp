@@ -38,9 +38,10 @@ size_t TwinPages::Begin(QorObj page) {
 
 void TwinPages::Put(QorObj page, size_t set) {
   heirs_.erase(page.value);  // it was replaced, and is there
-  newest_[page.value] = twins_.size();
-  sets_[set].asTheyCame.push_back(twins_.size());
-  twins_.push_back({page, LookOf(page), set});
+  size_t const number = twins_.size();
+  twins_.push_back({page, LookOf(page), set});  // first, since memory may end at each of these
+  sets_[set].asTheyCame.push_back(number);
+  newest_[page.value] = number;
 }
 
 void TwinPages::AddCopy(QorObj page, QorObj original) {

@@ -189,11 +189,12 @@ bool LineBlocks::HasFewWords(Line const& line) const {
 
 bool LineBlocks::IsNumber(Line const& line) const { return CountIn(line, IsDigit) > 0 && !CountIn(line, IsLetter); }
 
-// Such as a dash, or that of a currency.
+// Such as a dash, or that of a currency or of percent.
 bool LineBlocks::IsSign(Line const& line) const {
   auto const isSign = [](char32_t unit) {
     utf8proc_category_t const category = CategoryOf(unit);
-    return category == UTF8PROC_CATEGORY_PD || category == UTF8PROC_CATEGORY_SC || category == UTF8PROC_CATEGORY_SM;
+    return unit == '%' || category == UTF8PROC_CATEGORY_PD || category == UTF8PROC_CATEGORY_SC ||
+           category == UTF8PROC_CATEGORY_SM;
   };
   return CountIn(line, isSign) > 0 && !CountIn(line, IsLetter);
 }

@@ -424,6 +424,10 @@ std::vector<ReadLine> ReadingOrder::Find() {
         blocks = FindBlocks(group.lines);
         PartAmountsOfNames(blocks);
       }
+      if (PutNumbersIntoRows(group.lines, blocks)) {
+        blocks = FindBlocks(group.lines);
+        PartAmountsOfNames(blocks);
+      }
     }
     Dissolve(blocks);
     Arrange(blocks.begin(), blocks.end(), 0);

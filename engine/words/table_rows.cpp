@@ -1,7 +1,7 @@
 #include "engine/words/table_rows.h"
 
 #include <iterator>
-#include <unordered_map>
+#include <map>
 
 #include "engine/base/letters.h"
 
@@ -10,6 +10,7 @@ namespace {
 constexpr size_t kFewestRows = 2;      // of a table
 constexpr size_t kLongestUnit = 3;     // letters, such as those of "EUR"
 constexpr size_t kFewestInColumn = 5;  // of one that was drawn by itself
+constexpr float kFarthestRow = 4.5F;   // ems, from one to the next
 
 bool IsBelow(Line const& line, Line const& above) {
   return line.base < above.base - 0.3F * above.size && line.left < above.right && line.right > above.left;
@@ -344,6 +345,13 @@ std::u16string TableRows::TextOf(Line const& line) const {
   return text;
 }
 
+// Whether it ends with dots that lead to the number of a page.
+bool TableRows::EndsWithDots(Line const& line) const {
+  std::u16string const text = TextOf(line);
+  size_t const last = text.find_last_not_of(u" \u00A0");
+  return last != text.npos && last > 1 && (text[last] == u'…' || text.compare(last - 1, 2, u"..") == 0);
+}
+
 // Whether it ends with a colon, and has none within a word, as addresses have that are broken there.
 bool TableRows::IsLabel(Line const& line) const {
   auto const at = [&](uint32_t i) -> Glyph const& { return page_.glyphs[lines_.glyphs[i]]; };
@@ -427,6 +435,180 @@ std::vector<std::vector<uint32_t>> TableRows::NumbersBehind(std::vector<uint32_t
   bool const areTable = named >= kFewestRows && named * 3 >= names.size() * 2 && count * 4 >= inColumns * 3 &&
                         static_cast<size_t>(nearer) * 2 <= named && (named > 2 || areNumbers || !hasWords);
   return areTable ? rows : std::vector<std::vector<uint32_t>>();
+}
+
+// Numbers of one size that stand one below the other with their ends, beginnings or middles, and nothing between them.
+std::vector<TableRows::Cells> TableRows::ColumnsOfNumbers(Cells const& byHeight) const {
+  constexpr float kBracket = 0.4F;  // ems: that of a negative number may stand behind the ends of others
+  auto const isInColumn = [&](Line const& line, Line const& above) {
+    float const step = above.base - line.base, left = std::abs(line.left - above.left),
+                right = std::abs(line.right - above.right),
+                middle = std::abs(line.left + line.right - above.left - above.right) / 2;
+    return step > 0.5F * line.size && step < kFarthestRow * line.size &&
+           std::abs(line.size - above.size) < 0.1F * line.size &&
+           (right < kBracket * line.size || std::min(left, middle) < kBracket / 2 * line.size);
+  };
+  std::vector<Cells> columns;
+  std::map<float, size_t> lowest;  // which columns can go on, by the right end of their last number
+  for (Cell const& cell : byHeight) {
+    Line const& line = At(cell.line);
+    size_t column = columns.size();
+    auto above = lowest.upper_bound(line.left);
+    while (above != lowest.end() && At(columns[above->second].back().line).left < line.right) {
+      if (isInColumn(line, At(columns[above->second].back().line))) column = above->second;
+      above = lowest.erase(above);
+    }
+    if (!cell.isNumber || cell.block->owner) continue;
+    if (column == columns.size()) columns.emplace_back();
+    columns[column].push_back(cell);
+    lowest[line.right] = column;
+  }
+  return columns;
+}
+
+// Whether a number was drawn beside what stands before it, or behind all lines of that.
+bool TableRows::IsDrawnBeside(Cell const& number, Cell const& before) const {
+  constexpr uint32_t kMost = 50;  // real rows have less
+  auto const [first, last] = std::minmax(number.drawn, before.drawn);
+  if (last > first + kMost) return false;
+  return std::all_of(inBlocks_.begin() + first + 1, inBlocks_.begin() + last, [&](uint32_t line) {
+    bool const isLevel = std::abs(At(line).base - At(number.line).base) < 0.4F * At(number.line).size;
+    return isLevel || (number.drawn > before.drawn && IsBelow(At(line), At(before.line)));
+  });
+}
+
+// What stands before a number on its line, unless lines of another cell end between them, a little higher or lower.
+TableRows::Cell const* TableRows::NeighbourOf(Cell const& cell, Cells const& byHeight) const {
+  constexpr std::ptrdiff_t kMost = 1000;  // real pages have far less there
+  Line const& number = At(cell.line);
+  float const near = 0.4F * number.size, far = 0.9F * number.size;
+  Cell const* found = nullptr;
+  auto other = std::partition_point(byHeight.begin(), byHeight.end(),
+                                    [&](Cell const& one) { return At(one.line).base > number.base + far; });
+  auto const last = byHeight.end() - other < kMost ? byHeight.end() : other + kMost;
+  for (; other != last && At(other->line).base > number.base - far; ++other) {
+    Line const& line = At(other->line);
+    bool const isLeft = line.right <= number.left && line.left < number.left;
+    if (isLeft && (!found || line.right > At(found->line).right)) found = &*other;
+  }
+  return found && std::abs(At(found->line).base - number.base) < near && !found->block->owner ? found : nullptr;
+}
+
+// What stands before each number of a column on its line; nothing when they are no part of a table: beside a text, or
+// beside another table that was drawn by itself.
+std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells const& column,
+                                                                      Cells const& byHeight) const {
+  constexpr float kWidestGap = 12;       // ems, between numbers
+  constexpr size_t kMostInHeading = 2;   // lines
+  constexpr uint32_t kMostDrawn = 2000;  // lines between what belongs together
+  std::unordered_map<uint32_t, Cell> neighbours;
+  std::vector<uint32_t> names, moved;
+  size_t named = 0, below = 0, ofRows = 0;
+  uint32_t first = UINT32_MAX, end = 0;  // of what was drawn from the neighbours to their numbers
+  Line const* last = nullptr;
+  for (Cell const& cell : column) {
+    Line const& number = At(cell.line);
+    Cell const* const before = NeighbourOf(cell, byHeight);
+    if (!before) continue;
+    float const gap = number.left - At(before->line).right;
+    Cells const behind = CellsBehind(number, byHeight);
+    bool const beginsText = !behind.empty() && !behind[0].isNumber && At(behind[0].line).left - number.right < gap &&
+                            std::any_of(behind.begin(), behind.end(), [&](Cell const& cell) { return IsWord(cell); });
+    if (beginsText || (before->isNumber && gap > kWidestGap * number.size)) continue;
+    if (IsDrawnBeside(cell, *before)) {
+      // Years above a table that was drawn row by row belong to its heading.
+      if (moved.size() <= kMostInHeading && moved.size() == neighbours.size()) neighbours.clear();
+    } else {
+      moved.push_back(cell.line);
+      ofRows += !behind.empty() && behind[0].isNumber && behind[0].drawn == cell.drawn + 1;
+      auto const [from, to] = std::minmax(cell.drawn, before->drawn);
+      first = std::min(first, from);
+      end = std::max(end, to);
+    }
+    neighbours.emplace(cell.line, *before);
+    below += before->isNumber || !last || IsBelow(At(before->line), *last);
+    last = &At(before->line);
+    named += !before->isNumber;
+    if (!before->isNumber && !EndsWithDots(At(before->line))) names.push_back(before->line);
+  }
+  bool const areInTable = neighbours.size() * 4 >= column.size() * 3 && below * 4 >= neighbours.size() * 3;
+  bool const areNamed = named * 2 > neighbours.size();
+  if (!areInTable || ofRows * 2 > moved.size() || (areNamed && IsRunningText(names))) return {};
+  if (areNamed) {  // another number may stand beside one of them by chance
+    for (uint32_t const number : moved) {
+      auto const neighbour = neighbours.find(number);
+      if (neighbour != neighbours.end() && neighbour->second.isNumber) neighbours.erase(neighbour);
+    }
+  }
+  // A text that was drawn in between, above or below the column, parts them.
+  if (first > end) return neighbours;
+  if (end - first > kMostDrawn) return {};
+  std::vector<uint32_t> text;
+  float const top = At(column.front().line).base, bottom = At(column.back().line).base;
+  std::copy_if(inBlocks_.begin() + first, inBlocks_.begin() + end, std::back_inserter(text), [&](uint32_t line) {
+    bool const isBeside = At(line).base <= top && At(line).base >= bottom;
+    return !isBeside && !IsNumber(At(line)) && !EndsWithDots(At(line));
+  });
+  return IsRunningText(text) ? std::unordered_map<uint32_t, Cell>() : neighbours;
+}
+
+// Puts numbers that stand in rows behind what is left of them, in whatever order they were drawn; false when all were.
+bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks) {
+  constexpr size_t kFewest = 3;  // of a column
+  if (isRightToLeft_) return false;
+  Cells const byHeight = CellsByHeight(blocks);
+  std::unordered_map<uint32_t, Cell> before, alone;
+  for (Cells const& column : ColumnsOfNumbers(byHeight)) {
+    (column.size() < kFewest ? alone : before).merge(NeighboursOf(column, byHeight));
+  }
+  if (before.empty()) return false;
+  std::vector<uint32_t> numbers;
+  for (Cell const& cell : byHeight) {
+    if (before.count(cell.line) || alone.count(cell.line)) numbers.push_back(cell.line);
+  }
+  std::stable_sort(numbers.begin(), numbers.end(), [&](uint32_t a, uint32_t b) { return At(a).left < At(b).left; });
+
+  LinesBeside rows, unnamed;  // the numbers behind the first thing of each row
+  std::unordered_map<uint32_t, Cell> firsts;
+  for (uint32_t const number : numbers) {
+    auto neighbour = before.find(number);
+    if (neighbour == before.end()) {  // such as "%"
+      neighbour = alone.find(number);
+      if (!firsts.count(neighbour->second.line)) continue;
+    }
+    auto const first = firsts.find(neighbour->second.line);
+    Cell const cell = first == firsts.end() ? neighbour->second : first->second;
+    firsts.emplace(number, cell);
+    (cell.isNumber ? unnamed : rows)[cell.line].push_back(number);
+  }
+  auto const pairs =
+      std::count_if(unnamed.begin(), unnamed.end(), [](auto const& row) { return row.second.size() == 1; });
+  bool const isList = static_cast<size_t>(pairs) * 2 > unnamed.size();  // two columns of nothing but numbers
+  if (!isList) rows.merge(unnamed);
+
+  std::unordered_set<uint32_t> moved;
+  for (auto const& [first, numbers] : rows) moved.insert(numbers.begin(), numbers.end());
+  LinesBeside behind;
+  for (size_t i = 0; i < inBlocks_.size(); i++) {
+    auto const row = rows.find(inBlocks_[i]);
+    if (row == rows.end()) continue;
+    // Behind all lines of a name whose row was drawn at one go.
+    size_t next = i + 1;
+    while (next < inBlocks_.size() && !moved.count(inBlocks_[next]) && !rows.count(inBlocks_[next]) &&
+           IsBelow(At(inBlocks_[next]), At(inBlocks_[next - 1]))) {
+      next++;
+    }
+    auto const isInRow = [&](size_t place) {
+      return place < inBlocks_.size() &&
+             std::find(row->second.begin(), row->second.end(), inBlocks_[place]) != row->second.end();
+    };
+    bool const isWhole = isInRow(next) || (i > 0 && isInRow(i - 1));
+    behind[inBlocks_[isWhole ? next - 1 : i]] = std::move(row->second);
+  }
+  inRows_.insert(moved.begin(), moved.end());
+  std::vector<uint32_t> const drawn = lines;
+  Move(lines, moved, {}, behind);
+  return lines != drawn;
 }
 
 // Amounts that were drawn one below the other are no column of their own where each stands behind a name, and these are

@@ -1,6 +1,7 @@
 // Puts the lines of tables into the order of their rows where a program has drawn them otherwise.
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -15,6 +16,7 @@ class TableRows : public LaterText {
   bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
   bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks, Blocks const& wide);
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks);
+  bool PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
   void PartAmountsOfNames(Blocks& blocks) const;
 
  private:
@@ -25,9 +27,14 @@ class TableRows : public LaterText {
   std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;
   bool AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byHeight) const;
   std::u16string TextOf(Line const& line) const;
+  bool EndsWithDots(Line const& line) const;
   bool IsLabel(Line const& line) const;
   std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
                                                    std::unordered_set<uint32_t> const& inTables) const;
+  std::vector<Cells> ColumnsOfNumbers(Cells const& byHeight) const;
+  bool IsDrawnBeside(Cell const& number, Cell const& before) const;
+  Cell const* NeighbourOf(Cell const& number, Cells const& byHeight) const;
+  std::unordered_map<uint32_t, Cell> NeighboursOf(Cells const& column, Cells const& byHeight) const;
   template <class MayBe>
   Cells::const_iterator EndOfNumbers(Cells const& level, MayBe mayBe) const;
   bool AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const;

@@ -447,6 +447,26 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Net) Tj 0 -12 Td (Tax) Tj 0 -12 Td (Total) Tj 90 24 Td (50.00) Tj 0 -12 Td (10.00) Tj 0 -12 Td (60.00) "
             "Tj"),
        "Net 50.00\nTax 10.00\nTotal 60.00"},
+      {"contents whose chapters and titles are drawn in turn, and numbers of pages behind all",
+       Show("(1.) Tj 30 0 Td (Wood...) Tj -30 -12 Td (2.) Tj 30 0 Td (Iron...) Tj -30 -12 Td (3.) Tj 30 0 Td (Wool...) "
+            "Tj 90 24 Td (3) Tj 0 -12 Td (8) Tj 0 -12 Td (9) Tj"),
+       "1. Wood... 3\n2. Iron... 8\n3. Wool... 9"},
+      {"a report whose sums are drawn from below, two amounts at a time",
+       Show("(Void:) Tj 0 12 Td (Cast:) Tj 0 12 Td (All:) Tj 60 0 Td (7) Tj 60 0 Td (90%) Tj -60 -12 Td 12 TL (5) Tj "
+            "(2) ' 60 12 Td (70%) Tj (20%) '"),
+       "All: 7 90%\nCast: 5 70%\nVoid: 2 20%"},
+      {"one whose rows are drawn with their amounts first, one with a name of two lines",
+       Show("60 0 Td (7) Tj 60 0 Td (90%) Tj -120 0 Td (Ann Lee) Tj 60 -12 Td (5) Tj 60 0 Td (70%) Tj -120 0 Td (Joe) "
+            "Tj 0 -12 Td (Doe) Tj 60 -12 Td (2) Tj 60 0 Td (20%) Tj -120 0 Td (Sue) Tj"),
+       "Ann Lee 7 90%\nJoe\nDoe\n5 70%\nSue 2 20%"},
+      {"three columns of numbers, as recognised in scans",
+       Show("12 TL (1) Tj (2) ' (3) ' 30 24 Td (10) Tj (20) ' (30) ' 30 24 Td (11) Tj (21) ' (31) '"),
+       "1 10 11\n2 20 21\n3 30 31"},
+      {"two halves of a table beside each other, drawn row by row",
+       Show(
+           "(1) Tj 30 0 Td (10) Tj -30 -12 Td (2) Tj 30 0 Td (20) Tj -30 -12 Td (3) Tj 30 0 Td (30) Tj 60 24 Td (4) Tj "
+           "30 0 Td (40) Tj -30 -12 Td (5) Tj 30 0 Td (50) Tj -30 -12 Td (6) Tj 30 0 Td (60) Tj"),
+       "1 10\n2 20\n3 30\n4 40\n5 50\n6 60"},
       {"a statement drawn column by column, with places drawn in between",
        Show("12 TL (1/3) Tj (2/3) ' (3/3) ' (4/3) ' (5/3) ' 40 48 Td (Rent) Tj (Gas) ' (Pay) ' (Books) ' (Fee) ' "
             "60 48 Td (Bonn) Tj 0 -24 Td (Ulm) Tj 60 24 Td (9.50) Tj (8.10) ' (7.20) ' (6.00) ' (5.90) '"),
@@ -872,6 +892,11 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
   EXPECT_EQ(WordsOf(columns("(To:) Tj (Due:) ' (No:) '", "(Ann) Tj (3 May) ' (A7) '")), "To: Ann\nDue: 3 May\nNo: A7");
   EXPECT_EQ(WordsOf(columns("(Net) Tj (Tax) ' (Total) '", "(5.00) Tj (1.00) ' (6.00) '")),
             "Net 5.00\nTax 1.00\nTotal 6.00");
+  std::string const torn = PageOf(
+      Show("/P <</MCID 1>> BDC (Ann) Tj EMC 60 0 Td /P <</MCID 2>> BDC (10) Tj EMC /P <</MCID 0>> BDC -60 -12 Td "
+           "(Ben) Tj 60 0 Td (11) Tj -60 -12 Td (Cid) Tj 60 0 Td (12) Tj EMC"),
+      "/StructParents 0");
+  EXPECT_EQ(WordsOf(torn), "Ann 10\nBen 11\nCid 12") << "a spreadsheet whose columns are tagged as tables of their own";
   std::string file = pageWith("99 -30");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;

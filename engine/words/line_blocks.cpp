@@ -57,7 +57,8 @@ LineBlocks::Blocks LineBlocks::FindBlocks(std::vector<uint32_t> const& lines, fl
     // What stands below a heading may begin a row of numbers that is drawn at one go.
     bool const beginsRow =
         end < lines.size() && IsNumber(line) && IsNumber(At(lines[end])) && IsLevelBehind(At(lines[end]), line);
-    if (withLast_.count(lines[end - 1]) || (last && !beginsRow && Follows(blocks.back(), *last, line, most))) {
+    bool const begins = !last || beginsRow || inOwn_.count(lines[end - 1]);
+    if (withLast_.count(lines[end - 1]) || (!begins && Follows(blocks.back(), *last, line, most))) {
       blocks.back().Add(line);
     } else {
       blocks.push_back(BlockOf(end - 1));

@@ -72,6 +72,7 @@ class LineBlocks {
   WordOptions const& options_;
   std::vector<uint32_t> inBlocks_;         // the numbers of lines, block by block
   std::unordered_set<uint32_t> withLast_;  // those that belong to the block of the one before
+  std::unordered_set<uint32_t> inOwn_;     // those that begin a block
   bool isRightToLeft_ = false;
 
  private:

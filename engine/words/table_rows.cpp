@@ -588,11 +588,12 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
 
   std::unordered_set<uint32_t> moved;
   for (auto const& [first, numbers] : rows) moved.insert(numbers.begin(), numbers.end());
-  LinesBeside behind;
+  LinesBeside ahead, behind;
   for (size_t i = 0; i < inBlocks_.size(); i++) {
     auto const row = rows.find(inBlocks_[i]);
     if (row == rows.end()) continue;
-    // Behind all lines of a name whose row was drawn at one go.
+    inOwn_.insert(row->first);
+    // Behind all lines of a name, if that is where it was drawn, or before the first one.
     size_t next = i + 1;
     while (next < inBlocks_.size() && !moved.count(inBlocks_[next]) && !rows.count(inBlocks_[next]) &&
            IsBelow(At(inBlocks_[next]), At(inBlocks_[next - 1]))) {
@@ -602,12 +603,12 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
       return place < inBlocks_.size() &&
              std::find(row->second.begin(), row->second.end(), inBlocks_[place]) != row->second.end();
     };
-    bool const isWhole = isInRow(next) || (i > 0 && isInRow(i - 1));
-    behind[inBlocks_[isWhole ? next - 1 : i]] = std::move(row->second);
+    bool const isBefore = next > i + 1 && i > 0 && isInRow(i - 1);
+    (isBefore ? ahead : behind)[inBlocks_[!isBefore && isInRow(next) ? next - 1 : i]] = std::move(row->second);
   }
   inRows_.insert(moved.begin(), moved.end());
   std::vector<uint32_t> const drawn = lines;
-  Move(lines, moved, {}, behind);
+  Move(lines, moved, ahead, behind);
   return lines != drawn;
 }
 

@@ -459,6 +459,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("60 0 Td (7) Tj 60 0 Td (90%) Tj -120 0 Td (Ann Lee) Tj 60 -12 Td (5) Tj 60 0 Td (70%) Tj -120 0 Td (Joe) "
             "Tj 0 -12 Td (Doe) Tj 60 -12 Td (2) Tj 60 0 Td (20%) Tj -120 0 Td (Sue) Tj"),
        "Ann Lee 7 90%\nJoe\nDoe\n5 70%\nSue 2 20%"},
+      {"one whose names are drawn between their amounts",
+       Show("80 0 Td (7) Tj -80 0 Td (Ann) Tj 120 0 Td (9) Tj -40 -12 Td (5) Tj -80 0 Td (Joe) Tj 120 0 Td (8) Tj -120 "
+            "-12 "
+            "Td (Sue) Tj 80 0 Td (2) Tj"),
+       "Ann 7 9\nJoe 5 8\nSue 2"},
       {"three columns of numbers, as recognised in scans",
        Show("12 TL (1) Tj (2) ' (3) ' 30 24 Td (10) Tj (20) ' (30) ' 30 24 Td (11) Tj (21) ' (31) '"),
        "1 10 11\n2 20 21\n3 30 31"},

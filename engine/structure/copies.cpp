@@ -42,7 +42,7 @@ Copies& Copies::Between(Document& source, Document& target) {
   made.isWithinOne_ = &source == &target;
   made.store_ = source.Store().Handle();
   *made.turn_ = made.store_;
-  if (!made.isWithinOne_) made.file_ = KnownFile(source.Source());
+  if (!made.isWithinOne_) made.file_ = KnownFile(source);
   for (std::string const& mark : MarksOf(source)) {
     std::vector<FileStamp>& known = editions[mark];
     bool const isNew = std::find(known.begin(), known.end(), source.Source().stamp) == known.end();
@@ -51,7 +51,7 @@ Copies& Copies::Between(Document& source, Document& target) {
   // Documents that are closed cannot be copied from again, but their files may be opened once more, also beside them:
   // copies go on with whichever of these documents is copied from.
   auto const isSameFile = [&](Copies const& other) {
-    return &other != &made && other.file_.IsOpenAs(made.file_, source.Source());
+    return &other != &made && other.file_.IsOpenAs(made.file_, source);
   };
   for (auto i = sources.begin(); i != sources.end();) {
     bool const isOpen = Document::Find(CoreDoc{{i->first}});
@@ -67,7 +67,7 @@ Copies& Copies::Between(Document& source, Document& target) {
   }
   auto const old = closed.find(made.file_.Where());
   if (old == closed.end()) return made;
-  if (old->second->file_.IsOpenAs(made.file_, source.Source())) made.GoOn(*old->second, source);
+  if (old->second->file_.IsOpenAs(made.file_, source)) made.GoOn(*old->second, source);
   closed.erase(old);
   return made;
 }

@@ -435,8 +435,14 @@ bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
              return isOfRow(other) && (other.left > later.right) == (later.left > first.left);
            });
   }
+  // In spreadsheets the last line of a cell is level with the others: the first one is drawn next, above these.
+  size_t const next = &first - pieces_.data() + 1;
+  auto const isHigherInCell = [&](Piece const& other) {
+    return isLike(other) && other.base - first.base > 0.7F * first.size &&
+           std::abs(other.left - later.left) < kVeryPlace * first.size;
+  };
   return isLike(later) && std::abs(later.base - first.base) < kVeryPlace * first.size && later.letters > 2 &&
-         isBeside(first, isOfRow) && isBeside(later, isOfCell);
+         (isBeside(first, isOfRow) || isHigherInCell(pieces_[next])) && isBeside(later, isOfCell);
 }
 
 bool LineFinder::HasBothDirections(Piece const& piece) const {

@@ -512,6 +512,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(1) Tj 90 0 Td (Ann) Tj -90 -24 Td (2) Tj 90 0 Td (Bob) Tj -82 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 -13 "
             "Td (White) Tj 0 -11 Td (cable) Tj"),
        "1\nBlack\nmouse Ann\n2\nWhite\ncable Bob"},
+      {"the same drawn row by row",
+       Show("(1) Tj 8 11 Td (Black) Tj 0 -11 Td (mouse) Tj 82 0 Td (Ann) Tj -90 -24 Td (2) Tj 8 11 Td (White) Tj 0 -11 "
+            "Td "
+            "(cable) Tj 82 0 Td (Bob) Tj"),
+       "1\nBlack\nmouse Ann\n2\nWhite\ncable Bob"},
       {"a sentence that ends in a font whose letters stand higher, drawn before the others",
        "BT /U 10 Tf 86 197.6 Td (If so, tell) Tj /F 10 Tf -66 2.4 Td (Any income?) Tj 0 -12 Td (Sign here) Tj ET",
        "Any income? If so, tell\nSign here"},

@@ -176,9 +176,12 @@ QorObj Copies::Find(Map const& map, QorObj object) {
 // What the target has of the same file, also when it was saved as another one since.
 QorObj Copies::FindOwn(QorObj object) const {
   FileStamp const& file = file_.Stamp();
-  if (!file.inode || Document::Of(object).Source().stamp != file || IsNew(object)) return {};
-  if (target_.Source().stamp == file) return target_.Store().FindFormer(GetNumber(object));
-  return target_.FirstFile() == file ? target_.Store().FindFirst(GetNumber(object)) : QorObj();
+  if (!file_ || !IsDictionary(object) || Document::Of(object).Source().stamp != file || IsNew(object)) return {};
+  if (target_.Source().stamp == file) {
+    bool const isSame = file.inode || file_.IsOpenAs(KnownFile(target_), target_);
+    return isSame ? target_.Store().FindFormer(GetNumber(object)) : QorObj();
+  }
+  return file.inode && target_.FirstFile() == file ? target_.Store().FindFirst(GetNumber(object)) : QorObj();
 }
 
 QorObj Copies::FindFormerPage(QorObj page) const {

@@ -1237,14 +1237,15 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
 TEST_F(PageCopies, AreWhereLinksToDeletedPagesLead) {
   Folder const folder;
   std::string const file = folder / "deck.pdf", copy = folder / "copy.pdf";
-  WriteFile(file, MakePdf({
-                      "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/Names<</Dests<</Names[(b)[4 0 R/Fit]]>>>>>>",
-                      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
-                      "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[4 0 R/Fit]>> <</Subtype/Link/Dest(b)>>]>>",
-                      "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/A<</S/GoTo/D[3 0 R/Fit]>>>>]>>",
-                      "<</First 6 0 R/Last 6 0 R/Count 1>>",
-                      "<</Title(b)/Parent 5 0 R/Dest[4 0 R/Fit]>>",
-                  }));
+  std::string const data = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/Names<</Dests<</Names[(b)[4 0 R/Fit]]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[4 0 R/Fit]>> <</Subtype/Link/Dest(b)>>]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/A<</S/GoTo/D[3 0 R/Fit]>>>>]>>",
+      "<</First 6 0 R/Last 6 0 R/Count 1>>",
+      "<</Title(b)/Parent 5 0 R/Dest[4 0 R/Fit]>>",
+  });
+  WriteFile(file, data);
   auto const saveCopy = [&](CoreDoc document) { Save(document, Target(SaveFlags::Full | SaveFlags::Copy, copy)); };
   auto const remove = [](CoreDoc document, int32_t page) {
     RARuziv::DeletePages(document, page, page, nullptr, nullptr);
@@ -1255,6 +1256,7 @@ TEST_F(PageCopies, AreWhereLinksToDeletedPagesLead) {
   struct {
     char const* what;
     std::function<void(CoreDoc)> change;
+    bool isInMemory = false;
   } const cases[] = {
       {"taken back", [&](CoreDoc document) { remove(document, 1), takeBack(document); }},
       {"twice",
@@ -1270,10 +1272,15 @@ TEST_F(PageCopies, AreWhereLinksToDeletedPagesLead) {
        [&](CoreDoc document) {
          remove(document, 1), Insert(document, 0, document, 0, 1), remove(document, 0), takeBack(document);
        }},
+      {"in memory",
+       [&](CoreDoc document) {
+         remove(document, 1), Insert(document, 0, TestDocument(data), 1, 1, InsertFlags::WithBookmarks);
+       },
+       true},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);
-    TestDocument const document(OpenOnDisk(file));
+    TestDocument const document = test.isInMemory ? TestDocument(data) : TestDocument(OpenOnDisk(file));
     test.change(document);
     saveCopy(document);
     TestDocument const saved(OpenOnDisk(copy));

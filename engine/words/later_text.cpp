@@ -131,8 +131,14 @@ void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
   std::vector<uint32_t> marks;
   for (size_t i = 0; i < lines.size(); i++) {
     Line const& line = At(lines[i]);
-    bool const isBefore = i + 1 < lines.size() && IsReadBehind(At(lines[i + 1]), line) && AreLevel(line, lines[i + 1]);
-    if (!isBefore && !line.owner && IsMarkOfList(line)) marks.push_back(lines[i]);
+    // A fraction may stand beside it, and dashes are parts of formulas.
+    auto const isBeside = [&](Line const& next, Line const& last) {
+      float const gap = isRightToLeft_ ? last.left - next.right : next.left - last.right;
+      return gap >= 0 && gap < kFarthest * line.size && std::abs(next.base - last.base) < line.size;
+    };
+    bool const isBefore = i + 1 < lines.size() && isBeside(At(lines[i + 1]), line),
+               isBehind = i > 0 && isBeside(line, At(lines[i - 1]));
+    if (!isBefore && !isBehind && !line.owner && IsMarkOfList(line)) marks.push_back(lines[i]);
   }
   if (marks.size() < kFewest) return;
   std::vector<uint32_t> byHeight = lines;

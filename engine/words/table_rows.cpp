@@ -494,6 +494,22 @@ TableRows::Cell const* TableRows::NeighbourOf(Cell const& cell, Cells const& byH
   return found && std::abs(At(found->line).base - number.base) < near && !found->block->owner ? found : nullptr;
 }
 
+// Whether some of the lines, which follow each other in the order of drawing, are a text as wide as in newspapers.
+bool TableRows::HasParagraph(std::vector<uint32_t> const& lines) const {
+  constexpr std::ptrdiff_t kFewest = 4;  // lines
+  constexpr float kNarrowest = 15;       // ems
+  for (auto begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
+    end = std::adjacent_find(begin, lines.end(), [&](uint32_t line, uint32_t next) {
+      return !IsBelow(At(next), At(line)) || At(line).base - At(next).base > kFarthestStep * At(line).size;
+    });
+    if (end != lines.end()) ++end;
+    std::vector<uint32_t> const text(begin, end);
+    auto const isWide = [&](uint32_t line) { return At(line).right - At(line).left > kNarrowest * At(line).size; };
+    if (end - begin >= kFewest && std::count_if(begin, end, isWide) * 2 > end - begin && GoOn(text)) return true;
+  }
+  return false;
+}
+
 // What stands before each number of a column on its line; nothing when they are no part of a table: beside a text, or
 // beside another table that was drawn by itself.
 std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells const& column,
@@ -549,7 +565,7 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
     bool const isBeside = At(line).base <= top && At(line).base >= bottom;
     return !isBeside && !IsNumber(At(line)) && !EndsWithDots(At(line));
   });
-  return IsRunningText(text) ? std::unordered_map<uint32_t, Cell>() : neighbours;
+  return IsRunningText(text) || HasParagraph(text) ? std::unordered_map<uint32_t, Cell>() : neighbours;
 }
 
 // Puts numbers that stand in rows behind what is left of them, in whatever order they were drawn; false when all were.
@@ -559,12 +575,15 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
   Cells const byHeight = CellsByHeight(blocks);
   std::unordered_map<uint32_t, Cell> before, alone;
   for (Cells const& column : ColumnsOfNumbers(byHeight)) {
-    (column.size() < kFewest ? alone : before).merge(NeighboursOf(column, byHeight));
+    bool const hasNumbers =
+        std::any_of(column.begin(), column.end(), [&](Cell const& cell) { return IsNumber(At(cell.line)); });
+    (column.size() < kFewest || !hasNumbers ? alone : before).merge(NeighboursOf(column, byHeight));
   }
   if (before.empty()) return false;
   std::vector<uint32_t> numbers;
   for (Cell const& cell : byHeight) {
-    if (before.count(cell.line) || alone.count(cell.line)) numbers.push_back(cell.line);
+    bool const isWord = CountIn(At(cell.line), IsLetter) > kLongestUnit;  // "Choir at 8" in a calendar
+    if (!isWord && (before.count(cell.line) || alone.count(cell.line))) numbers.push_back(cell.line);
   }
   std::stable_sort(numbers.begin(), numbers.end(), [&](uint32_t a, uint32_t b) { return At(a).left < At(b).left; });
 
@@ -584,21 +603,35 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
   auto const pairs =
       std::count_if(unnamed.begin(), unnamed.end(), [](auto const& row) { return row.second.size() == 1; });
   bool const isList = static_cast<size_t>(pairs) * 2 > unnamed.size();  // two columns of nothing but numbers
+  bool const hasNames = !rows.empty();
   if (!isList) rows.merge(unnamed);
 
-  std::unordered_set<uint32_t> moved;
-  for (auto const& [first, numbers] : rows) moved.insert(numbers.begin(), numbers.end());
+  std::unordered_set<uint32_t> inTable, moved;
+  for (auto const& [first, numbers] : rows) {
+    inOwn_.insert(first);
+    inTable.insert(numbers.begin(), numbers.end());
+  }
+  auto const isOfRow = [&](size_t place) { return inTable.count(inBlocks_[place]) || inOwn_.count(inBlocks_[place]); };
   LinesBeside ahead, behind;
   for (size_t i = 0; i < inBlocks_.size(); i++) {
     auto const row = rows.find(inBlocks_[i]);
     if (row == rows.end()) continue;
-    inOwn_.insert(row->first);
+    // Calendars have names below some numbers, which stay there.
+    std::vector<uint32_t> beside;
+    size_t last = i;
+    bool const isInOrder = std::all_of(row->second.begin(), row->second.end(), [&](uint32_t number) {
+      size_t const before = last++;
+      while (last < inBlocks_.size() && !isOfRow(last)) last++;
+      if (last == before + 1 && hasNames) beside.push_back(number);
+      return last < inBlocks_.size() && inBlocks_[last] == number;
+    });
+    std::vector<uint32_t> const& numbers = isInOrder ? beside : row->second;
+    inRows_.insert(numbers.begin(), numbers.end());
+    if (isInOrder) continue;
+    moved.insert(numbers.begin(), numbers.end());
     // Behind all lines of a name, if that is where it was drawn, or before the first one.
     size_t next = i + 1;
-    while (next < inBlocks_.size() && !moved.count(inBlocks_[next]) && !rows.count(inBlocks_[next]) &&
-           IsBelow(At(inBlocks_[next]), At(inBlocks_[next - 1]))) {
-      next++;
-    }
+    while (next < inBlocks_.size() && !isOfRow(next) && IsBelow(At(inBlocks_[next]), At(inBlocks_[next - 1]))) next++;
     auto const isInRow = [&](size_t place) {
       return place < inBlocks_.size() &&
              std::find(row->second.begin(), row->second.end(), inBlocks_[place]) != row->second.end();
@@ -606,7 +639,6 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
     bool const isBefore = next > i + 1 && i > 0 && isInRow(i - 1);
     (isBefore ? ahead : behind)[inBlocks_[!isBefore && isInRow(next) ? next - 1 : i]] = std::move(row->second);
   }
-  inRows_.insert(moved.begin(), moved.end());
   std::vector<uint32_t> const drawn = lines;
   Move(lines, moved, ahead, behind);
   return lines != drawn;

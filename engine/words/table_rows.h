@@ -32,6 +32,7 @@ class TableRows : public LaterText {
   std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
                                                    std::unordered_set<uint32_t> const& inTables) const;
   std::vector<Cells> ColumnsOfNumbers(Cells const& byHeight) const;
+  bool HasParagraph(std::vector<uint32_t> const& lines) const;
   bool IsDrawnBeside(Cell const& number, Cell const& before) const;
   Cell const* NeighbourOf(Cell const& number, Cells const& byHeight) const;
   std::unordered_map<uint32_t, Cell> NeighboursOf(Cells const& column, Cells const& byHeight) const;

@@ -464,6 +464,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "-12 "
             "Td (Sue) Tj 80 0 Td (2) Tj"),
        "Ann 7 9\nJoe 5 8\nSue 2"},
+      {"a calendar with an event below its day, beside the number",
+       Show("(1) Tj 60 0 Td (2) Tj 60 0 Td (3) Tj -120 -36 Td (4) Tj 60 0 Td (5) Tj -35 -12 Td (Rent) Tj 95 12 Td (6) "
+            "Tj -120 -36 Td (7) Tj 60 0 Td (8) Tj 60 0 Td (9) Tj"),
+       "1 2 3\n4 5\nRent\n6\n7 8 9"},
       {"three columns of numbers, as recognised in scans",
        Show("12 TL (1) Tj (2) ' (3) ' 30 24 Td (10) Tj (20) ' (30) ' 30 24 Td (11) Tj (21) ' (31) '"),
        "1 10 11\n2 20 21\n3 30 31"},

@@ -42,7 +42,8 @@ std::u16string ReadText(QorObj value) {
 
 // Programs give "123-45-6789" also where a form has cells for nine digits. Amounts keep their point and sign.
 std::u16string ForCells(std::u16string const& text, size_t cells) {
-  if (text.size() <= cells || text.front() == '-' || text.back() == ')') return text;
+  constexpr size_t kFewest = 4;  // those of a day and month: "1/2" is not "12"
+  if (text.size() <= cells || cells < kFewest || text.front() == '-' || text.back() == ')') return text;
   bool const isAmount = std::count(text.begin(), text.end(), u'.') == 1 || text.find(u',') != text.npos;
   std::u16string_view const separators = isAmount ? u" " : u" -/().";
   std::u16string kept;

@@ -56,6 +56,7 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
       {"/FT/Tx/Ff 16777216/MaxLen 9/V(123-45-6789)/Rect[0 0 60 20]", "123456789"},
       {"/FT/Tx/Ff 16777216/MaxLen 8/V(31.12.2026)/Rect[0 0 60 20]", "31122026"},
       {"/FT/Tx/Ff 16777216/MaxLen 5/V(123.45)/Rect[0 0 30 20]", "123.4"},
+      {"/FT/Tx/Ff 16777216/MaxLen 2/V(1/2)/Rect[0 0 30 20]", "1/"},
       {"/FT/Tx/Ff 16777216/MaxLen 3/V<FEFF200E00750308006200630064>/Rect[0 0 20 20]", "übc"},
       {"/FT/Tx/Ff 16777216/MaxLen 6/V<FEFF05E905DC05D505DD00200037>/Rect[0 0 60 20]", "שלום 7"},
       {"/FT/Ch/Ff 131072/Opt[[(a)(Alpha)][(b)(Beta)]]/V(b)", "Beta"},

@@ -621,7 +621,12 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
     size_t last = i;
     bool const isInOrder = std::all_of(row->second.begin(), row->second.end(), [&](uint32_t number) {
       size_t const before = last++;
-      while (last < inBlocks_.size() && !isOfRow(last)) last++;
+      auto const isLevel = [&](Line const& line) {  // blank ends of cells may overlap, which makes two rows of one
+        return std::abs(line.base - At(number).base) < 0.4F * line.size;
+      };
+      while (last < inBlocks_.size() && inBlocks_[last] != number && (!isOfRow(last) || isLevel(At(inBlocks_[last])))) {
+        last++;
+      }
       if (last == before + 1 && hasNames) beside.push_back(number);
       return last < inBlocks_.size() && inBlocks_[last] == number;
     });

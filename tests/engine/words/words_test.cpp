@@ -502,6 +502,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "/H 10 Tf (12.50) Tj 0 -12 Td (7.20) Tj 0 -12 Td (3.10) Tj 100 24 Td (cba Ok) Tj 0 -12 Td (ba Ok) Tj 12 -12 "
            "Td (cba) Tj -12 0 Td (5 ) Tj 30 0 Td (%) Tj"),
        "אבג Ok 12.50\nאב Ok 7.20\nאבג 5% 3.10"},
+      {"a list whose items begin with fractions",
+       Show("(1.) Tj 19.5 8.15 Td (d) Tj -3.5 -16.3 Td (dx) Tj 17 8.15 Td (f\\(x\\)) Tj -33 -36 Td (2.) Tj 19.5 0 Td "
+            "(all) Tj"),
+       "1.\nd\ndx\nf(x)\n2. all"},
       {"a list whose numbers are drawn behind all text",
        Show("(Pay) Tj 0 -12 Td (Sign) Tj 0 -12 Td (Thanks) Tj -20 24 Td (1.) Tj 0 -12 Td (2.) Tj"),
        "1. Pay\n2. Sign\nThanks"},

@@ -107,12 +107,13 @@ class ByParameter : public Source {
   // the borders of tables as gradients that are shorter than two pixels: between the middles of these, lines vanish.
   void Soften(Point perLength) {
     constexpr double kLongest = 32;  // in pixels
+    constexpr int kColors = 512;     // are enough for that, and pages may have thousands of such gradients
     auto const change = [&](Point way) { return std::abs(way.x * perLength.x + way.y * perLength.y); };
     double const width = std::max(change(fromPixels_.Direction({1, 0})), change(fromPixels_.Direction({0, 1})));
     if (!(width * kLongest > 1 && std::isfinite(width)) || last_ >= kTableSize) return;
     margin_ = width / 2;
     std::vector<uint8_t> const& sharp = *table_;
-    std::vector<uint8_t> soft(sharp.size());
+    std::vector<uint8_t> soft(size_t(kColors) * channels_);
     std::vector<double> sums(last_ + 2);  // of the colors before each
     for (int k = 0; k < channels_; k++) {
       for (int i = 0; i <= last_; i++) sums[i + 1] = sums[i] + sharp[size_t(i) * channels_ + k];
@@ -123,13 +124,14 @@ class ByParameter : public Source {
         double const beyond = (place - inside) * sharp[(place < 0 ? 0 : size_t(last_)) * channels_ + k];
         return sums[i] + (inside - i) * (sums[i + 1] - sums[i]) + beyond;
       };
-      for (int i = 0; i <= last_; i++) {
-        double const t = double(i) / last_ * (1 + width) - margin_;
+      for (int i = 0; i < kColors; i++) {
+        double const t = double(i) / (kColors - 1) * (1 + width) - margin_;
         double const average = (sumTo(t + margin_) - sumTo(t - margin_)) / (width * (last_ + 1));
         soft[size_t(i) * channels_ + k] = static_cast<uint8_t>(average + 0.5);
       }
     }
     table_ = std::make_shared<std::vector<uint8_t> const>(std::move(soft));
+    last_ = kColors - 1;
   }
 
   bool extendsStart_, extendsEnd_;

@@ -20,7 +20,7 @@ void LaterText::Move(std::vector<uint32_t>& lines, std::unordered_set<uint32_t> 
   std::vector<uint32_t> ordered;
   auto const add = [&](LinesBeside const& beside, uint32_t line) {
     auto const found = beside.find(line);
-    if (found != beside.end()) ordered.insert(ordered.end(), found->second.begin(), found->second.end());
+    if (found != beside.end()) Append(ordered, found->second);
   };
   for (uint32_t const line : lines) {
     add(before, line);

@@ -16,6 +16,8 @@ bool IsBelow(Line const& line, Line const& above) {
   return line.base < above.base - 0.3F * above.size && line.left < above.right && line.right > above.left;
 }
 
+bool IsLevel(Line const& line, Line const& other) { return std::abs(line.base - other.base) < 0.4F * line.size; }
+
 // Whether it has a day and a year.
 bool HasDate(std::u16string const& text) {
   bool hasDay = false, hasYear = false;
@@ -472,8 +474,7 @@ bool TableRows::IsDrawnBeside(Cell const& number, Cell const& before) const {
   auto const [first, last] = std::minmax(number.drawn, before.drawn);
   if (last > first + kMost) return false;
   return std::all_of(inBlocks_.begin() + first + 1, inBlocks_.begin() + last, [&](uint32_t line) {
-    bool const isLevel = std::abs(At(line).base - At(number.line).base) < 0.4F * At(number.line).size;
-    return isLevel || (number.drawn > before.drawn && IsBelow(At(line), At(before.line)));
+    return IsLevel(At(number.line), At(line)) || (number.drawn > before.drawn && IsBelow(At(line), At(before.line)));
   });
 }
 
@@ -621,12 +622,11 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
     size_t last = i;
     bool const isInOrder = std::all_of(row->second.begin(), row->second.end(), [&](uint32_t number) {
       size_t const before = last++;
-      auto const isLevel = [&](Line const& line) {  // blank ends of cells may overlap, which makes two rows of one
-        return std::abs(line.base - At(number).base) < 0.4F * line.size;
+      // Blank ends of cells may overlap, which makes two rows of one.
+      auto const isBetween = [&](size_t place) {
+        return inBlocks_[place] != number && (!isOfRow(place) || IsLevel(At(inBlocks_[place]), At(number)));
       };
-      while (last < inBlocks_.size() && inBlocks_[last] != number && (!isOfRow(last) || isLevel(At(inBlocks_[last])))) {
-        last++;
-      }
+      while (last < inBlocks_.size() && isBetween(last)) last++;
       if (last == before + 1 && hasNames) beside.push_back(number);
       return last < inBlocks_.size() && inBlocks_[last] == number;
     });

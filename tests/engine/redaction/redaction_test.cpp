@@ -85,6 +85,14 @@ std::string Saved(CoreDoc doc) {
   return all;
 }
 
+// What another reader finds on the first page of a new file.
+std::string TextForOthers(CoreDoc doc) {
+  Folder const folder;
+  std::string const path = folder / "saved.pdf";
+  Save(doc, Target(SaveFlags::Full | SaveFlags::Copy, path));
+  return OutputOfTool("pdftotext -l 1 '" + path + "' -");
+}
+
 // A page on white paper, with some pixels for each point.
 constexpr int kPixels = 4, kRow = 100 * kPixels;
 
@@ -1963,10 +1971,7 @@ TEST(Redaction, LeavesWordsWholeWhoseFontsHaveNoSize) {
              kMark, "", "/Resources<</Font<</A 20 0 R/B 21 0 R/C 22 0 R>>>>"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
-  Folder const folder;
-  std::string const path = folder / "saved.pdf";
-  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
-  std::string const text = OutputOfTool("pdftotext -l 1 '" + path + "' -");
+  std::string const text = TextForOthers(document);
   EXPECT_EQ(text.substr(0, text.find('\n')), "WIDE");
   EXPECT_NE(text.find("DEED DE"), text.npos) << text;
 }
@@ -1990,10 +1995,7 @@ TEST(Redaction, LeavesWordsWholeAlongSlantedLines) {
       kMark, "", "/Resources<</Font<</D 20 0 R>>>>"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
-  Folder const folder;
-  std::string const path = folder / "saved.pdf";
-  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, path));
-  std::string const text = OutputOfTool("pdftotext -l 1 '" + path + "' -");
+  std::string const text = TextForOthers(document);
   EXPECT_NE(text.find("Nov"), text.npos) << text;
 }
 

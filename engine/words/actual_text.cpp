@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/objects/object.h"
@@ -28,6 +29,8 @@ std::optional<std::u16string> ActualTextOf(MarkedContent const& marked) {
 namespace {
 
 constexpr char16_t kSoftHyphen = 0xAD;
+constexpr std::u16string_view kBlanks =
+    u" \u00A0\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200A\u202F\u205F\u3000";
 
 // Glyphs of a page, and the text that takes their place.
 struct Replacement {
@@ -41,6 +44,22 @@ bool StandsApart(PageGlyphs const& page, size_t glyph) {
   Glyph const &last = page.glyphs[glyph - 1], &next = page.glyphs[glyph];
   float const size = page.looks[next.look].size;
   return next.start - last.end > kBlank * size || next.end < last.start || std::abs(next.base - last.base) > size / 2;
+}
+
+// The same for all that programs draw for each other: capitals and small letters, with their accents and without them,
+// and all kinds of blanks, dashes and quotes.
+char16_t Likeness(char16_t unit) {
+  if (unit < 0x80) return unit >= 'A' && unit <= 'Z' ? unit + 32 : unit == '"' || unit == '`' ? u'\'' : unit;
+  constexpr char16_t kMinus = 0x2212, kFirstSyllable = 0xAC00, kLastSyllable = 0xD7A3;  // Korean ones have letters
+  if (unit >= kFirstSyllable && unit <= kLastSyllable) return unit;
+  if (kBlanks.find(unit) != kBlanks.npos) return u' ';
+  utf8proc_category_t const category = CategoryOf(unit);
+  if (category == UTF8PROC_CATEGORY_PD || unit == kMinus) return u'-';
+  if (category == UTF8PROC_CATEGORY_PI || category == UTF8PROC_CATEGORY_PF) return u'\'';
+  utf8proc_int32_t letters[18];
+  constexpr auto kToLetters = static_cast<utf8proc_option_t>(UTF8PROC_DECOMPOSE | UTF8PROC_COMPAT | UTF8PROC_CASEFOLD);
+  utf8proc_ssize_t const count = utf8proc_decompose_char(unit, letters, 18, kToLetters, nullptr);
+  return count > 0 && count <= 18 && letters[0] < 0x10000 ? static_cast<char16_t>(letters[0]) : unit;
 }
 
 // What a text says that the last glyphs, from one on, do not say themselves, so that each word has its own glyphs.
@@ -65,15 +84,26 @@ class Differences {
     return !own.empty() && own.size() <= end - begin && text_.compare(begin, own.size(), own) == 0;
   }
 
+  bool IsAlike(size_t glyph, size_t begin, size_t end) const {
+    std::u16string_view const own = glyphs_[glyph].Text();
+    if (own.empty() || own.size() > end - begin || firsts_[glyph - from_] != alike_[begin]) return false;
+    size_t same = 1;
+    while (same < own.size() && Likeness(own[same]) == alike_[begin + same]) same++;
+    return same == own.size();
+  }
+
   // Several words may have blanks that the glyphs lack, and remarks at both ends.
   bool AddParts(size_t first, size_t last, size_t begin, size_t end) {
     size_t const count = last - first, size = end - begin;
-    bool const isPhrase = count > 3 && text_.substr(begin, size).find(u' ') != text_.npos;
-    if (!isPhrase || size > 2 * count + 32) return false;
+    if (count <= 3 || size > 2 * count + 32) return false;
+    alike_ = text_;
+    std::transform(alike_.begin(), alike_.end(), alike_.begin(), Likeness);
+    if (std::u16string_view(alike_).substr(begin, size).find(u' ') == text_.npos) return false;  // no phrase
+    for (size_t i = from_; i < last; i++) firsts_.push_back(glyphs_[i].length ? Likeness(*glyphs_[i].text) : u'\0');
     size_t glyph = first, place = begin;
     first_ = first, begin_ = begin;  // of what differs
     while (glyph < last && place < end) {
-      if (IsSame(glyph, place, end)) {
+      if (IsAlike(glyph, place, end)) {
         AddUpTo(glyph, place);
       } else if (!AddNextParts(glyph, last, place, end)) {
         if (glyph == first) return false;
@@ -100,14 +130,14 @@ class Differences {
     for (size_t i = last; i-- > first;) {
       for (size_t k = end; k-- > begin;) {
         from(i, k) = std::max(from(i + 1, k), from(i, k + 1));
-        if (!IsSame(i, k, end)) continue;
+        if (!IsAlike(i, k, end)) continue;
         from(i, k) = std::max<uint16_t>(from(i, k), from(i + 1, k + glyphs_[i].length) + 1);
       }
     }
     if (from(first, begin) * 4 < (last - first) * 3) return false;
     while (glyph < sure && place < end) {
       size_t const next = place + glyphs_[glyph].length;
-      if (IsSame(glyph, place, end) && from(glyph, place) == from(glyph + 1, next) + 1) {
+      if (IsAlike(glyph, place, end) && from(glyph, place) == from(glyph + 1, next) + 1) {
         AddUpTo(glyph, place);
       } else {
         from(glyph, place) == from(glyph, place + 1) ? place++ : glyph++;
@@ -119,7 +149,9 @@ class Differences {
   // What differs before a glyph that the text repeats, and goes on behind that.
   void AddUpTo(size_t& glyph, size_t& place) {
     Add(first_, glyph, begin_, place);
-    place += glyphs_[glyph].length;
+    size_t const end = place + glyphs_[glyph].length;
+    if (!IsSame(glyph, place, end)) Add(glyph, glyph + 1, place, end);
+    place = end;
     first_ = ++glyph;
     begin_ = place;
   }
@@ -127,12 +159,12 @@ class Differences {
   void Add(size_t first, size_t last, size_t begin, size_t end) {
     if (first == last && begin == end) return;
     if (first == last) {
-      bool const isBlank = text_.substr(begin, end - begin).find_first_not_of(u' ') == text_.npos;
+      bool const isBlank = text_.substr(begin, end - begin).find_first_not_of(kBlanks) == text_.npos;
       if (isBlank && first > from_ && first < glyphs_.size() && StandsApart(page_, first)) return;
       if (first > from_) {  // one of them stands for all that is left
         begin -= glyphs_[--first].length;
       } else {
-        while (text_[begin] == u' ') begin++;  // whose room is before it
+        while (kBlanks.find(text_[begin]) != kBlanks.npos) begin++;  // whose room is before it
         end += glyphs_[last++].length;
       }
     }
@@ -147,6 +179,7 @@ class Differences {
   std::vector<Glyph> const& glyphs_;
   size_t const from_;
   std::u16string_view const text_;
+  std::u16string alike_, firsts_;  // the likeness of the text, and that of what each glyph begins with
   std::vector<Replacement> parts_;
   size_t partBegin_ = 0;          // in the text, of the last part
   size_t first_ = 0, begin_ = 0;  // the glyph and the place in the text up to which both are compared
@@ -216,7 +249,7 @@ std::vector<Glyph> Share(PageGlyphs& page, Replacement const& part) {
     float const own = line.end - line.start;
     size_t size = text.size();
     if (used < lines.size() && width > 0) {
-      size = text.find(u' ', static_cast<size_t>(own / width * static_cast<float>(text.size())));
+      size = text.find_first_of(kBlanks, static_cast<size_t>(own / width * static_cast<float>(text.size())));
     }
     size = std::min<size_t>({size, text.size() - 1, UINT16_MAX - 1}) + 1;
     SetText(page, line, text.substr(0, size));
@@ -244,6 +277,7 @@ void MoveWindows(PageGlyphs& page, Replacement const& part, size_t others) {
 
 void Replace(PageGlyphs& page, Replacement const& part) {
   if (part.text.empty()) return TakeTextFrom(page.glyphs, part.first, part.last);
+  if (part.last == part.first + 1) return SetText(page, page.glyphs[part.first], part.text);
 
   std::vector<Glyph> const shares = Share(page, part);
   if (!page.inks.empty()) {
@@ -262,10 +296,10 @@ void Replace(PageGlyphs& page, Replacement const& part) {
 void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
   bool const areBlanks = std::all_of(page.glyphs.begin() + static_cast<std::ptrdiff_t>(from), page.glyphs.end(),
                                      [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; });
-  if (areBlanks && !text.empty() && text.find_first_not_of(u' ') == text.npos) return;  // however narrow they are
+  if (areBlanks && !text.empty() && text.find_first_not_of(kBlanks) == text.npos) return;  // however narrow they are
   // Browsers draw a blank below the next letter where a word might have ended its line.
   bool const isBreak = areBlanks && !text.empty() && text.find_first_not_of(kSoftHyphen) == text.npos;
-  bool const hasInks = !page.inks.empty(), isHidden = isBreak || text.find_first_not_of(u' ') == text.npos;
+  bool const hasInks = !page.inks.empty(), isHidden = isBreak || text.find_first_not_of(kBlanks) == text.npos;
   if (isHidden) {
     MoveWindows(page, {from, page.glyphs.size(), {}}, 0);
     page.glyphs.resize(from);

@@ -1032,25 +1032,41 @@ TEST(Words, HaveQuadsAroundWhatIsSeenOfThem) {
 
 // Design programs give one text to all lines of a frame, with other signs here and there.
 TEST(Words, HaveQuadsWhereTheyStandInLongTexts) {
-  std::string text, lines;
-  for (int i = 10; i < 60; i++) {
-    std::string const line = "written on line L" + std::to_string(i) + (i % 2 ? " as it comes" : " so");
-    text += line + (i % 9 ? " " : "! ");
-    lines += "(" + line + " ) Tj 0 -6 Td ";
+  struct {
+    char const* what;
+    bool areCapitals;
+    char16_t blank;
+  } const cases[] = {{"the same letters", false, u' '},
+                     {"small letters drawn as capitals", true, u' '},
+                     {"blanks that end no line", false, 0xA0}};
+  for (auto const& [what, areCapitals, blank] : cases) {
+    std::string text, lines;
+    for (int i = 10; i < 60; i++) {
+      std::string line = "written on line L" + std::to_string(i) + (i % 2 ? " as it comes" : " so");
+      text += line + (i % 9 ? " " : "! ");
+      if (areCapitals) std::transform(line.begin(), line.end(), line.begin(), ::toupper);
+      lines += "(" + line + " ) Tj 0 -6 Td ";
+    }
+    std::string actual = "FEFF";
+    for (char const letter : "* " + text + "*") {
+      char code[5];
+      std::snprintf(code, sizeof code, "%04X", letter == ' ' ? blank : letter);
+      actual += code;
+    }
+    TestDocument const document(
+        PageOf("/Span<</ActualText<" + actual + ">>>BDC BT /F 5 Tf 20 390 Td (- ) Tj " + lines + "(-) Tj ET EMC"));
+    Document& opened = Document::Of(document);
+    PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
+    int lineNumber = 10;
+    for (Word const& word : found.words) {
+      if (found.TextOf(word) != Utf8ToUtf16("L" + std::to_string(lineNumber))) continue;
+      Quad const quad = found.QuadsOf(word)[0];
+      EXPECT_NEAR(quad.bottomLeft.x, lineNumber == 10 ? 74 : 68, 0.1) << what << lineNumber;
+      EXPECT_NEAR((quad.bottomLeft.y + quad.topLeft.y) / 2, 391 - 6 * (lineNumber - 10), 2) << what << lineNumber;
+      lineNumber++;
+    }
+    EXPECT_EQ(lineNumber, 60) << what;
   }
-  TestDocument const document(
-      PageOf("/Span<</ActualText(* " + text + "*)>>BDC BT /F 5 Tf 20 390 Td (- ) Tj " + lines + "(-) Tj ET EMC"));
-  Document& opened = Document::Of(document);
-  PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
-  int lineNumber = 10;
-  for (Word const& word : found.words) {
-    if (found.TextOf(word) != Utf8ToUtf16("L" + std::to_string(lineNumber))) continue;
-    Quad const quad = found.QuadsOf(word)[0];
-    EXPECT_NEAR(quad.bottomLeft.x, lineNumber == 10 ? 74 : 68, 0.1) << lineNumber;
-    EXPECT_NEAR((quad.bottomLeft.y + quad.topLeft.y) / 2, 391 - 6 * (lineNumber - 10), 2) << lineNumber;
-    lineNumber++;
-  }
-  EXPECT_EQ(lineNumber, 60);
 }
 
 // Letters that old printer drivers made bitmaps of hang below their line, in text that is mirrored. Some fonts of them

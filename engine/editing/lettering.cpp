@@ -77,6 +77,25 @@ bool IsIdeographic(char16_t unit) {
          (unit >= 0xD840 && unit < 0xD880);
 }
 
+// "e" and an accent become "é", as fonts have it: they would draw the accent beside it, or lack it. So do the parts of
+// Korean syllables.
+void JoinParts(std::u16string& text) {
+  auto const isPart = [](char16_t unit) {
+    bool const isOfSyllable = unit >= 0x1160 && unit < 0x1200;
+    return unit >= 0x300 && (isOfSyllable || CategoryOf(unit) == UTF8PROC_CATEGORY_MN);
+  };
+  size_t kept = 0;
+  for (char16_t const unit : text) {
+    char32_t const whole = kept && isPart(unit) ? Composed(text[kept - 1], unit) : 0;
+    if (whole) {
+      text[kept - 1] = static_cast<char16_t>(whole);
+    } else {
+      text[kept++] = unit;
+    }
+  }
+  text.resize(kept);
+}
+
 // ---- Fonts ----------------------------------------------------------------------------------------------------------
 
 class Face {
@@ -186,6 +205,7 @@ Lettering::Body::Body(std::u16string_view text, Ref<Font> const& font, Missing m
     : text_(text), missing_(missing) {
   std::replace_if(
       text_.begin(), text_.end(), [](char16_t unit) { return unit < ' ' && !IsLineEnd(unit); }, u' ');
+  JoinParts(text_);
   faces_.push_back(std::make_unique<Face>(font));
   FindDirections();
   ChooseFaces();

@@ -46,7 +46,7 @@ TEST(Lettering, IsReadAsItWasTyped) {
   ThrowErrors const throws;
   struct {
     std::string text;
-    char const* font = "Helv";
+    char const *font = "Helv", *read = nullptr;
   } const lines[] = {
       {"Plain text, “quoted” – naïve"},
       {"Příliš žluťoučký kůň, Ελληνικά, Кириллица"},
@@ -64,6 +64,7 @@ TEST(Lettering, IsReadAsItWasTyped) {
       {"Emoji 😀 and ✔ signs"},
       {"漢字 Țintă", "WenQuanYi Micro Hei"},  // which has Ţ in place of Ț
       {"Đorđe Δημήτρης", nullptr},            // a font of a file, which has Ð and µ
+      {"Jose\u0301 \u1112\u1161\u11AB", nullptr, "José 한"},
   };
   Sheet sheet;
   QorObj const ofFile = Copy(NewFromText("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"),
@@ -75,8 +76,8 @@ TEST(Lettering, IsReadAsItWasTyped) {
     setting.size = 20;
     Ref<Font> const font = line.font ? FontCalled(line.font) : Font::Of(ofFile);
     sheet.Add(Lettering(Utf8ToUtf16(line.text), font).Set({40, 0, 560, top}, setting));
-    top -= 50;
-    typed += line.text + '\n';
+    top -= 45;
+    typed += (line.read ? line.read : line.text) + '\n';
   }
   EXPECT_EQ(typed, sheet.Words());
 }

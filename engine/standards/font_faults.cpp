@@ -349,3 +349,10 @@ std::string FaultOf(QorObj font, std::vector<FontCode> const& codes, Standard st
     return fault.text;
   }
 }
+
+bool HasExtraCodes(std::string_view program) {
+  constexpr size_t kEncoding = 16, kUsualOnes = 1, kExtra = 0x80;
+  if (program.substr(0, 1) != "\x01") return false;
+  std::vector<size_t> const place = CffEntries::Top(program).Of(kEncoding);
+  return !place.empty() && place[0] > kUsualOnes && NumberAt(program, place[0], 1) & kExtra;
+}

@@ -8,11 +8,13 @@
 #include "engine/content/all_content.h"
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
+#include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/alike_fonts.h"
 #include "engine/editing/embed_fonts.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_dictionary.h"
+#include "engine/fonts/font_program.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/standards/conforming.h"
 #include "engine/standards/font_faults.h"
@@ -83,6 +85,22 @@ void NameKind(QorObj program, bool isComposite) {
   if (first == kBareVersion) PutEntry(program, Names::Subtype, NewName({}, isComposite ? "CIDFontType0C" : "Type1C"));
 }
 
+// Says in the dictionary which glyphs the program has for the codes, so that all readers find them.
+void NameGlyphs(QorObj font, std::vector<FontCode> const& codes) {
+  Ref<Font> const known = Font::Of(font);
+  QorObj const names = NewArray({});
+  for (FontCode const code : codes) {
+    std::string const name = known->GlyphNameOf(static_cast<uint8_t>(code.value));
+    if (name.empty()) continue;
+    Append(names, NewInteger({}, static_cast<int32_t>(code.value)));
+    Append(names, NewName({}, name));
+  }
+  QorObj const encoding = NewDictionary({});
+  PutEntry(encoding, Names::Type, NewName({}, Names::Encoding));
+  PutEntry(encoding, Names::Differences, names);
+  PutEntry(font, Names::Encoding, encoding);
+}
+
 // What readers need not guess then.
 void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
   QorObj const descendant = DescendantOf(font);
@@ -101,6 +119,11 @@ void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard
   }
   // Others may need maps that not all readers have, or that are for fonts of another language.
   if (!IsNull(descendant) && !HasPlainCodes(font, codes)) PutOwnMap(font, descendant, codes);
+  QorObj const encoding = GetEntry(font, Names::Encoding);
+  bool const isOwn =
+      IsNull(descendant) && (IsNull(encoding) || (IsDictionary(encoding) && !HasEntry(encoding, Names::BaseEncoding)));
+  FontProgram const* const program = isOwn ? Font::Of(font)->Program() : nullptr;
+  if (program && HasExtraCodes(program->Bytes())) NameGlyphs(font, codes);
   QorObj const descriptor = GetEntry(IsNull(descendant) ? font : descendant, Names::FontDescriptor);
   NameKind(GetEntry(descriptor, Names::FontFile3), !IsNull(descendant));
   if (!standard.IsOld()) DropGlyphLists(descriptor);

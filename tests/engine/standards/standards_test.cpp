@@ -7,6 +7,7 @@
 #include "engine/codecs/filters.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/cff_writer.h"
 #include "engine/fonts/font.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
@@ -532,6 +533,32 @@ TEST(Standards, LookIntoFonts) {
   std::string const scale = "\x1E\xA0\x39\x63\xFF\x0C\x09";
   bare.replace(bare.find(scale), 5, "\x1E\xFF\x8B\x8B\x8B");
   EXPECT_EQ("has a damaged program", faultOfBare());
+}
+
+// Judges look for codes in the dictionary, and in the program only for the first one of each glyph.
+TEST(Standards, NameGlyphsThatSeveralCodesShow) {
+  CffFont font;
+  font.name = "Twice";
+  font.parts.emplace_back();
+  font.glyphs = {{CffShape(0).Draw({})}};
+  for (uint32_t code = 'A'; code <= 'E'; code++) {
+    font.glyphs.push_back({CffShape(0.5).Draw({}), std::string(1, static_cast<char>(code)) + ".own", code});
+  }
+  std::string program = WriteCff(font);
+  std::string const codes("\0\5ABCDE", 7), withExtra("\x80\1A\1a\1\x87", 7);  // "a" for the first name of its own
+  program.replace(program.find(codes), codes.size(), withExtra);
+  std::string const text = Converted(
+      MakePdf({
+          "<</Type/Catalog/Pages 2 0 R>>",
+          "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
+          Stream("BT /F 9 Tf (a) Tj ET"),
+          "<</Type/Font/Subtype/Type1/BaseFont/Twice/FirstChar 97/LastChar 97/Widths[500]/FontDescriptor 6 0 R>>",
+          "<</Type/FontDescriptor/FontName/Twice/Flags 4/FontFile3 7 0 R>>",
+          Stream(program, "/Subtype/Type1C"),
+      }),
+      {Standard::A2});
+  EXPECT_NE(text.find("/Differences[97/A.own]"), text.npos) << text;
 }
 
 // As each page of a recognised scan has its own: archives grew by a program for each.

@@ -45,16 +45,23 @@ struct GrayInRgb : ConversionBy<GrayInRgb> {
   }
 };
 
-struct GrayInInk : ConversionBy<GrayInInk> {
-  GrayInInk() : ConversionBy(1, 4) {}
+class GrayInInk : public ConversionBy<GrayInInk> {
+ public:
+  explicit GrayInInk(Conversion first) : ConversionBy(1, 4), first_(std::move(first)) {}
 
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
+    Number* const grays = results + 3 * count;  // the inks never reach those that are still to come
+    first_->Convert(colors, grays, count);
     for (size_t i = 0; i < count; i++) {
+      Number const gray = grays[i];
       results[4 * i] = results[4 * i + 1] = results[4 * i + 2] = 0;
-      results[4 * i + 3] = static_cast<Number>(kFull<Number> - Clipped(colors[i]));
+      results[4 * i + 3] = static_cast<Number>(kFull<Number> - gray);
     }
   }
+
+ private:
+  Conversion const first_;
 };
 
 // ---- Profiles -------------------------------------------------------------------------------------------------------
@@ -270,7 +277,7 @@ class Opaque : public ConversionBy<Opaque> {
 
 Conversion KeepColors(int components) { return std::make_shared<Kept>(components); }
 Conversion GrayToRgb() { return std::make_shared<GrayInRgb>(); }
-Conversion GrayToBlackInk() { return std::make_shared<GrayInInk>(); }
+Conversion GrayToBlackInk(Conversion first) { return std::make_shared<GrayInInk>(std::move(first)); }
 Conversion ThroughProfiles(std::shared_ptr<IccTransform const> transform, std::vector<Limits> limits) {
   return std::make_shared<ByProfiles>(std::move(transform), std::move(limits));
 }

@@ -64,7 +64,7 @@ inline constexpr Limits kLabLimits[] = {{0, 100}, {-128, 127}, {-128, 127}};  //
 
 Conversion KeepColors(int components);
 Conversion GrayToRgb();
-Conversion GrayToBlackInk();  // of CMYK
+Conversion GrayToBlackInk(Conversion first = KeepColors(1));  // of CMYK
 Conversion ThroughProfiles(std::shared_ptr<IccTransform const> transform, std::vector<Limits> limits);
 
 // Converts by a tint transform into another space, whose limits are given, and from there as `then` does.

@@ -98,6 +98,11 @@ class ProfiledSpace : public ColorSpace {
   Conversion MakeConversion(ColorOutput const& output) const override {
     Profile const profile = Open();
     if (MeanSameColors(profile, output.profile)) return KeepColors(Components());
+    if (profile && output.keepsGray && Components() == 1 && output.profile->Components() == 4) {
+      ColorOutput gray = output;
+      gray.profile = WorkingProfile(WorkingSpace::Gray);
+      return GrayToBlackInk(To(gray));
+    }
     Conversion conversion;
     if (profile) Attempt([&] { conversion = Between(profile, ComponentLimits(), output); });
     if (conversion) return conversion;

@@ -18,7 +18,7 @@ std::shared_ptr<IccTransform const> ColorOutput::From(Profile const& source) con
 
 bool ColorSpace::Made::IsFor(Made const& other) const {
   return profile == other.profile && intent == other.intent && blackPointCompensation == other.blackPointCompensation &&
-         defaults == other.defaults && workingSpaceChanges == other.workingSpaceChanges;
+         defaults == other.defaults && keepsGray == other.keepsGray && workingSpaceChanges == other.workingSpaceChanges;
 }
 
 ColorSpace::ColorSpace(Facts facts)
@@ -57,6 +57,7 @@ Conversion ColorSpace::To(ColorOutput const& output) const {
               output.intent,
               output.blackPointCompensation,
               {serial(output.defaults.gray), serial(output.defaults.rgb), serial(output.defaults.cmyk)},
+              output.keepsGray,
               WorkingSpaceChanges(),
               nullptr};
   auto const known = std::find_if(made_.begin(), made_.end(), [&](Made const& made) { return made.IsFor(wanted); });

@@ -33,6 +33,7 @@ struct ColorOutput {
   bool blackPointCompensation = false;
 
   DefaultSpaces defaults = {};  // without them device colors are those of the thread's working spaces
+  bool keepsGray = false;       // inks: gray that has a profile is black ink alone, too, as device gray always is
 
   std::shared_ptr<IccTransform const> From(Profile const& source) const;
 };
@@ -123,6 +124,7 @@ class ColorSpace : public Counted {
     RenderIntent intent;
     bool blackPointCompensation;
     std::array<uint64_t, 3> defaults;  // serial numbers, since these spaces need not live on for it
+    bool keepsGray;
     uint32_t workingSpaceChanges;
     Conversion conversion;
 

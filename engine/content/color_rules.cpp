@@ -78,6 +78,21 @@ bool Matches(Flags all, Flags any, Flags has) {
   return (has & all) == all && (any == Flags::None || (has & any) != Flags::None);
 }
 
+// Whether gray stays what it is, as between the profiles of most cameras and screens, so that pictures can keep their
+// data.
+bool KeepsGrays(ColorConversion const& conversion) {
+  if (conversion.Inputs() != 1 || conversion.Outputs() != 1) return false;
+  constexpr int kSteps = 16;
+  constexpr double kSame = 1 / 255.0;
+  for (int i = 0; i <= kSteps; i++) {
+    double const before[ColorSpace::kMostComponents] = {i / double{kSteps}};
+    double after[ColorSpace::kMostComponents];
+    conversion.Convert(before, after, 1);
+    if (std::abs(after[0] - before[0]) > kSame) return false;
+  }
+  return true;
+}
+
 // Device colors are none where the page or form says what they look like.
 bool HasDefault(ColorSpace const& space, GraphicState const& state) {
   if (!IsDevice(space) || !state.defaults) return false;
@@ -255,7 +270,9 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
 
   int const kept = (record.preserveBlack && isAlone ? kKeepsBlack : 0) | (record.grayToCmyk ? kKeepsGray : 0) |
                    (record.keepCmykPrimaries && isAlone ? kKeepsPrimaries : 0);
-  return {target, components == 4 && kept ? Keep(kept, space, output) : space->To(output)};
+  Conversion conversion = components == 4 && kept ? Keep(kept, space, output) : space->To(output);
+  if (!space->IsIndexed() && KeepsGrays(*conversion)) return {target, nullptr};
+  return {target, std::move(conversion)};
 }
 
 Ref<ColorSpace> ColorRules::WithoutProfile(Ref<ColorSpace> const& space) const {

@@ -15,7 +15,8 @@ std::vector<Plate> PlatesFor(std::vector<Atom> const& inks, Profile const& cmyk)
   }
   if (channels.size() > PixelKind::kMostChannels) Refuse("Printing more than 36 spot inks");
   // Dark pictures keep what can be seen in them.
-  ColorOutput const output{cmyk, RenderIntent::RelativeColorimetric, true};
+  ColorOutput output{cmyk, RenderIntent::RelativeColorimetric, true};
+  output.keepsGray = true;
   auto const colors =
       std::make_shared<PixelColors const>(output, std::vector<Atom>(channels.begin() + 4, channels.end()));
   std::vector<Plate> plates;

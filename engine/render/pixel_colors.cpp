@@ -50,7 +50,7 @@ bool operator==(PixelColors const& a, PixelColors const& b) {
   auto const parts = [](PixelColors const& colors) {
     ColorOutput const& output = colors.output_;
     return std::tuple(output.profile.get(), output.intent, output.blackPointCompensation, output.defaults.gray.Get(),
-                      output.defaults.rgb.Get(), output.defaults.cmyk.Get());
+                      output.defaults.rgb.Get(), output.defaults.cmyk.Get(), output.keepsGray);
   };
   return parts(a) == parts(b) && a.kind_ == b.kind_ && a.inks_ == b.inks_;
 }

@@ -113,15 +113,20 @@ void DropDefaultsLike(Document& document, Profile const& output) {
 }
 
 void ConvertToInks(Document& document, Profile const& press) {
-  DropDefaults(document, {Names::DefaultCMYK});  // what is in inks already is for the press
+  DropDefaults(document, {Names::DefaultGray, Names::DefaultCMYK});  // what is in inks already is for the press
   struct Held {
     CoreProfile const handle;
     ~Held() { Release(handle); }
-  } const profile{HandOut(press)};
+  } const profile{HandOut(press)}, gray{HandOut(WorkingProfile(WorkingSpace::Gray))};
   constexpr ColorSpaceAttrs kKept[] = {ColorSpaceAttrs::Device | ColorSpaceAttrs::Gray,
                                        ColorSpaceAttrs::Device | ColorSpaceAttrs::Cmyk};
-  std::vector<CoreColorRuleRecord> rules(std::size(kKept) + 1);
+  std::vector<CoreColorRuleRecord> rules(std::size(kKept) + 2);
   for (size_t i = 0; i < std::size(kKept); i++) rules[i].allSpaceAttributes = kKept[i];
+  CoreColorRuleRecord& grays = rules[std::size(kKept)];  // with a profile: in black ink alone, as others are
+  grays.allSpaceAttributes = ColorSpaceAttrs::Gray;
+  grays.action = ConvertAction::Convert;
+  grays.intent = RenderIntent::RelativeColorimetric;
+  grays.profile = gray.handle;
   rules.back().anySpaceAttributes =
       ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
   rules.back().action = ConvertAction::Convert;
@@ -136,7 +141,7 @@ void ConvertToInks(Document& document, Profile const& press) {
   ToInks filter(document, toPress);
   filter.Rewrite(document.Part<Pages>().All());
   filter.Apply();
-  DropDefaults(document, {Names::DefaultGray, Names::DefaultRGB});
+  DropDefaults(document, {Names::DefaultRGB});
 }
 
 // In which inks of 0 let others through. Colors with a profile must not have it.

@@ -538,13 +538,13 @@ TEST_F(Printing, PlatesHaveOneInkEach) {
                "endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<<"
                "/ExtGState<</Over<</op true>>>>/Pattern<</Shade<</PatternType 2/Shading<</ShadingType 2"
                "/ColorSpace/DeviceGray/Coords[0 0 1 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>>>>>"
-               "/ColorSpace<</Ink[/Separation/x#29#20quit#20#28"
+               "/ColorSpace<</Gray[/CalGray<</WhitePoint[.95 1 1.09]/Gamma 2.2>>]/Ink[/Separation/x#29#20quit#20#28"
                "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]>>>>>> endobj\n"
                "4 0 obj <</Length ") +
            std::to_string(content.size()) + ">> stream\n" + content + "\nendstream endobj\ntrailer <</Root 1 0 R>>";
   };
-  Bytes file(fileWith(plain)), otherFile(fileWith(asPicture));
-  CDocument document(&file), other(&otherFile);
+  Bytes file(fileWith(plain)), otherFile(fileWith(asPicture)), grayFile(fileWith("/Gray cs .5 sc 0 0 20 20 re f"));
+  CDocument document(&file), other(&otherFile), gray(&grayFile);
   struct Case {
     char16_t const* ink;
     int lower[2], upper[2];
@@ -555,12 +555,13 @@ TEST_F(Printing, PlatesHaveOneInkEach) {
                                   {u"x) quit (", {255, 128}, {128, 128}}},
                           process = {{u"Cyan", {0, 255}, {0, 255}},
                                      {u"Magenta", {255, 128}, {128, 128}},
-                                     {u"x) quit (", {255, 255}, {255, 255}}};
+                                     {u"x) quit (", {255, 255}, {255, 255}}},
+                          blackAlone = {{u"Cyan", {255, 255}, {255, 255}}, {u"Black", {128, 128}, {128, 128}}};
   std::vector<double> angles;  // at which their patterns do not meet
   for (CInk const& ink : document.GetPage(0).ListInks()) angles.push_back(ink.Angle);
   EXPECT_EQ((std::vector<double>{15, 75, 0, 45, 30}), angles);
   for (auto const& [page, cases] : {std::pair(document.GetPage(0), inks), std::pair(document.GetPage(0), process),
-                                    std::pair(other.GetPage(0), inks)}) {
+                                    std::pair(other.GetPage(0), inks), std::pair(gray.GetPage(0), blackAlone)}) {
     std::vector<Written> written(cases.size());
     std::vector<CSeparationPlate> plates(cases.size());
     for (size_t i = 0; i < plates.size(); i++) {

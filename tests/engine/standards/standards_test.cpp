@@ -99,6 +99,14 @@ TEST(Standards, KeepBlackInkAloneFromArchivesToPresses) {
   EXPECT_NE(GraphOf(Document::Of(archive).Store()).find("/DefaultCMYK"), std::string::npos);
   TestDocument const press(*ConvertToStandard(Document::Of(archive), {Standard::X4}, {}));
   EXPECT_EQ(GraphOf(Document::Of(press).Store()).find("/DefaultCMYK"), std::string::npos);
+  // Gray that has a profile, as cameras and macOS write it.
+  for (auto const& [gamma, wanted] : {std::pair("2.2", ".5 sc"), std::pair("1", "0.73 g")}) {
+    std::string gray = PdfWith("", "", "/Gray cs .5 sc 0 0 9 9 re f BI /W 1 /H 1 /BPC 8 /CS /Gray ID a EI");
+    gray.insert(gray.find("/Gold["), "/Gray[/CalGray<</WhitePoint[.95 1 1.09]/Gamma " + std::string(gamma) + ">>]");
+    std::string const text = Converted(gray, {Standard::X1a});
+    EXPECT_NE(text.find(wanted, text.find("\nContent: ")), text.npos) << text;
+    EXPECT_NE(text.find("/ColorSpace/DeviceGray"), text.npos) << text;
+  }
 }
 
 // Else a price that was struck out would be valid again.

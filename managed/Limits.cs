@@ -43,8 +43,8 @@ static class Limits {
     return (int)Accept(flags, (flags & ~all) == 0, "Flags must be some of SaveFlags");
   }
 
-  public static Rect Area(Rect box) {
-    return Accept(Native.Required(box, "value"), !box.IsEmpty(), "The box of a page must have an area");
+  public static Rect Area(Rect box, string name) {
+    return Accept(Native.Required(box, name), Math.Abs(box.Width * box.Height) > 0, "The box of a page must have an area");
   }
 
   public static void Target(Rect pixels) { Accept(pixels, !pixels.IsEmpty(), "DestRect must have an area"); }

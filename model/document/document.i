@@ -54,6 +54,7 @@
 %}
 
 %typemap(csin) SaveFlags "Limits.Flags($csinput)"
+%typemap(csin) CRect const& mediaBox "NativeObject.Handle(Limits.Area($csinput, nameof($csinput)))"
 
 LIST_VERSION(CDocument, Attachments, RARuziv::GetListVersion(owner.GetCoreDocument(), DocumentList::Attachments))
 LIST_VERSION(CDocument, OptionalContentGroups, RARuziv::GetListVersion(owner.GetCoreDocument(), DocumentList::Layers))

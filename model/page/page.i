@@ -2,7 +2,7 @@
 #include "page/page.h"
 %}
 
-%typemap(csin) CRect const *value "NativeObject.Handle(Limits.Area($csinput))"
+%typemap(csin) CRect const *value "NativeObject.Handle(Limits.Area($csinput, nameof($csinput)))"
 %define BOX(NAME)
   %feature("action") Get##NAME "result = arg1->GetBox(\"" #NAME "\");"
   %feature("action") Set##NAME "arg1->SetBox(\"" #NAME "\", arg2);"

@@ -172,6 +172,8 @@ static class Programs {
                    () => new WatermarkParams { Opacity = 50 },
                    () => new WatermarkTextParams { FontSize = -1 },
                    () => page.CropBox = new Rect(),
+                   () => page.CropBox = new Rect(0, 0, double.NaN, 9),
+                   () => document.CreatePage(0, new Rect()),
                    () => page.DrawContents(new DrawParams()),
                    () => document.MinorVersion = 10,
                    () => document.Save((SaveFlags)0x70000000, In("flags.pdf")),

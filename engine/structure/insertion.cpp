@@ -122,7 +122,7 @@ class Copying {
                                NumbersOfTargets(target_, replaced[i]), numbers);
       CorrectedPage::Pages const same = FindSame(numbers, replaced, distance);
       for (auto const& [there, here] : page.FindNeighbours(same)) {
-        if (there < 0 || there >= theirs.Count()) continue;
+        if (there < 0 || there >= theirs.Count() || Mapped(theirs.At(there))) continue;
         if (same.count(there) || !pages.IsAnother(there, here)) neighbours_[theirs.At(there).value] = ours.At(here);
       }
     }

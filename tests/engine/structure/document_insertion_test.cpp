@@ -1363,6 +1363,25 @@ TEST_F(PageCopies, AreNoHeirsOfOthersThatShowSomethingElse) {
          Insert(letters, 0, other, 2, 1);
        },
        3},
+      {"replaced together with a page that leads there",
+       [&](CoreDoc letters, CoreDoc) {
+         auto const book = [](std::string const& target) {
+           return MakePdf({
+               "<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R 6 0 R]/Count 4/MediaBox[0 0 9 9]>>",
+               "<</Type/Page/Parent 2 0 R>>",
+               "<</Type/Page/Parent 2 0 R>>",
+               "<</Type/Page/Parent 2 0 R>>",
+               "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Dest[" + target + "/Fit]>>]>>",
+           });
+         };
+         TestDocument const older(book("4 0 R")), newer(book("5 0 R"));
+         Insert(letters, PagePosition::BeforeFirst, older, 1, 3);
+         RARuziv::ReplacePages(letters, 0, newer, 1, 3, true, nullptr, nullptr, nullptr, nullptr);
+         Qor::PutItem(At(Catalog(letters), "Outlines/First/Dest"), 0, Page(letters, 1));
+         remove(letters, 1);
+       },
+       -1},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);

@@ -279,11 +279,19 @@ Copies::Links Copies::LinksOf(QorObj owner) {
   return links;
 }
 
+QorObj Copies::FindAt(Place place, Document& source) {
+  QorObj const object = source.Store().FindByNumber(place.number);
+  if (place.index < 0) return object;
+  return HasChanged(object, Names::Annots) ? QorObj() : GetItem(GetEntry(object, Names::Annots), place.index);
+}
+
 void Copies::Wait(Owner owner, std::vector<QorObj> const& pages) {
   Links const links = LinksOf(owner.copy);
+  auto const inList = inLists_.find(owner.original.value);
+  Place const place = inList != inLists_.end() ? inList->second : Place{GetNumber(owner.original)};
   for (QorObj const page : pages) {
     pageNumbers_[page.value] = GetNumber(page);
-    waiting_[page.value].push_back({owner, links, number_, isWithinOne_ || FindPage(page), GetNumber(owner.original)});
+    waiting_[page.value].push_back({owner, links, number_, isWithinOne_ || FindPage(page), place});
   }
 }
 
@@ -326,8 +334,8 @@ std::vector<Copies::Owner> Copies::WaitingFor(std::vector<QorObj> const& pages) 
       for (Waiting const& waiting : found->second) add(waiting, waiting.owner.original);
     }
     if (auto const found = earlier_.find(GetNumber(page)); found != earlier_.end()) {
-      ObjectStore& file = Document::Of(page).Store();
-      for (Waiting const& waiting : found->second) add(waiting, file.FindByNumber(waiting.number));
+      Document& source = Document::Of(page);
+      for (Waiting const& waiting : found->second) add(waiting, FindAt(waiting.place, source));
     }
   }
   return owners;

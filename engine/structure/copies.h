@@ -109,6 +109,10 @@ class Copies {
   // The entries of an annotation, a field, a page or a bookmark that lead to pages.
   static inline Atom const kLinks[] = {Names::A, Names::PA, Names::AA, Names::Dest};
 
+  // Some programs write annotations within the list of their page, so that they have no numbers of their own.
+  void AddInList(QorObj annotation, QorObj page, int32_t index) {
+    inLists_[annotation.value] = {GetNumber(page), index};
+  }
   // The copy's entries lack these pages, or lead to their copies in an earlier set.
   void Wait(Owner owner, std::vector<QorObj> const& pages);
   // Copies within the target wait for the same pages as what they were made of.
@@ -120,18 +124,23 @@ class Copies {
   using Map = std::unordered_map<uint64_t, QorObj>;
   using Links = std::array<QorObj, std::size(kLinks)>;
 
+  // In the file: the number of an object, or that of a page and which of its annotations it is.
+  struct Place {
+    int32_t number = 0, index = -1;
+  };
   struct Waiting {
     Owner owner;
     Links links;  // of the copy
     int set;
-    bool hasOther;       // copy of the page, in an earlier set, or the page itself
-    int32_t number = 0;  // of the original
+    bool hasOther;  // copy of the page, in an earlier set, or the page itself
+    Place place;    // of the original
   };
 
   static QorObj Alive(QorObj object) { return IsDictionary(object) ? object : QorObj(); }
   static QorObj Find(Map const& map, QorObj object);
   QorObj FindOwn(QorObj object) const;
   static Links LinksOf(QorObj owner);
+  static QorObj FindAt(Place place, Document& source);
 
   struct Field {
     QorObj copy;
@@ -171,4 +180,5 @@ class Copies {
   int number_ = 0;                                              // of the set
   std::unordered_map<uint64_t, std::vector<Waiting>> waiting_;  // by the page
   std::unordered_map<int32_t, std::vector<Waiting>> earlier_;   // those of closed documents, by its number in the file
+  std::unordered_map<uint64_t, Place> inLists_;                 // annotations
 };

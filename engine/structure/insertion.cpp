@@ -100,7 +100,9 @@ class Copying {
       if (withAnnotations == WithAnnotations::No) continue;
       QorObj const annotations = GetEntry(pages[i], Names::Annots);
       for (int32_t j = 0; j < CountItems(annotations); j++) {
-        if (QorObj const annotation = AddAnnotation(GetItem(annotations, j), copies[i], Popup::Follow)) {
+        QorObj const original = GetItem(annotations, j);
+        if (copies_ && !IsIndirect(original)) copies_->AddInList(original, pages[i], j);
+        if (QorObj const annotation = AddAnnotation(original, copies[i], Popup::Follow)) {
           pages_.back().annotations.push_back(annotation);
         }
       }

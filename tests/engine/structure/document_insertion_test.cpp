@@ -1190,7 +1190,7 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
   std::string const data = MakePdf({
       "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
-      "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[5 0 R<</Subtype/Link/Dest[4 0 R/Fit]>>]>>",
       "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
       "<</Type/Annot/Subtype/Link/Dest[4 0 R/Fit]>>",
       "<</Type/Annot/Subtype/Link/Dest[3 0 R/Fit]>>",
@@ -1214,6 +1214,7 @@ TEST_F(PageCopies, ComeFromAFileThatIsOpenedForEach) {
       Insert(target, PagePosition::Last, deck, page, 1, InsertFlags::WithBookmarks);
     }
     EXPECT_TRUE(Qor::AreEqual(Page(target, 4), At(Page(target, 3), "Annots/0/Dest/0")));
+    EXPECT_TRUE(Qor::AreEqual(Page(target, 4), At(Page(target, 3), "Annots/1/Dest/0")));
     EXPECT_TRUE(Qor::AreEqual(Page(target, 3), At(Page(target, 4), "Annots/0/Dest/0")));
     EXPECT_EQ("(all)(own)(own)", TitlesIn(target));
     EXPECT_EQ("(b)", TextAt(Catalog(target), "Outlines/First/First/Next/Title"));

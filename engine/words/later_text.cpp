@@ -32,6 +32,128 @@ void LaterText::Move(std::vector<uint32_t>& lines, std::unordered_set<uint32_t> 
 
 // ---- Cells ----------------------------------------------------------------------------------------------------------
 
+// Lines below each other that are as close as the first two.
+LaterText::Place LaterText::EndOfCell(Place begin, Place end) const {
+  float const near = 0.05F * At(*begin).size;
+  float least = kFarthestStep * At(*begin).size;
+  Place next = begin + 1;
+  for (; next != end; ++next) {
+    Line const &last = At(*std::prev(next)), &line = At(*next);
+    float const step = last.base - line.base;
+    bool const isLike = std::abs(line.size - last.size) < near && line.owner == last.owner && AreAligned(line, last);
+    if (!isLike || step < 0.7F * line.size || step > least + near) break;
+    if (next > begin + 1 && step < least - near) return std::prev(next);
+    least = step;
+  }
+  return next;
+}
+
+// Cells of several lines that were drawn behind their row, where all others stand level with their first, middle or
+// last line; and those of rows that have no others.
+std::vector<LaterText::Wrapped> LaterText::FindWrappedCells(std::vector<uint32_t> const& lines) const {
+  constexpr std::ptrdiff_t kFarthest = 300;  // lines, to others in the column
+  struct Drawn {
+    uint32_t line;
+    std::ptrdiff_t place;
+  };
+  std::vector<Drawn> byHeight;
+  for (uint32_t const line : lines) byHeight.push_back({line, static_cast<std::ptrdiff_t>(byHeight.size())});
+  std::stable_sort(byHeight.begin(), byHeight.end(),
+                   [&](Drawn const& a, Drawn const& b) { return At(a.line).base > At(b.line).base; });
+  auto const firstBelow = [&](float base) {
+    return std::partition_point(byHeight.begin(), byHeight.end(),
+                                [&](Drawn const& other) { return At(other.line).base > base; });
+  };
+  std::vector<Wrapped> found;
+  std::unordered_set<uint32_t> wrapped;  // lines of these
+  for (Place begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
+    end = EndOfCell(begin, lines.end());
+    if (end - begin < 2 || At(*begin).owner) continue;
+    Line cell = At(*begin);
+    for (Place line = begin; line != end; ++line) {
+      cell.left = std::min(cell.left, At(*line).left);
+      cell.right = std::max(cell.right, At(*line).right);
+    }
+    float const near = 0.03F * cell.size, top = cell.base, bottom = At(*std::prev(end)).base;
+    std::ptrdiff_t const drawn = begin - lines.begin();
+    auto const isEarlier = [&](Drawn const& other) { return other.place < drawn && !wrapped.count(other.line); };
+    auto const first = firstBelow(top + 0.4F * cell.size), last = firstBelow(bottom - 0.4F * cell.size),
+               highest = first - std::min(kFarthest, first - byHeight.begin()),
+               lowest = last + std::min(kFarthest, byHeight.end() - last);
+    if (last - first > kMostInRow) continue;
+    std::vector<Drawn> row;
+    std::copy_if(first, last, std::back_inserter(row), isEarlier);
+    bool const isAlone = row.empty();
+    if (isAlone) {  // it stands before the next row
+      auto const next = std::find_if(last, lowest, isEarlier);
+      if (next == lowest) continue;
+      std::copy_if(next, firstBelow(At(next->line).base - near), std::back_inserter(row), isEarlier);
+    }
+    std::sort(row.begin(), row.end(), [](Drawn const& a, Drawn const& b) { return a.place < b.place; });
+    float const base = At(row[0].line).base;
+    auto const isBeside = [&](Drawn const& other) {
+      Line const& line = At(other.line);
+      return (line.right <= cell.left || line.left >= cell.right) && std::abs(line.size - cell.size) < near &&
+             std::abs(line.base - base) < near && !line.owner;
+    };
+    bool const isLevel =
+        std::min({std::abs(base - top), std::abs(base - bottom), std::abs(2 * base - top - bottom) / 2}) < near;
+    // The row was drawn at once, between others above and below.
+    auto const from = lines.begin() + row[0].place, to = lines.begin() + row.back().place + 1;
+    bool const isRow = to - from == static_cast<std::ptrdiff_t>(row.size()) &&
+                       (from == lines.begin() || At(*std::prev(from)).base > base + near) &&
+                       (to == begin || wrapped.count(*to) || At(*to).base < base - near);
+    if (!isAlone && (!isLevel || !isRow || !std::all_of(row.begin(), row.end(), isBeside))) continue;
+
+    auto const behind = isAlone ? row.begin() : std::find_if(row.begin(), row.end(), [&](Drawn const& other) {
+      return IsReadBehind(At(other.line), cell);
+    });
+    bool const isBefore = behind != row.end();
+    // Rows may also be drawn one by one, with their names at the end.
+    bool const endsRow = !isAlone && behind == row.begin() && end != lines.end() && At(*end).base < bottom - near;
+    if (to == begin && (!isBefore || endsRow)) continue;
+    auto const isAligned = [&](Drawn const& other) { return isEarlier(other) && AreAligned(At(other.line), cell); };
+    bool const isInColumn = std::any_of(highest, first, isAligned) || std::any_of(last, lowest, isAligned);
+    if (isAlone && !isInColumn) continue;
+    found.push_back(
+        {begin, end, cell, isBefore ? behind->line : row.back().line, isBefore, isInColumn, isAlone ? 0 : row.size()});
+    wrapped.insert(begin, end);
+  }
+  return found;
+}
+
+// Spreadsheets draw the cells of a single line row by row, and then those of several lines. Puts each of these into its
+// row. Nothing but a footer is drawn behind them.
+void LaterText::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
+  constexpr float kFooter = 3;  // ems, down to it
+  std::vector<Wrapped> const found = FindWrappedCells(lines);
+  Moves moves;
+  for (auto first = found.begin(), last = first; first != found.end(); first = last) {
+    float lowest = first->box.base;
+    size_t others = 0;
+    do {
+      others += last->others;
+      lowest = std::min(lowest, At(*std::prev(last->end)).base);
+      ++last;
+    } while (last != found.end() && last->begin == std::prev(last)->end);
+    Place const end = std::prev(last)->end;
+    bool const goesOn = end != lines.end() && !At(*end).owner && At(*end).base > lowest - kFooter * first->box.size;
+    if (goesOn || others < 2) continue;
+    for (auto cell = first; cell != last; ++cell) {
+      bool const isInColumn = cell->isInColumn || std::any_of(first, last, [&](Wrapped const& other) {
+                                return &other != &*cell && AreAligned(other.box, cell->box);
+                              });
+      if (!isInColumn) continue;
+      std::vector<uint32_t>& room = (cell->isBefore ? moves.before : moves.behind)[cell->neighbour];
+      room.insert(room.end(), cell->begin, cell->end);
+      moves.moved.insert(cell->begin, cell->end);
+    }
+  }
+  if (moves.moved.empty()) return;
+  inRows_.insert(moves.moved.begin(), moves.moved.end());
+  Move(lines, moves.moved, moves.before, moves.behind);
+}
+
 // Spreadsheets draw the plain cells of a page row by row, and then those in two scripts, such as "打印机 LaserJet".
 void LaterText::PutLaterCellsIntoRows(std::vector<uint32_t>& lines) {
   auto const isAbove = [&](uint32_t line, uint32_t next) {

@@ -16,6 +16,7 @@ class LaterText : public LineBlocks {
   static void Move(std::vector<uint32_t>& lines, std::unordered_set<uint32_t> const& moved, LinesBeside const& before,
                    LinesBeside const& behind);
 
+  void PutWrappedCellsIntoRows(std::vector<uint32_t>& lines);
   void PutLaterCellsIntoRows(std::vector<uint32_t>& lines);
   void PutMarksBeforeItems(std::vector<uint32_t>& lines);
 
@@ -30,8 +31,23 @@ class LaterText : public LineBlocks {
     std::unordered_set<uint32_t> moved;
     LinesBeside before, behind;
   };
+  struct Wrapped {  // a cell of several lines
+    Place begin, end;
+    Line box;            // around them all
+    uint32_t neighbour;  // that it stands before or behind
+    bool isBefore;
+    bool isInColumn;  // of other cells
+    size_t others;    // in its row
+  };
+  std::vector<Wrapped> FindWrappedCells(std::vector<uint32_t> const& lines) const;
+  Place EndOfCell(Place begin, Place end) const;
   bool FindRoomForCells(Place first, Place later, Place end, Moves& moves) const;
   bool IsMarkOfList(Line const& line) const;
+  static bool AreAligned(Line const& a, Line const& b) {
+    float const left = std::abs(a.left - b.left), right = std::abs(a.right - b.right),
+                middle = std::abs(a.left + a.right - b.left - b.right) / 2;
+    return std::min({left, right, middle}) < 0.03F * a.size;
+  }
   bool AreLevel(Line const& line, uint32_t other) const {
     return std::abs(At(other).base - line.base) <= 0.1F * line.size;
   }

@@ -421,11 +421,14 @@ bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
     return isLike(other) && std::abs(other.base - first.base) < kVeryPlace * first.size &&
            (other.left > later.right || other.right < later.left);
   };
-  auto const isOfCell = [&](Piece const& other) {
-    float const step = std::abs(other.base - later.base);
+  auto const isInCell = [&](Piece const& other, Piece const& line) {
+    float const step = std::abs(other.base - line.base),
+                apart = std::min({std::abs(other.left - line.left), std::abs(other.right - line.right),
+                                  std::abs(other.left + other.right - line.left - line.right) / 2});
     return isLike(other) && other.letters > 2 && step > 0.7F * first.size && step < 2.2F * first.size &&
-           std::abs(other.left - later.left) < kVeryPlace * first.size;
+           apart < kVeryPlace * first.size;
   };
+  auto const isOfCell = [&](Piece const& other) { return isInCell(other, later); };
   auto const isBeside = [&](Piece const& piece, auto is) {  // in the order of drawing
     size_t const place = &piece - pieces_.data();
     return (place > 0 && is(pieces_[place - 1])) || (place + 1 < pieces_.size() && is(pieces_[place + 1]));
@@ -441,8 +444,13 @@ bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
     return isLike(other) && other.base - first.base > 0.7F * first.size &&
            std::abs(other.left - later.left) < kVeryPlace * first.size;
   };
-  return isLike(later) && std::abs(later.base - first.base) < kVeryPlace * first.size && later.letters > 2 &&
-         (isBeside(first, isOfRow) || isHigherInCell(pieces_[next])) && isBeside(later, isOfCell);
+  if (!isLike(later) || std::abs(later.base - first.base) > kVeryPlace * first.size) return false;
+  // Browsers draw all lines of a cell before the next one.
+  Piece const& below = pieces_[next];
+  bool const endsCell =
+      below.base < first.base && isInCell(below, first) && (below.right < later.left || below.left > later.right);
+  if (endsCell && isBeside(first, isOfRow)) return true;
+  return later.letters > 2 && (isBeside(first, isOfRow) || isHigherInCell(below)) && isBeside(later, isOfCell);
 }
 
 bool LineFinder::HasBothDirections(Piece const& piece) const {

@@ -404,13 +404,13 @@ std::vector<ReadLine> ReadingOrder::Find() {
   for (Group& group : groups) {
     isRightToLeft_ = isRightToLeft && !page_.directions[At(group.lines[0]).direction].IsMirrored();
     if (!options_.noXYSort) {
+      PutWrappedCellsIntoRows(group.lines);
       PutLaterCellsIntoRows(group.lines);
       PutMarksBeforeItems(group.lines);
     }
     if (isRightToLeft_) TurnRows(group.lines);
     Blocks blocks = FindBlocks(group.lines);
     if (!options_.noXYSort) {
-      if (PutCellsIntoRows(group.lines, blocks)) blocks = FindBlocks(group.lines);
       constexpr float kThreeLines = 4.5F;  // of what was bought, beside a single amount
       Blocks wide = FindBlocks(group.lines, kThreeLines);
       if (PutColumnsIntoRows(group.lines, wide)) {

@@ -12,7 +12,6 @@ class TableRows : public LaterText {
   using LaterText::LaterText;
 
  protected:
-  bool PutCellsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
   bool PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& blocks);
   bool PutValuesBehindLabels(std::vector<uint32_t>& lines, Blocks const& blocks, Blocks const& wide);
   bool PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const& blocks);
@@ -20,8 +19,6 @@ class TableRows : public LaterText {
   void PartAmountsOfNames(Blocks& blocks) const;
 
  private:
-  std::vector<uint32_t> EndsOfCells(Block const& block) const;
-  std::vector<Cells> RowsOfCells(Block const& block, std::vector<uint32_t> const& ends, Cells const& others) const;
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
   bool AreAmounts(Block const& block) const;
   std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;

@@ -493,6 +493,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(A1) Tj 150 0 Td (2) Tj -150 -24 Td (B2) Tj 150 0 Td (5) Tj -100 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),
        "A1\nBlack\nmouse 2\nB2\nWhite\ncable 5"},
+      {"the same with names of two lines, in rows that are far apart",
+       Show("(Plain) Tj 120 0 Td (Shop) Tj 60 0 Td (5) Tj -60 -48 Td (Market) Tj 60 0 Td (9) Tj -60 -48 Td (Green) Tj "
+            "60 0 Td (7) Tj -180 60 Td (A tale) Tj 0 -12 Td (of a cat) Tj 0 -36 Td (Two dogs) Tj 0 -12 Td (in cars) "
+            "Tj"),
+       "Plain Shop 5\nA tale\nof a cat Market 9\nTwo dogs\nin cars Green 7"},
       {"the same with cells of one line, in two scripts",
        Show("(A1) Tj 150 0 Td (2) Tj -150 -12 Td (B2) Tj 150 0 Td (5) Tj -150 -12 Td (C3) Tj 50 0 Td (Cloth) Tj 100 0 "
             "Td (7) Tj -100 24 Td (Mouse) Tj 0 -12 Td (Cable) Tj"),
@@ -591,6 +596,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a table of names and versions in small letters",
        Show("(python 3) Tj 100 0 Td (is a language) Tj -100 -12 Td (flask 2) Tj 100 0 Td (serves web pages) Tj"),
        "python 3 is a language\nflask 2 serves web pages"},
+      {"a heading of two lines right beside the next one",
+       Show("(Item) Tj 60 0 Td (Price) Tj 0 -12 Td (total) Tj 32 12 Td (Share) Tj -92 -30 Td (Cat) Tj 60 0 Td (12) Tj "
+            "32 0 Td (9) Tj"),
+       "Item Price\ntotal\nShare\nCat 12 9"},
       {"cells of several lines, drawn one by one",
        Show("(the cell) Tj 0 -12 Td (on the left) Tj 75 12 Td (the cell) Tj 0 -12 Td (beside it) Tj"),
        "the cell\non the left\nthe cell\nbeside it"},

@@ -496,9 +496,10 @@ std::vector<uint32_t> FindLost(StoreBody& body) {
 bool IsLost(StoreBody& body, EntryId id) {
   Entry const entry = body.entries[id];
   if (entry.state == Entry::State::Free && entry.position != Entry::kNowhere) {
-    // A line that is called free and still leads to the object.
+    // A line that is called free and still leads to the object. A 0 leads to the comment before the first one.
     std::string_view const text = body.file->View(body.facts.start + entry.position, 32);
-    if (entry.number && StoreBody::ReadHeader(text).number == entry.number) return true;
+    bool const isNumber = !text.empty() && text[0] >= '0' && text[0] <= '9';
+    if (entry.number && isNumber && StoreBody::ReadHeader(text).number == entry.number) return true;
   }
   if (!entry.number || entry.wasFreed) return false;
   if (!body.found.lost) {

@@ -177,13 +177,18 @@ TEST(Repair, AFullSaveKeepsWhatTheListsLeaveOut) {
 }
 
 TEST(Repair, WhatWasDeletedStaysSo) {
+  auto const remove = [](std::string const& file, std::string const& number, std::string const& root) {
+    return file + "xref\n" + number + " 1\n0000000000 00000 f \ntrailer<</Root " + root + " 0 R/Size 5/Prev " +
+           std::to_string(file.find("xref")) + ">>startxref\n" + std::to_string(file.size()) + "\n%%EOF";
+  };
+  std::string const first =
+      remove(MakePdf({"(deleted)", "<</Type/Catalog/Pages 3 0 R/More 1 0 R>>", "<</Kids[]>>"}), "1", "2");
+  EXPECT_TRUE(IsNull(GetEntry(OpenPdf(first)->Catalog(), MakeAtom("More"))));
+
   std::string file = Good();
   Replace(file, "/Type/Page/", "/Odd 9 0 R/");
   Replace(file, "/Root", "/Info<</Title(Old)>>/Root");
-  std::string const old = std::to_string(file.find("xref"));
-  file += "xref\n4 1\n0000000000 00000 f \ntrailer<</Root 1 0 R/Size 5/Prev " + old + ">>startxref\n" +
-          std::to_string(file.size()) + "\n%%EOF";
-  auto const store = OpenPdf(file, Damage::Refuse);
+  auto const store = OpenPdf(remove(file, "4", "1"), Damage::Refuse);
   EXPECT_TRUE(IsNull(GetEntry(store->FindByNumber(3), MakeAtom("Contents"))));
   EXPECT_TRUE(IsNull(GetEntry(store->FindByNumber(3), MakeAtom("Odd"))));
   EXPECT_FALSE(HasEntry(store->Trailer(), MakeAtom("Info")));

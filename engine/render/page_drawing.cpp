@@ -83,7 +83,9 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.draws = drawing.draws;
   options.leavesClip = drawing.leavesClip;
   options.pictures = drawing.pictures;
-  options.page = EdgesOf(VisibleBox(document, page).Transformed(drawing.matrix), drawing.bitmap);
+  Box const whole = VisibleBox(document, page).Transformed(drawing.matrix);
+  PixelBox const edges = EdgesOf(whole, drawing.bitmap);
+  options.page = edges;
 
   ContentSource source;
   if (drawing.isPageThere) {
@@ -91,10 +93,10 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   } else {
     source = ContentSource::OfPage(document, page);
   }
-  auto const record = [&](PixelColors const& colors) {
+  auto const record = [&](PixelColors const& colors, Matrix const& matrix, PixelBox const& area) {
     DisplayList list;
-    Recorder recorder(document, list, colors, box, options);
-    recorder.RunPage(source, Interpreter::InitialState(drawing.matrix));
+    Recorder recorder(document, list, colors, area, options);
+    recorder.RunPage(source, Interpreter::InitialState(matrix));
     drawing.report(RenderStage::Annotations, 0.4);
     if (!Has(drawing.flags, DrawFlags::HideAnnotations)) {
       std::vector<Appearance> const shownAppearances =
@@ -106,23 +108,34 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
       for (Appearance const& shown : shownAppearances) {
         EndIfCancelled();
         Attempt([&] {  // one that is damaged does not hide the others
-          if (IsNull(shown.form)) return DrawLinkBorder(shown.annotation, drawing.matrix, recorder);
-          recorder.RunForm(shown.form, Interpreter::InitialState(shown.place * drawing.matrix));
+          if (IsNull(shown.form)) return DrawLinkBorder(shown.annotation, matrix, recorder);
+          recorder.RunForm(shown.form, Interpreter::InitialState(shown.place * matrix));
         });
       }
     }
     recorder.Finish(drawing.isPageThere || Has(drawing.flags, DrawFlags::ClearToPaper));
     return list;
   };
-  if (!own) return record(surface);
+  if (!own) return record(surface, drawing.matrix, box);
   // As long as nothing mixes or overprints, it is the same in the bitmap's colors, and much cheaper.
   options.stopsAtMixing = true;
   try {
-    return record(surface);
+    DisplayList list = record(surface, drawing.matrix, box);
+    if (drawing.draws || options.page.Intersection(box) == options.page) return list;
+    // A part has the colors of the whole: what mixes may lie elsewhere.
+    constexpr int kSide = 1000;
+    options.readsPictures = false;
+    options.page = {0, 0, kSide, kSide};
+    Matrix const toSquare =
+        Matrix::Move(-whole.left, -whole.bottom) * Matrix::Scale(kSide / whole.Width(), kSide / whole.Height());
+    record(surface, drawing.matrix * toSquare, options.page);
+    return list;
   } catch (MixesColors const&) {
     options.stopsAtMixing = false;
+    options.readsPictures = true;
+    options.page = edges;
     options.surface = &surface;
-    return record(*own);
+    return record(*own, drawing.matrix, box);
   }
 }
 

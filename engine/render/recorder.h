@@ -48,6 +48,7 @@ struct RecordingOptions {
   // Content that mixes colors, or overprints, stops with MixesColors: it has to be recorded in the colors of its
   // page.
   bool stopsAtMixing = false;
+  bool readsPictures = true;  // else they are left out, but for how they mix
 };
 
 struct MixesColors {};

@@ -72,6 +72,7 @@ void Recorder::TakeImage(ShownImage const& shown) {
     if (std::min(place.width, place.height) >= 1 && corners == 4) item.kind = Kind::Square;
   }
   if (item.box.IsEmpty()) return;
+  if (!options_.readsPictures) return void(EffectsOf(shown.state, Use::Fill, SmoothFlags::Images));
   constexpr int64_t kWorkForImage = 3000;
   EndIfCancelled(kWorkForImage);
   Attempt([&] {

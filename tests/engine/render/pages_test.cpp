@@ -520,25 +520,33 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   }
 }
 
-// Viewers draw pages in tiles. Their edges are not those of the page, to which things close to it reach.
+// Viewers draw pages in tiles. Their edges are not those of the page, to which things close to it reach. What mixes its
+// colors in one of them changes the colors of all.
 TEST(RenderedPages, FitTogetherWhenTheyAreDrawnInTiles) {
-  TestDocument const opened(
-      Page(".5 g 50.7 50.7 20 20 re f 20 30 29.3 19.3 re f .6 w 49.8 10 m 49.8 90 l S", {"<<>>"}));
-  Document& document = Document::Of(opened.doc);
-  Drawn const whole = Draw(document);
-  constexpr int kSide = 50;
-  for (int const left : {0, kSide}) {
-    for (int const top : {0, kSide}) {
-      std::vector<uint8_t> pixels(3 * kSide * kSide);
-      PageDrawing drawing;
-      drawing.bitmap.width = drawing.bitmap.height = kSide;
-      drawing.bitmap.rowBytes = 3 * kSide;
-      drawing.bitmap.pixels = pixels.data();
-      drawing.matrix = {1, 0, 0, -1, double(-left), double(100 - top)};
-      DrawPage(document, document.Part<Pages>().At(0), drawing);
-      for (int row = 0; row < kSide; row++) {
-        auto const there = whole.pixels.begin() + (top + row) * whole.bitmap.rowBytes + 3 * left;
-        EXPECT_TRUE(std::equal(there, there + 3 * kSide, pixels.begin() + 3 * kSide * row)) << left << ' ' << top + row;
+  std::string const pages[] = {
+      Page(".5 g 50.7 50.7 20 20 re f 20 30 29.3 19.3 re f .6 w 49.8 10 m 49.8 90 l S", {"<<>>"}),
+      Page("0 1 0 rg 10 10 80 20 re f /H gs 60 60 20 20 re f", {"<</ExtGState<</H<</ca .5>>>>>>"},
+           "/Group<</S/Transparency/CS/DeviceCMYK>>"),
+  };
+  for (std::string const& page : pages) {
+    TestDocument const opened(page);
+    Document& document = Document::Of(opened.doc);
+    Drawn const whole = Draw(document);
+    constexpr int kSide = 50;
+    for (int const left : {0, kSide}) {
+      for (int const top : {0, kSide}) {
+        std::vector<uint8_t> pixels(3 * kSide * kSide);
+        PageDrawing drawing;
+        drawing.bitmap.width = drawing.bitmap.height = kSide;
+        drawing.bitmap.rowBytes = 3 * kSide;
+        drawing.bitmap.pixels = pixels.data();
+        drawing.matrix = {1, 0, 0, -1, double(-left), double(100 - top)};
+        DrawPage(document, document.Part<Pages>().At(0), drawing);
+        for (int row = 0; row < kSide; row++) {
+          auto const there = whole.pixels.begin() + (top + row) * whole.bitmap.rowBytes + 3 * left;
+          EXPECT_TRUE(std::equal(there, there + 3 * kSide, pixels.begin() + 3 * kSide * row))
+              << page << left << ' ' << top + row;
+        }
       }
     }
   }

@@ -287,7 +287,7 @@ void FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wan
 void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> const& changed) {
   CopiedFields const& copied = document_.Part<CopiedFields>();
   auto const isSwitched = [&copied](QorObj button) {
-    return copied.HasNewEntry(button, Names::AS) && !copied.IsFollower(button);
+    return copied.HasNewEntry(button, Names::AS) && !HasOldState(button);
   };
   for (QorObj const button : changed) {
     if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !isSwitched(button)) continue;

@@ -524,7 +524,11 @@ void PutEntry(QorObj dictionary, Atom key, QorObj value) {
   RememberEntry(found, dictionary, key);
   if (entry.IsNull()) return found.body->Remove(*found.Dictionary(), key);
   found.body->Put(*found.Dictionary(), key, entry);
-  if (key == Names::V && found.entry != kNoEntry) found.body->entries[found.entry].hasSetValue = true;
+  if (found.entry == kNoEntry) return;
+  if (key == Names::V) found.body->entries[found.entry].hasSetValue = true;
+  if (found.body->areChangesOwn) return;
+  if (key == Names::V) found.body->setTimes[found.entry].value = ++found.body->setTime;
+  if (key == Names::AS) found.body->setTimes[found.entry].state = ++found.body->setTime;
 }
 
 void RemoveEntry(QorObj dictionary, Atom key) {
@@ -677,6 +681,17 @@ bool HasChanged(QorObj object) {
 bool HasSetValue(QorObj dictionary) {
   auto const [body, entry] = objects::Locate(dictionary);
   return HasChanged(dictionary) && body->entries[entry].hasSetValue;
+}
+
+OwnChanges::OwnChanges(ObjectStore& store) : body_(store.Inside()), before_(std::exchange(body_.areChangesOwn, true)) {}
+OwnChanges::~OwnChanges() { body_.areChangesOwn = before_; }
+
+bool IsValueSetAfter(QorObj field, QorObj button) {
+  auto const [body, entry] = objects::Locate(field);
+  auto const [same, other] = objects::Locate(button);
+  if (entry == kNoEntry || other == kNoEntry || body != same) return false;
+  auto const value = body->setTimes.find(entry), state = body->setTimes.find(other);
+  return value != body->setTimes.end() && state != body->setTimes.end() && value->second.value > state->second.state;
 }
 
 bool HasChanged(QorObj dictionary, Atom key) { return HasChanged(dictionary, std::initializer_list<Atom>{key}); }

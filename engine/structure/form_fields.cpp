@@ -337,13 +337,27 @@ bool IsAnotherOn(QorObj button, Atom state) {
   return HasTwin(button, [&](QorObj twin, Atom other) { return other == state && !copied.IsFollower(twin); });
 }
 
+// Whether callers have set the value of its field after its state, and mean another button than they did before. Of
+// several boxes that share a value, each has its own state.
+bool IsValueNewer(QorObj button) {
+  QorObj const holder = HolderOfValue(button), buttons = GetEntry(GetEntry(button, Names::Parent), Names::Kids);
+  if (IsNull(holder) || !IsValueSetAfter(holder, button)) return false;
+  Atom const named = StateNamedBy(ValueOf(button), FieldOf(button));
+  if (named == Names::Off) return true;
+  if (GetName(GetEntry(button, Names::AS)) == named || IsAnotherOn(button, named)) return false;
+  bool isThere = HasLookFor(button, named);
+  for (int32_t i = 0; !isThere && i < CountItems(buttons); i++) isThere = HasLookFor(GetItem(buttons, i), named);
+  return isThere;
+}
+
 // Whether it is still on as in the file, although callers have chosen another one of its group.
 bool IsOutdone(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   Atom const state = GetName(GetEntry(button, Names::AS));
   if (state == Atom::Empty || state == Names::Off || copied.HasNewEntry(button, Names::AS)) return false;
   return HasTwin(button, [&](QorObj twin, Atom other) {
-    return other != state && copied.HasNewEntry(twin, Names::AS) && !copied.IsFollower(twin);
+    bool const isFollower = copied.IsFollower(twin) || IsValueNewer(twin);
+    return other != state && copied.HasNewEntry(twin, Names::AS) && !isFollower;
   });
 }
 
@@ -418,7 +432,7 @@ bool HasOldState(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   if (copied.IsSettled(GetEntry(button, Names::Parent))) return false;
   if (copied.IsFollower(button)) return true;
-  if (copied.HasNewEntry(button, Names::AS)) return false;
+  if (copied.HasNewEntry(button, Names::AS)) return IsValueNewer(button);
   return copied.HasNewEntry(HolderOfValue(button), Names::V) || IsChosenAgain(button);
 }
 

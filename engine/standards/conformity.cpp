@@ -126,12 +126,29 @@ class Inspection : private Sink {
 
   // ---- Fonts and pages ----------------------------------------------------------------------------------------------
 
+  // By a list of them, or by codes or names that all readers know.
+  static bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes) {
+    if (HasEntry(font, Names::ToUnicode)) return true;
+    QorObj const descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0);
+    if (!IsNull(descendant)) {
+      std::string_view const ordering =
+          GetString(GetEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering));
+      return !ordering.empty() && ordering != "Identity";
+    }
+    Ref<Font> const known = Font::Of(font);
+    return std::none_of(codes.begin(), codes.end(),
+                        [&](FontCode code) { return known->TextOf(code).empty() || known->GuessesTextOf(code); });
+  }
+
   void LookAtFonts() {
     std::vector<QorObj> const fonts = FontsOf(document_);
     ShownCodes const shown(document_, fonts);
     for (QorObj const font : fonts) {
-      if (Font::Of(font)->Type() == FontKind::Type3) continue;
-      std::string const fault = FaultOf(font, shown.Of(font), standard_);
+      std::vector<FontCode> const& codes = shown.Of(font);
+      bool const isUntold = standard_.needsCharacters && !codes.empty() && !TellsCharacters(font, codes);
+      if (!isUntold && Font::Of(font)->Type() == FontKind::Type3) continue;
+      std::string const fault =
+          isUntold ? "does not say which characters its letters are" : FaultOf(font, codes, standard_);
       if (!fault.empty()) Add("The font " + Font::Of(font)->Name() + " " + fault);
     }
   }

@@ -37,6 +37,7 @@ struct CheckedChanges : DocumentPart {
 
   uint64_t count = 0;    // of the document's changes, when it was checked
   ObjectWatch content;   // of a clone: all but what it says about itself
+  bool wasGood = false;  // a clone that followed its standard when it was made, unlike the file that it came from
   std::string newFault;  // which the last save has found
 };
 
@@ -303,6 +304,7 @@ std::vector<std::string> FaultsOf(Document& document, Standard standard) {
 
 // What its file had before the changes, which are not to blame for that.
 std::vector<std::string> FaultsBefore(Document& document, Standard standard) {
+  if (document.Part<CheckedChanges>().wasGood) return {};
   FileBefore const before(document);
   return before.document ? FaultsOf(*before.document, standard) : std::vector<std::string>();
 }
@@ -425,6 +427,7 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
       if (!IsDescription(*copy, object)) checked.content.Add(object);
     }
     checked.content.Accept();
+    checked.wasGood = fault.empty();
     checked.count = copy->ChangeCount();
     clone = copy.GiveOut();
   });

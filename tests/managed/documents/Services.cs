@@ -131,6 +131,27 @@ trailer <</Root 1 0 R>>");
       field["DR"] = new PDFDict(copy, false) { ["Font"] = new PDFDict(copy, false) { ["Helv"] = font } };
       field["V"] = new PDFString("Paris", copy, false, false);
     };
+    // As the document had one before it was archived.
+    Action<Document> linkWithoutPrint = copy => {
+      new Annotation(copy.Pages[0], "Link", new Rect(9, 9, 99, 29)).Flags = AnnotationFlags.None;
+    };
+    // Its letters are drawings, which say nothing of what they mean.
+    File.WriteAllText(In("drawn.pdf"), @"%PDF-1.7
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 6 0 R>>>>>> endobj
+4 0 obj <</Length 27>> stream
+BT /F 20 Tf 9 9 Td (A) Tj ET
+endstream endobj
+5 0 obj <</Length 25>> stream
+900 0 d0 0 0 700 700 re f
+endstream endobj
+6 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 65/LastChar 65/Widths[900]
+/Encoding<</Differences[65/g1]>>/CharProcs<</g1 5 0 R>>/Resources<<>>>> endobj
+trailer <</Root 1 0 R>>");
+    Action<Document> appendDrawn = copy => {
+      using (var other = new Document(In("drawn.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
+    };
     // The newest archives say it in XMP alone.
     Action<Document> nameNewest = copy => {
       copy.SetXMPMetadataProperty("http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part", "4");
@@ -156,9 +177,13 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = layer, Follows = true },
       new { Type = PdfAType.A2b, Change = stampForScreens, Follows = false },
       new { Type = PdfAType.A2b, Change = stampWithoutOutput, Follows = true },  // it gets one
+      new { Type = PdfAType.A2b, Change = linkWithoutPrint, Follows = false },
+      new { Type = PdfAType.A2b, Change = appendDrawn, Follows = true },
+      new { Type = PdfAType.A2u, Change = appendDrawn, Follows = false },
     };
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      linkWithoutPrint(document);
       foreach (var one in cases) {
         using (var clone = document.CloneAsPDFADocument(one.Type, new PDFAConvertParams())) {
           var flags = clone.RetrieveCloneAsPDFADocumentSaveFlags();

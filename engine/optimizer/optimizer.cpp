@@ -153,7 +153,7 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
     document.CheckFile();
     return std::move(result);
   };
-  if (isInFile && HasSignature(document)) {
+  if (isInFile && SignsFile(document)) {
     // It signs the bytes. Any other copy fails where something is lost, and so shall this one.
     if (Has(document.Flags(), DocumentFlags::WasRepaired)) DocumentCopy{document};
     return copyAsItIs();

@@ -3,6 +3,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "engine/base/file.h"
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
 #include "engine/document/usage_rights.h"
@@ -34,6 +35,19 @@ void ForEachSignatureField(Document& document, Procedure procedure) {
   }
 }
 
+// Whether a signature leaves out its own place in the file, as it must, and nothing else.
+bool FitsFile(QorObj signature, File const& file) {
+  QorObj const ranges = GetEntry(signature, Names::ByteRange);
+  if (CountItems(ranges) < 4) return true;          // nobody knows what it signs
+  auto const has = [&](int32_t place, char sign) {  // some leave the brackets in
+    char near[2] = {};
+    double const position = GetDouble(GetItem(ranges, place));
+    return position >= 1 && file.Read(static_cast<uint64_t>(position) - 1, near, 2) &&
+           (near[0] == sign || near[1] == sign);
+  };
+  return has(1, '<') && has(2, '>');
+}
+
 // With no signature left, others may change the file again as they like.
 void LetFileBeRewritten(QorObj form) {
   constexpr int32_t kAppendOnly = 2;
@@ -52,6 +66,19 @@ bool HasSignature(Document& document) {
   bool has = !EnumerateEntries(permissions, [](QorObj, QorObj signature) { return !IsDictionary(signature); });
   if (!has) ForEachSignatureField(document, [&has](QorObj field) { has = has || IsSigned(field); });
   return has;
+}
+
+bool SignsFile(Document& document) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  File const* const file = document.Source().file;
+  if (!file) return false;
+  QorObj const permissions = GetEntry(document.Store().Catalog(), MakeAtom(kPermissions));
+  bool does = !EnumerateEntries(
+      permissions, [&](QorObj, QorObj signature) { return !IsDictionary(signature) || !FitsFile(signature, *file); });
+  ForEachSignatureField(document, [&](QorObj field) {
+    does = does || (IsSigned(field) && FitsFile(InheritedEntry(field, Names::V), *file));
+  });
+  return does;
 }
 
 void RemoveSignatures(Document& document) {

@@ -5,6 +5,7 @@
 
 bool IsSigned(QorObj field);            // whether it is a signature field that holds one
 bool HasSignature(Document& document);  // or usage rights, which are signatures without a field
+bool SignsFile(Document& document);     // whether one fits the file, which may have been written anew since
 
 // Removes signatures from a document that is no more what was signed. The fields stay, empty, and look as before.
 void RemoveSignatures(Document& document);

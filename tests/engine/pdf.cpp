@@ -95,3 +95,12 @@ std::string GraphOf(ObjectStore& store) {
   }
   return text;
 }
+
+std::string WithSignedBytes(std::string pdf) {
+  size_t const begin = pdf.find("<00>", pdf.find("1111 2222"));
+  for (auto const& [placeholder, place] : {std::pair{"1111", begin}, std::pair{"2222", begin + 4}}) {
+    std::string const digits = std::to_string(place);
+    pdf.replace(pdf.find(placeholder), 4, std::string(4 - digits.size(), '0') + digits);
+  }
+  return pdf;
+}

@@ -27,3 +27,6 @@ std::string TextOf(QorObj object);
 // All objects that can be reached, as text. Numbers count in the order in which the objects are met, so that equal
 // documents have equal texts, whatever their numbers in the file.
 std::string GraphOf(ObjectStore& store);
+
+// Lets the signature "/ByteRange[0 1111 2222 9]/Contents<00>" leave out its own place in the file.
+std::string WithSignedBytes(std::string pdf);

@@ -362,6 +362,16 @@ TEST(Optimizer, MissesWhatSignedFilesHaveLost) {
   EXPECT_FAILS(Damaged, Optimized(file.substr(0, file.find("4 0 obj"))));
 }
 
+// Some programs write a signed document anew, and leave the signature in it.
+TEST(Optimizer, CopiesFilesAsTheyAreWhileTheirSignaturesFit) {
+  std::string const rewritten =
+      MakePdf(PageWith("", "/Perms<</DocMDP<</Type/Sig/ByteRange[0 1111 2222 9]/Contents<00>>>>>",
+                       "0 0 1 1 re f" + std::string(9999, ' ')));
+  EXPECT_GT(rewritten.size() / 2, Optimized(rewritten).size());
+  std::string const file = WithSignedBytes(rewritten);
+  EXPECT_EQ(file, Optimized(file));
+}
+
 TEST(Optimizer, LeavesTheTargetAsItWasUntilTheCopyIsComplete) {
   ThrowErrors const errors;
   Folder const folder;

@@ -12,7 +12,7 @@ namespace {
 
 // Two signed fields on two pages. The first one's signature certifies the document.
 std::string Signed() {
-  return MakePdf({
+  return WithSignedBytes(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R]/SigFlags 3>>/Perms<</DocMDP 7 0 R/UR3 9 0 R>>"
       "/DSS<</Certs[(cert)]>>>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]>>",
@@ -20,10 +20,10 @@ std::string Signed() {
       "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
       "<</Type/Annot/Subtype/Widget/Rect[0 0 9 9]/FT/Sig/T(a)/V 7 0 R>>",
       "<</Type/Annot/Subtype/Widget/Rect[0 0 9 9]/FT/Sig/T(b)/V 8 0 R>>",
-      "<</Type/Sig/ByteRange[0 1 2 3]/Contents<00>/Name(Ann)>>",
+      "<</Type/Sig/ByteRange[0 1111 2222 9]/Contents<00>/Name(Ann)>>",
       "<</Type/Sig/ByteRange[0 1 2 3]/Contents<00>/Name(Ben)>>",
       "<</Type/Sig/ByteRange[0 1 2 3]/Contents<00>/Name(Rights)>>",
-  });
+  }));
 }
 
 std::string EntryOfCatalog(Document& document, char const* key) {

@@ -47,6 +47,7 @@ PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors co
                                PictureBytes const* ground) {
   TurnTo(page);
   drawing.pictures = &shared_;
+  drawing.isForPrint = true;
   PictureBytes pixels;
   if (ground && !ground->empty()) {
     pixels = *ground;

@@ -72,6 +72,7 @@ class PageInPixels {
     drawing.bitmap.rowBytes = size_t(width) * Channels();
     drawing.bitmap.pixels = reinterpret_cast<uint8_t*>(pixels.data());
     drawing.matrix = toPixels_ * Matrix::Move(0, -top);
+    drawing.isForPrint = true;
     drawing.overprints = overprints;
     drawing.appearances = &options_.appearances;
     if (!options_.hasContent) drawing.draws = [](PaintPlace const&) { return false; };

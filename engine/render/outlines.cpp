@@ -422,7 +422,7 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
   bool const isThin = width < 1 && !fitting.isOfLetters;
   if (width == 0) width = 1;
   // The finest lines are the details of pictures made small: as dark as others, they would cover its colors.
-  if (isThin) width = std::max(width, (fitting.thinnest + width) / 2);
+  if (isThin) width = fitting.isWhole ? 1 : std::max(width, (fitting.thinnest + width) / 2);
   bool const isAdjusted = isEven && (fitting.isAdjusted || isThin);
   if (fitting.isAdjusted && isEven) width = std::max(1.0, std::round(width));
   // When a part of a page is drawn, most of it lies elsewhere.

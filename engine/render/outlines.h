@@ -37,6 +37,7 @@ class ContourWriter {
 // How lines are brought onto pixels.
 struct LineFitting {
   double thinnest = 0.5;     // pixels; finer lines are drawn halfway to it, a width of 0 as one pixel
+  bool isWhole = false;      // thin lines are drawn one pixel wide
   bool isAdjusted = false;   // upright and level lines are as wide as whole pixels, and cover them
   bool isOfLetters = false;  // around them, where a finer line makes them a little bolder, and stays as it is
   // In pixels. Frames are often clipped to their own shape: adjusted lines on an edge stay within it, or, where a soft

@@ -79,6 +79,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.layers = drawing.layers;
   options.smoothing = drawing.smoothing;
   options.areLinesAdjusted = drawing.areLinesAdjusted;
+  options.isForPrint = drawing.isForPrint;
   options.overprints = drawing.overprints;
   options.draws = drawing.draws;
   options.leavesClip = drawing.leavesClip;

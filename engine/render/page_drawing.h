@@ -35,10 +35,11 @@ struct PageDrawing {
   DrawFlags flags = DrawFlags::ClearToPaper;
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;
-  bool overprints = true;                                  // where the page says so, in CMYK and inks
-  bool mixesAsPageSays = true;                             // in the inks of its group; else in the bitmap's colors
-  ColorOutput colors = {};                                 // without a profile: the working space
-  CoreOCContext layers = {};                               // null: the document's own state
+  bool isForPrint = false;      // pictures in place of the page's own things: their thin lines are as dark as others
+  bool overprints = true;       // where the page says so, in CMYK and inks
+  bool mixesAsPageSays = true;  // in the inks of its group; else in the bitmap's colors
+  ColorOutput colors = {};      // without a profile: the working space
+  CoreOCContext layers = {};    // null: the document's own state
   std::function<bool(PaintPlace const&)> draws = {};       // which of the page's own things; null: all
   std::function<bool(PaintPlace const&)> leavesClip = {};  // things that are seen whole, since others will clip them
   std::vector<Appearance> const* appearances = nullptr;    // in the place of those that the page has

@@ -266,6 +266,7 @@ bool Recorder::AddLine(Path const& path, Matrix const& matrix, GraphicState cons
   ContourWriter writer(list_);
   LineFitting fitting;
   fitting.isAdjusted = options_.areLinesAdjusted || state.effects->strokeAdjust || !IsSmooth(SmoothFlags::LineArt);
+  fitting.isWhole = options_.isForPrint;
   fitting.isWindowSoft = item.clip >= 0;
   if (state.clip) fitting.window = fitting.isWindowSoft ? state.clip->box : BoxOf(PixelsOf(state.clip->box));
   if (!options_.page.IsEmpty()) fitting.window = fitting.window.Intersection(BoxOf(options_.page));

@@ -35,6 +35,7 @@ struct RecordingOptions {
   CoreOCContext layers = {};  // null: the document's own state
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;  // thin lines are one pixel wide at least, and all are even
+  bool isForPrint = false;        // thin lines are one pixel wide, as printers draw them
   bool overprints = true;         // where the content says so
   PixelBox page = {};             // whose outermost pixels may reach beyond it; empty: none do
 

@@ -266,6 +266,22 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
   }
 }
 
+// Viewers draw them darker than they are, on screens that are coarser than the pictures.
+TEST(FlatTransparency, KeepsFineLinesVisible) {
+  std::string mesh = "/Half gs 1 g .05 w";
+  for (int i = 0; i < 150; i++) mesh += ' ' + std::to_string(i) + " 10 m 50 0 l 0 180 l b";
+  TestDocument const opened(PagesWith(mesh));
+  ThrowErrors const throws;
+  auto const darkness = [&] {
+    double sum = 0;
+    for (uint8_t const sample : Look(Document::Of(opened.doc), 0, PageBitmap::Rgb).pixels) sum += 255 - sample;
+    return sum;
+  };
+  double const before = darkness();
+  EXPECT_EQ(Flatten(opened), 1);
+  EXPECT_GT(darkness(), before / 2);
+}
+
 struct Painted : Sink {
   Painted(Document& document, int page) { Interpreter(document, *this).RunPage(document.Part<Pages>().At(page)); }
   unsigned Wishes() const override { return kImages | kPaths; }

@@ -23,6 +23,12 @@ class LaterText : public LineBlocks {
   // Whether such a cell does, although it has letters from right to left.
   bool RunsFromLeft(uint32_t line) const;
 
+  static bool AreAligned(Line const& a, Line const& b) {
+    float const left = std::abs(a.left - b.left), right = std::abs(a.right - b.right),
+                middle = std::abs(a.left + a.right - b.left - b.right) / 2;
+    return std::min({left, right, middle}) < 0.03F * a.size;
+  }
+
   std::unordered_set<uint32_t> inRows_;  // what was put there
 
  private:
@@ -43,11 +49,6 @@ class LaterText : public LineBlocks {
   Place EndOfCell(Place begin, Place end) const;
   bool FindRoomForCells(Place first, Place later, Place end, Moves& moves) const;
   bool IsMarkOfList(Line const& line) const;
-  static bool AreAligned(Line const& a, Line const& b) {
-    float const left = std::abs(a.left - b.left), right = std::abs(a.right - b.right),
-                middle = std::abs(a.left + a.right - b.left - b.right) / 2;
-    return std::min({left, right, middle}) < 0.03F * a.size;
-  }
   bool AreLevel(Line const& line, uint32_t other) const {
     return std::abs(At(other).base - line.base) <= 0.1F * line.size;
   }

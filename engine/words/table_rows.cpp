@@ -293,7 +293,7 @@ bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const
     std::vector<uint32_t> names(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end);
     if (std::any_of(names.begin(), names.end(), [&](uint32_t name) { return inTables.count(name); })) continue;
     std::vector<std::vector<uint32_t>> const found = NumbersBehind(names, byHeight, inTables);
-    if (found.empty() || IsRunningText(names)) continue;
+    if (found.empty() || IsRunningText(names) || IsCellOfRow(block, found)) continue;
     for (size_t i = 0; i < found.size(); i++) {
       moved.insert(found[i].begin(), found[i].end());
       inTables.insert(found[i].begin(), found[i].end());
@@ -305,6 +305,41 @@ bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const
   inRows_.insert(moved.begin(), moved.end());
   Move(lines, moved, {}, rows);
   return true;
+}
+
+// Whether a block has the few lines of a single cell, in a table that was drawn row by row: those numbers come right
+// behind it, and so do those of another row above or below, which is farther away than the lines are from each other.
+bool TableRows::IsCellOfRow(Block const& block, std::vector<std::vector<uint32_t>> const& numbers) const {
+  constexpr uint32_t kMostLines = 3, kMostInRow = 30;
+  if (block.end - block.begin > kMostLines) return false;
+  Line const &first = At(inBlocks_[block.begin]), &last = At(inBlocks_[block.end - 1]);
+  if (page_.LookOf(page_.glyphs[lines_.glyphs[first.begin]]).isInvisible) return false;  // recognised in any order
+  float const farther = 1.2F * (first.base - At(inBlocks_[block.begin + 1]).base), near = 0.5F * first.size;
+  auto const isInRow = [&](uint32_t line) {
+    return At(line).base < first.base + near && At(line).base > last.base - near;
+  };
+  auto const end = std::find_if_not(inBlocks_.begin() + block.end, inBlocks_.end(), isInRow);
+  for (std::vector<uint32_t> const& row : numbers) {
+    for (uint32_t const number : row) {
+      if (std::find(inBlocks_.begin() + block.end, end, number) == end) return false;
+    }
+  }
+  auto const isOtherRow = [&](auto place, auto behind) {  // and numbers up to there
+    Line const& line = At(*place);
+    float const step = std::max(line.base - first.base, last.base - line.base);
+    return step > farther && std::abs(line.size - first.size) < 0.01F * first.size && AreAligned(line, first) &&
+           std::any_of(place + 1, behind,
+                       [&](uint32_t other) { return IsNumber(At(other)) && IsLevelBehind(At(other), line); });
+  };
+  auto const begin = inBlocks_.begin() + block.begin, from = begin - std::min(block.begin, kMostInRow),
+             to = end + std::min<std::ptrdiff_t>(inBlocks_.end() - end, kMostInRow);
+  for (auto place = from; place != begin; ++place) {
+    if (At(*place).base > first.base && isOtherRow(place, begin)) return true;
+  }
+  for (auto place = end; place != to; ++place) {
+    if (At(*place).base < last.base && isOtherRow(place, to)) return true;
+  }
+  return false;
 }
 
 // For each name of a column the numbers level with it; nothing when they are no table.

@@ -26,6 +26,7 @@ class TableRows : public LaterText {
   std::u16string TextOf(Line const& line) const;
   bool EndsWithDots(Line const& line) const;
   bool IsLabel(Line const& line) const;
+  bool IsCellOfRow(Block const& block, std::vector<std::vector<uint32_t>> const& numbers) const;
   std::vector<std::vector<uint32_t>> NumbersBehind(std::vector<uint32_t> const& names, Cells const& byHeight,
                                                    std::unordered_set<uint32_t> const& inTables) const;
   std::vector<Cells> ColumnsOfNumbers(Cells const& byHeight) const;

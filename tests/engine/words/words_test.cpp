@@ -596,6 +596,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a table of names and versions in small letters",
        Show("(python 3) Tj 100 0 Td (is a language) Tj -100 -12 Td (flask 2) Tj 100 0 Td (serves web pages) Tj"),
        "python 3 is a language\nflask 2 serves web pages"},
+      {"a name and a telephone number of two lines each, in a table that was drawn row by row",
+       Show("(Ann Lee) Tj 50 0 Td (30) Tj 50 0 Td (5) Tj -100 -20 Td (Bob) Tj 0 -12 Td (Ross) Tj 50 12 Td (+49 40) Tj "
+            "0 -12 Td (9876-5) Tj 50 6 Td (7) Tj"),
+       "Ann Lee 30 5\nBob\nRoss\n+49 40\n9876-5\n7"},
       {"a heading of two lines right beside the next one",
        Show("(Item) Tj 60 0 Td (Price) Tj 0 -12 Td (total) Tj 32 12 Td (Share) Tj -92 -30 Td (Cat) Tj 60 0 Td (12) Tj "
             "32 0 Td (9) Tj"),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "engine/base/cancel.h"
@@ -288,8 +289,8 @@ class Ink {
 // What a picture shows in a part and around it. All places are counted in samples along the text and across it.
 class LettersAround {
  public:
-  // A word that was recognised between two lines is printed in one of them, and nothing tells in which.
-  enum class Print : uint8_t { Inside, BetweenLines };
+  // A word that was recognised up to half a line above or below the printed one is looked for farther around.
+  enum class Print : uint8_t { Inside, Beside };
   LettersAround(Box const& part, double reach, TextInPart const& text, Matrix const& toSamples,
                 PictureShape const& shape, Print print)
       : print_(print),
@@ -343,7 +344,8 @@ class LettersAround {
     if (number + 1 == End()) FindRests();
   }
 
-  bool LieBetweenLines() { return FoundRests().areBetweenLines; }
+  bool LieBeside() { return FoundRests().lieBeside; }
+  bool ArePlain() { return FoundRests().arePlain; }  // else the rests are those that were found inside
 
   // The part with so many times the rests of letters.
   Box WithRests(double times) {
@@ -355,13 +357,16 @@ class LettersAround {
  private:
   struct Rests {
     int64_t left = 0, top = 0, right = 0, bottom = 0;
-    bool areBetweenLines = false;
+    bool lieBeside = false, arePlain = true;
   };
   struct Between {
     double from, to, begin, end, next;
   };
   struct Run {
     int64_t row, begin, end;
+  };
+  struct Rows {
+    int64_t begin, end;
   };
 
   static bool IsAcross(Point way) { return std::abs(way.y) > std::abs(way.x); }
@@ -381,18 +386,29 @@ class LettersAround {
     bool const isInside = print_ == Print::Inside;
     std::vector<bool> const rows = RowsOfLetters(isInside ? 0 : (right_ - left_) / kSpecks),
                             columns = Filled(true, top_, bottom_, 0);
-    int64_t const least = isInside ? reach_ : height / kTip;
+    auto const restOf = [&](int step, int64_t least) {
+      return RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, step, least);
+    };
     Rests& rests = rests_.emplace();
-    rests.areBetweenLines = isInside && !ends_.empty() && IsBetweenLines(rows);
-    rests.top = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, -1, least);
-    rests.bottom = RestOf(rows, top_ - firstAcross_, bottom_ - firstAcross_, 1, least);
+    Rows line{top_, bottom_};
+    if (isInside) {
+      rests.top = restOf(-1, reach_);
+      rests.bottom = restOf(1, reach_);
+      rests.lieBeside = !ends_.empty() && LieBeside(rows, rests);
+    } else {
+      std::optional<Rows> const found = PrintedLine();
+      rests.arePlain = found || IsBetweenLines(RowsOfLetters(0));
+      line = found.value_or(Rows{top_ - restOf(-1, height / kTip), bottom_ + restOf(1, height / kTip)});
+      rests.top = std::max<int64_t>(top_ - line.begin, 0);
+      rests.bottom = std::max<int64_t>(line.end - bottom_, 0);
+    }
     if (hasSignsAbove_) rests.top = WithSignsAbove(rows, rests.top);
     rests.left = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, -1, reach_);
     rests.right = RestOf(columns, left_ - firstAlong_, right_ - firstAlong_, 1, reach_);
     // Where lines lie close, others reach into the part.
-    int64_t const top = top_ - (isInside ? 0 : rests.top), bottom = bottom_ + (isInside ? 0 : rests.bottom);
+    int64_t const edge = isInside ? height / 5 : 0;
     std::vector<bool> const letters =
-        ends_.empty() ? columns : Filled(true, top + height / 5, bottom - height / 5, height / 32);
+        ends_.empty() ? columns : Filled(true, line.begin + edge, line.end - edge, height / 32);
     if (hasCells_) {
       rests.left = WithWholeCell(-1, rests.left);
       rests.right = WithWholeCell(1, rests.right);
@@ -433,7 +449,7 @@ class LettersAround {
 
   // Whether the part has the edges of lines, and none of which it has the most.
   bool IsBetweenLines(std::vector<bool> const& rows) const {
-    constexpr double kMost = 0.6;  // of the part
+    constexpr double kMost = 0.6, kFar = 0.35;  // of the part
     auto const size = static_cast<int64_t>(rows.size());
     int64_t const top = top_ - firstAcross_, bottom = bottom_ - firstAcross_, height = bottom - top;
     bool hasEdges = false;
@@ -442,10 +458,83 @@ class LettersAround {
       int64_t const inside = std::min(end, bottom) - std::max(begin, top);
       if (inside < std::max<int64_t>(height / kTip, 1)) continue;
       hasEdges = true;
-      bool const goesFar = std::max(top - begin, end - bottom) >= reach_;
-      if ((!goesFar && 2 * inside > end - begin) || inside > kMost * height) return false;
+      bool const goesFar = double(std::max(top - begin, end - bottom)) >= kFar * double(height);
+      if ((!goesFar && 2 * inside > end - begin) || double(inside) > kMost * double(height)) return false;
     }
     return hasEdges;
+  }
+
+  // Whether letters go on beyond an edge of the part, farther than they are recognised beside what is printed, or
+  // beyond both.
+  bool LieBeside(std::vector<bool> const& rows, Rests const& rests) const {
+    int64_t const top = top_ - firstAcross_, bottom = bottom_ - firstAcross_;
+    auto const goesOn = [&](int64_t outside, int64_t inside) {
+      return outside >= 0 && outside < across_ && rows[outside] && rows[inside];
+    };
+    bool const above = goesOn(top - 1, top), below = goesOn(bottom, bottom - 1);
+    return (above && below) || (above && !rests.top) || (below && !rests.bottom);
+  }
+
+  // That of which the part has the most, or two of which it has about as much. Nothing where no line is plain to see.
+  std::optional<Rows> PrintedLine() const {
+    constexpr double kPlain = 0.8, kAlike = 0.7, kLowest = 0.3, kHighest = 1.1;  // the last two of the height
+    std::vector<int64_t> ink(across_);
+    for (int64_t y = 0; y < across_; y++) {
+      auto const row = ink_.begin() + y * along_;
+      int64_t const begin = std::max(left_ - firstAlong_, int64_t{0}), end = std::min(right_ - firstAlong_, along_);
+      if (begin < end) ink[y] = std::count(row + begin, row + end, true);
+    }
+    struct Line {
+      Rows rows;
+      double share;   // that the part has
+      double weight;  // a rest of a rule has little
+    };
+    std::vector<Line> lines;
+    Line best{};
+    for (auto [begin, end] : Parted(ink)) {
+      bool const goesOn = (begin == 0 && ink[0]) || (end == across_ && ink[end - 1]);
+      while (begin < end && !ink[begin]) begin++;
+      while (begin < end && !ink[end - 1]) end--;
+      auto const place = [&](int64_t row) { return ink.begin() + std::clamp(row - firstAcross_, begin, end); };
+      double const all = std::accumulate(ink.begin() + begin, ink.begin() + end, 0.0),
+                   inside = std::accumulate(place(top_), place(bottom_), 0.0);
+      if (inside == 0) continue;
+      double const height = double(end - begin) / double(bottom_ - top_);
+      bool const isPlain = !goesOn && height > kLowest && height < kHighest;
+      lines.push_back({isPlain ? Rows{begin, end} : Rows{0, 0}, inside / all, inside * inside / all});
+      if (lines.back().weight > best.weight) best = lines.back();
+    }
+    if (best.rows.end == 0) return {};
+    Rows found = best.rows;
+    for (Line const& line : lines) {
+      bool const isAlike = best.share < kPlain && line.share > kAlike * best.share;
+      if (line.rows.end == 0 || !isAlike) continue;
+      found = {std::min(found.begin, line.rows.begin), std::max(found.end, line.rows.end)};
+    }
+    return Rows{found.begin + firstAcross_, found.end + firstAcross_};
+  }
+
+  // Lines are parted by the rows that have the least ink between them.
+  std::vector<Rows> Parted(std::vector<int64_t> const& ink) const {
+    int64_t const around = (bottom_ - top_) / 12, specks = (right_ - left_) * (2 * around + 1) / kSpecks;
+    std::vector<Rows> lines{{0, across_}};
+    int64_t most = 0, least = 0;  // since the last one
+    int64_t leastAt = 0;
+    for (int64_t y = 0; y < across_; y++) {
+      int64_t const sum = std::accumulate(ink.begin() + std::max(y - around, int64_t{0}),
+                                          ink.begin() + std::min(y + around + 1, across_), int64_t{0});
+      if (sum < least) {
+        least = sum;
+        leastAt = y;
+      }
+      bool const isNext = std::min(sum, most) > std::max(2 * least, specks);
+      if (isNext) {
+        lines.back().end = leastAt;
+        lines.push_back({leastAt, across_});
+      }
+      if (isNext || sum > most) most = least = sum;
+    }
+    return lines;
   }
 
   // How far something goes on from the first place outside, unless most of it lies there, and less than `least` inside.
@@ -614,22 +703,21 @@ class LettersAround {
   std::optional<Rests> rests_;
 };
 
-// Recognised words lie a little beside the letters that they were read from. There is a text for each
-// part.
-void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const& texts, Image const& image,
-                       Matrix const& place, bool isOpacity, bool isBlackClear,
-                       LettersAround::Print print = LettersAround::Print::Inside) {
+// Recognised words lie a little beside the letters that they were read from. There is a text for each part, and what
+// goes with it.
+void FindRestsOfLetters(std::vector<Polygon>& rests, std::vector<ConvexPart> const& parts,
+                        std::vector<TextInPart> const& texts, Image const& image, Matrix const& place, bool isOpacity,
+                        bool isBlackClear, LettersAround::Print print = LettersAround::Print::Inside) {
   FinerRows rows(image.Rows(), place);
   PictureShape const& shape = rows.Shape();
   std::optional<Matrix> const toSamples = ToSamples(place, shape),
                               toPage = toSamples ? toSamples->Inverse() : toSamples;
   if (!toPage) return;
-  constexpr double kBeside = 0.35, kGlow = 0.8, kLine = 1;  // of the height of letters
+  constexpr double kBeside = 0.35, kGlow = 0.8, kLine = 1.5;  // of the height of letters
   bool const isInside = print == LettersAround::Print::Inside;
   double const samples = shape.width / std::hypot(place.a, place.b);
   std::vector<uint32_t> const blank = BlankOf(image, isOpacity);
   Ink const ink(image, blank, isOpacity ? kPale : kDark);
-  std::vector<ConvexPart> const parts = InSamples(area, place, shape);
   std::vector<LettersAround> all;
   std::vector<size_t> numbers;  // of their parts
   int64_t end = 0;
@@ -651,16 +739,27 @@ void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const
     for (LettersAround& letters : all) letters.Take(row.data(), number, ink, shape);
   }
   double const times = isOpacity ? 1.5 : 1;  // shadows fade away
-  std::vector<TextInPart> betweenLines(texts.size());
+  std::vector<TextInPart> beside(texts.size());
   bool hasSome = false;
   for (size_t i = 0; i < all.size(); i++) {
-    area.push_back(PolygonAround(all[i].WithRests(times), *toPage));
-    if (!all[i].LieBetweenLines()) continue;
-    betweenLines[numbers[i]] = texts[numbers[i]];
+    if (!all[i].ArePlain()) continue;
+    rests[numbers[i]] = PolygonAround(all[i].WithRests(times), *toPage);
+    if (!all[i].LieBeside()) continue;
+    beside[numbers[i]] = texts[numbers[i]];
     hasSome = true;
   }
   if (hasSome) {
-    AddRestsOfLetters(area, betweenLines, image, place, isOpacity, isBlackClear, LettersAround::Print::BetweenLines);
+    FindRestsOfLetters(rests, parts, beside, image, place, isOpacity, isBlackClear, LettersAround::Print::Beside);
+  }
+}
+
+void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<TextInPart> const& texts, Image const& image,
+                       Matrix const& place, bool isOpacity, bool isBlackClear) {
+  std::vector<Polygon> rests(texts.size());
+  FindRestsOfLetters(rests, InSamples(area, place, FinerRows(image.Rows(), place).Shape()), texts, image, place,
+                     isOpacity, isBlackClear);
+  for (Polygon const& rest : rests) {
+    if (!rest.empty()) area.push_back(rest);
   }
 }
 

@@ -1492,6 +1492,13 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
        {{20, 50, 29, 58}, {22, 60, 27, 61}, {20, 64, 42, 70}},
        {{24, 54}, {24, 60}},
        {{24, 66}}},
+      // Half a line above its own, which goes, and not the one that lies farther away.
+      {"0041",
+       "20 50 Td (ABC) Tj",
+       "[20 59 50 59 20 49 50 49]",
+       {{20, 45, 29, 52}, {31, 45, 39, 52}, {41, 45, 50, 52}, {20, 57, 29, 64}, {31, 57, 39, 64}, {41, 57, 50, 64}},
+       {{25, 46}, {35, 46}, {48, 46}},
+       {{25, 62}, {35, 62}, {48, 62}}},
   };
   for (auto const& [firstLetter, text, marks, prints, gone, left] : tests) {
     SCOPED_TRACE(firstLetter);

@@ -197,7 +197,7 @@ bool LiesIn(RedactedArea const& area, QorObj annotation, Matrix const& place) {
 // Those that show a text in a frame tell nothing by a corner of this. Where the look in the file is not the one that is
 // seen, nobody can tell by it what the area covers.
 bool IsTextField(Document& document, QorObj annotation) {
-  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget || !HasEntry(annotation, Names::AP)) return false;
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget || !HasNormalLook(annotation)) return false;
   if (document.Part<FilledFields>().HasOldLook(annotation)) return false;
   Atom const kind = GetName(InheritedEntry(annotation, Names::FT));
   return kind == Names::Tx || kind == Names::Ch;
@@ -207,7 +207,7 @@ bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookF
   if (IsPartOfPage(annotation)) return false;
   Matrix const place = PlaceOfForm(document, page, annotation, {});
   Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
-  bool const isStamp = subtype == MakeAtom("Stamp") && HasEntry(annotation, Names::AP);  // mostly with blank edges
+  bool const isStamp = subtype == MakeAtom("Stamp") && HasNormalLook(annotation);  // mostly with blank edges
   bool const isText = IsTextField(document, annotation);
   if (looks.ShowsAnything(page, annotation, isText ? LookFinder::Shapes::Ignored : LookFinder::Shapes::Counted)) {
     return true;

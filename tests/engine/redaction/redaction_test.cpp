@@ -1086,6 +1086,7 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       // Viewers show the value here, which reaches into the area, and not the look.
       {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), true, form},
       {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), false},
+      {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]/AP(SECRET)", nullptr, true},  // some programs write so
       {"/Subtype/PolyLine/Rect[60 60 90 90]/Vertices[60 60 10 35 60 30]", nullptr, true},
       {"/Subtype/Ink/Rect[60 60 90 90]/InkList[[60 60 60 30 90 90][10 15 90 15]]", nullptr, false},
       {"/Subtype/Highlight/Rect[60 60 90 90]/QuadPoints[20 35 50 35 20 25 50 25]", nullptr, true},

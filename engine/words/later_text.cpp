@@ -64,6 +64,9 @@ std::vector<LaterText::Wrapped> LaterText::FindWrappedCells(std::vector<uint32_t
     return std::partition_point(byHeight.begin(), byHeight.end(),
                                 [&](Drawn const& other) { return At(other.line).base > base; });
   };
+  auto const isFooter = [&](uint32_t line) {  // which is drawn first
+    return At(line).base < At(byHeight.back().line).base + 0.03F * At(line).size;
+  };
   std::vector<Wrapped> found;
   std::unordered_set<uint32_t> wrapped;  // lines of these
   for (Place begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
@@ -96,13 +99,18 @@ std::vector<LaterText::Wrapped> LaterText::FindWrappedCells(std::vector<uint32_t
       return (line.right <= cell.left || line.left >= cell.right) && std::abs(line.size - cell.size) < near &&
              std::abs(line.base - base) < near && !line.owner;
     };
-    bool const isLevel =
-        std::min({std::abs(base - top), std::abs(base - bottom), std::abs(2 * base - top - bottom) / 2}) < near;
+    bool const isMiddle = std::abs(2 * base - top - bottom) / 2 < near,
+               isLevel = isMiddle || std::min(std::abs(base - top), std::abs(base - bottom)) < near;
+    float const step = top - At(begin[1]).base;
+    auto const isOfCell = [&](uint32_t line) {  // the middle of which is level, too
+      return isMiddle && AreAligned(At(line), At(row[0].line)) && std::abs(At(line).base - base) < 1.2F * step;
+    };
     // The row was drawn at once, between others above and below.
     auto const from = lines.begin() + row[0].place, to = lines.begin() + row.back().place + 1;
     bool const isRow = to - from == static_cast<std::ptrdiff_t>(row.size()) &&
-                       (from == lines.begin() || At(*std::prev(from)).base > base + near) &&
-                       (to == begin || wrapped.count(*to) || At(*to).base < base - near);
+                       (from == lines.begin() || isFooter(*std::prev(from)) ||
+                        (At(*std::prev(from)).base > base + near && !isOfCell(*std::prev(from)))) &&
+                       (to == begin || wrapped.count(*to) || (At(*to).base < base - near && !isOfCell(*to)));
     if (!isAlone && (!isLevel || !isRow || !std::all_of(row.begin(), row.end(), isBeside))) continue;
 
     auto const behind = isAlone ? row.begin() : std::find_if(row.begin(), row.end(), [&](Drawn const& other) {
@@ -112,9 +120,8 @@ std::vector<LaterText::Wrapped> LaterText::FindWrappedCells(std::vector<uint32_t
     // Rows may also be drawn one by one, with their names at the end.
     bool const endsRow = !isAlone && behind == row.begin() && end != lines.end() && At(*end).base < bottom - near;
     if (to == begin && (!isBefore || endsRow)) continue;
-    auto const isAligned = [&](Drawn const& other) { return isEarlier(other) && AreAligned(At(other.line), cell); };
+    auto const isAligned = [&](Drawn const& other) { return other.place < drawn && AreAligned(At(other.line), cell); };
     bool const isInColumn = std::any_of(highest, first, isAligned) || std::any_of(last, lowest, isAligned);
-    if (isAlone && !isInColumn) continue;
     found.push_back(
         {begin, end, cell, isBefore ? behind->line : row.back().line, isBefore, isInColumn, isAlone ? 0 : row.size()});
     wrapped.insert(begin, end);
@@ -125,7 +132,7 @@ std::vector<LaterText::Wrapped> LaterText::FindWrappedCells(std::vector<uint32_t
 // Spreadsheets draw the cells of a single line row by row, and then those of several lines. Puts each of these into its
 // row. Nothing but a footer is drawn behind them.
 void LaterText::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
-  constexpr float kFooter = 3;  // ems, down to it
+  constexpr float kFooter = 1.8F;  // ems, down to it
   std::vector<Wrapped> const found = FindWrappedCells(lines);
   Moves moves;
   for (auto first = found.begin(), last = first; first != found.end(); first = last) {
@@ -147,9 +154,12 @@ void LaterText::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
       std::vector<uint32_t>& room = (cell->isBefore ? moves.before : moves.behind)[cell->neighbour];
       room.insert(room.end(), cell->begin, cell->end);
       moves.moved.insert(cell->begin, cell->end);
+      inOwn_.insert(*cell->begin);
+      withLast_.insert(cell->begin + 1, cell->end);
     }
   }
   if (moves.moved.empty()) return;
+  wrapped_.insert(moves.moved.begin(), moves.moved.end());
   inRows_.insert(moves.moved.begin(), moves.moved.end());
   Move(lines, moves.moved, moves.before, moves.behind);
 }

@@ -136,7 +136,8 @@ LineBlocks::Cells LineBlocks::CellsByHeight(Blocks const& blocks) const {
     size_t const count = block.end - block.begin;
     size_t numbers = 0;
     for (uint32_t i = block.begin; i < block.end; i++) {
-      cells.push_back({inBlocks_[i], i, &block, IsNumber(At(inBlocks_[i]))});
+      bool const isNumber = !wrapped_.count(inBlocks_[i]) && IsNumber(At(inBlocks_[i]));
+      cells.push_back({inBlocks_[i], i, &block, isNumber});
       numbers += cells.back().isNumber;
     }
     // Dashes and "n/a" stand for numbers.

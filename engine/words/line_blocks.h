@@ -73,6 +73,7 @@ class LineBlocks {
   std::vector<uint32_t> inBlocks_;         // the numbers of lines, block by block
   std::unordered_set<uint32_t> withLast_;  // those that belong to the block of the one before
   std::unordered_set<uint32_t> inOwn_;     // those that begin a block
+  std::unordered_set<uint32_t> wrapped_;   // those of cells that have several, where a number has them all
   bool isRightToLeft_ = false;
 
  private:

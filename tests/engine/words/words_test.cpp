@@ -498,6 +498,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "60 0 Td (7) Tj -180 60 Td (A tale) Tj 0 -12 Td (of a cat) Tj 0 -36 Td (Two dogs) Tj 0 -12 Td (in cars) "
             "Tj"),
        "Plain Shop 5\nA tale\nof a cat Market 9\nTwo dogs\nin cars Green 7"},
+      {"the same between a footer that was drawn first and a note",
+       Show("0 -150 Td (Page 1) Tj 60 150 Td (cup) Tj 60 0 Td (5) Tj -60 -26 Td (pen) Tj 60 0 Td (9) Tj -60 -26 Td "
+            "(ink) Tj 60 0 Td (7) Tj -120 52 Td (Ann) Tj 0 -12 Td (Lee) Tj 0 -14 Td (Bob) Tj 0 -12 Td (Ross) Tj 0 -14 "
+            "Td (Eve) Tj 0 -12 Td (Wolf) Tj 0 -24 Td (All prices are) Tj 0 -12 Td (without tax.) Tj"),
+       "Ann\nLee\ncup 5\nBob\nRoss\npen 9\nEve\nWolf\nink 7\nAll prices are\nwithout tax.\nPage 1"},
+      {"the same with telephone numbers, level with others at their second line",
+       Show("(854) Tj 80 0 Td (35 18) Tj -80 -26 Td (764) Tj 80 0 Td (75 83) Tj -80 -26 Td (904) Tj 80 0 Td (66 35) Tj "
+            "-60 64 Td (49 68) Tj 0 -12 Td (829-4) Tj 0 -14 Td (49 70) Tj 0 -12 Td (570-6) Tj 0 -14 Td (49 92) Tj 0 "
+            "-12 Td (113-5) Tj"),
+       "854\n49 68\n829-4 35 18\n764\n49 70\n570-6 75 83\n904\n49 92\n113-5 66 35"},
       {"the same with cells of one line, in two scripts",
        Show("(A1) Tj 150 0 Td (2) Tj -150 -12 Td (B2) Tj 150 0 Td (5) Tj -150 -12 Td (C3) Tj 50 0 Td (Cloth) Tj 100 0 "
             "Td (7) Tj -100 24 Td (Mouse) Tj 0 -12 Td (Cable) Tj"),
@@ -604,6 +614,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Item) Tj 60 0 Td (Price) Tj 0 -12 Td (total) Tj 32 12 Td (Share) Tj -92 -30 Td (Cat) Tj 60 0 Td (12) Tj "
             "32 0 Td (9) Tj"),
        "Item Price\ntotal\nShare\nCat 12 9"},
+      {"cells of three lines before those of two, level with their middle",
+       Show("(Start) Tj 60 6 Td (spring) Tj 0 -12 Td (table) Tj -60 -20 Td (Come) Tj 0 -12 Td (to the) Tj 0 -12 Td "
+            "(office) Tj 60 18 Td (summer) Tj 0 -12 Td (bridge) Tj 60 12 Td (Dirk) Tj 0 -12 Td (Ross) Tj"),
+       "Start\nspring\ntable\nCome\nto the\noffice\nsummer\nbridge\nDirk\nRoss"},
       {"cells of several lines, drawn one by one",
        Show("(the cell) Tj 0 -12 Td (on the left) Tj 75 12 Td (the cell) Tj 0 -12 Td (beside it) Tj"),
        "the cell\non the left\nthe cell\nbeside it"},

@@ -292,8 +292,9 @@ void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> con
   for (QorObj const button : changed) {
     if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !isSwitched(button)) continue;
     QorObj const field = FieldOf(button);
-    if (!IsDictionary(field) || copied.HasNewEntry(field, Names::V)) continue;
+    if (!IsDictionary(field)) continue;
     Atom const value = GetName(GetEntry(field, Names::V));
+    if (value != Names::Off && copied.HasNewEntry(field, Names::V)) continue;
     Atom chosen = Names::Off;
     ForEachWidget(field, [&](QorObj one) {
       Atom const state = GetName(GetEntry(one, Names::AS));

@@ -1,7 +1,9 @@
 // More about what is new in dictionaries since the document was opened or saved.
 #pragma once
 
+#include <cstdint>
 #include <initializer_list>
+#include <optional>
 
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
@@ -13,8 +15,9 @@ bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path);
 // Whether the "V" of an indirect one has been set, be it to what it was.
 bool HasSetValue(QorObj dictionary);
 
-// Whether callers have set the "V" of the one after the "AS" of the other; not so when they have not set both.
-bool IsValueSetAfter(QorObj field, QorObj button);
+// How many times callers have set a "V" or an "AS" from the "AS" of the button to the "V" of the field, which comes
+// before it where that is negative; empty when they have not set both.
+std::optional<int64_t> StepsToValue(QorObj button, QorObj field);
 
 // What is put into the store's objects while this lives is not from callers.
 class OwnChanges {

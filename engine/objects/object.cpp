@@ -686,12 +686,14 @@ bool HasSetValue(QorObj dictionary) {
 OwnChanges::OwnChanges(ObjectStore& store) : body_(store.Inside()), before_(std::exchange(body_.areChangesOwn, true)) {}
 OwnChanges::~OwnChanges() { body_.areChangesOwn = before_; }
 
-bool IsValueSetAfter(QorObj field, QorObj button) {
+std::optional<int64_t> StepsToValue(QorObj button, QorObj field) {
   auto const [body, entry] = objects::Locate(field);
   auto const [same, other] = objects::Locate(button);
-  if (entry == kNoEntry || other == kNoEntry || body != same) return false;
+  if (entry == kNoEntry || other == kNoEntry || body != same) return {};
   auto const value = body->setTimes.find(entry), state = body->setTimes.find(other);
-  return value != body->setTimes.end() && state != body->setTimes.end() && value->second.value > state->second.state;
+  if (value == body->setTimes.end() || state == body->setTimes.end()) return {};
+  if (!value->second.value || !state->second.state) return {};
+  return int64_t{value->second.value} - state->second.state;
 }
 
 bool HasChanged(QorObj dictionary, Atom key) { return HasChanged(dictionary, std::initializer_list<Atom>{key}); }

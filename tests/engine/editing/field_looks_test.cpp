@@ -486,6 +486,11 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       {{{First, Names::AS, "Off"}, {Second, Names::AS, "b"}, {Group, Names::V, "b"}, {Group, Names::V, "a"}},
        "a Off Off",
        "a "},
+      {{{Second, Names::AS, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
+      // As programs do that go through the buttons.
+      {{{Second, Names::AS, "b"}, {Group, Names::V, "b"}, {First, Names::AS, "Off"}, {Group, Names::V, "Off"}},
+       "Off b Off",
+       "b "},
   };
   std::string const file = MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",

@@ -19,7 +19,6 @@
 #include "engine/document/security.h"
 #include "engine/document/stream_target.h"
 #include "engine/objects/held_object.h"
-#include "engine/objects/inner_changes.h"
 #include "engine/objects/spare_objects.h"
 #include "engine/objects/temporary_store.h"
 #include "engine/objects/whole_objects.h"
@@ -301,7 +300,6 @@ Additions::Additions(Document& document) : Additions(document, None()) {
   std::optional<AddedEntries::Pages> const wish = std::exchange(added.wish, std::nullopt);
   bool const isFirst = added.users == 1;
   if (!isFirst && !added.pages) return;
-  OwnChanges const own(document.Store());
   bool const isSame = std::exchange(added.pages, wish) == wish;
   if (isFirst && isSame && added.changes == changes_) {
     for (AddedEntries::Entry const& entry : added.all) PutEntry(entry.owner, entry.key, entry.value);
@@ -317,7 +315,6 @@ Additions::Additions(Document& document) : Additions(document, None()) {
 Additions::~Additions() {
   auto& added = document_.Part<AddedEntries>();
   if (--added.users) return;
-  OwnChanges const own(document_.Store());
   for (auto entry = added.all.rbegin(); entry != added.all.rend(); ++entry) {
     Works([&] {
       if (!IsNull(entry->owner)) PutEntry(entry->owner, entry->key, entry->before);

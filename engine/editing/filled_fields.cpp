@@ -287,14 +287,13 @@ void FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wan
 void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> const& changed) {
   CopiedFields const& copied = document_.Part<CopiedFields>();
   auto const isSwitched = [&copied](QorObj button) {
-    return copied.HasNewEntry(button, Names::AS) && !HasOldState(button);
+    return copied.HasNewEntry(button, Names::AS) && !copied.IsFollower(button);
   };
   for (QorObj const button : changed) {
     if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !isSwitched(button)) continue;
     QorObj const field = FieldOf(button);
-    if (!IsDictionary(field)) continue;
+    if (!IsDictionary(field) || copied.HasNewEntry(field, Names::V)) continue;
     Atom const value = GetName(GetEntry(field, Names::V));
-    if (value != Names::Off && copied.HasNewEntry(field, Names::V)) continue;
     Atom chosen = Names::Off;
     ForEachWidget(field, [&](QorObj one) {
       Atom const state = GetName(GetEntry(one, Names::AS));

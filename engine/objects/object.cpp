@@ -524,11 +524,7 @@ void PutEntry(QorObj dictionary, Atom key, QorObj value) {
   RememberEntry(found, dictionary, key);
   if (entry.IsNull()) return found.body->Remove(*found.Dictionary(), key);
   found.body->Put(*found.Dictionary(), key, entry);
-  if (found.entry == kNoEntry) return;
-  if (key == Names::V) found.body->entries[found.entry].hasSetValue = true;
-  if (found.body->areChangesOwn) return;
-  if (key == Names::V) found.body->setTimes[found.entry].value = ++found.body->setTime;
-  if (key == Names::AS) found.body->setTimes[found.entry].state = ++found.body->setTime;
+  if (key == Names::V && found.entry != kNoEntry) found.body->entries[found.entry].hasSetValue = true;
 }
 
 void RemoveEntry(QorObj dictionary, Atom key) {
@@ -681,19 +677,6 @@ bool HasChanged(QorObj object) {
 bool HasSetValue(QorObj dictionary) {
   auto const [body, entry] = objects::Locate(dictionary);
   return HasChanged(dictionary) && body->entries[entry].hasSetValue;
-}
-
-OwnChanges::OwnChanges(ObjectStore& store) : body_(store.Inside()), before_(std::exchange(body_.areChangesOwn, true)) {}
-OwnChanges::~OwnChanges() { body_.areChangesOwn = before_; }
-
-std::optional<int64_t> StepsToValue(QorObj button, QorObj field) {
-  auto const [body, entry] = objects::Locate(field);
-  auto const [same, other] = objects::Locate(button);
-  if (entry == kNoEntry || other == kNoEntry || body != same) return {};
-  auto const value = body->setTimes.find(entry), state = body->setTimes.find(other);
-  if (value == body->setTimes.end() || state == body->setTimes.end()) return {};
-  if (!value->second.value || !state->second.state) return {};
-  return int64_t{value->second.value} - state->second.state;
 }
 
 bool HasChanged(QorObj dictionary, Atom key) { return HasChanged(dictionary, std::initializer_list<Atom>{key}); }

@@ -235,15 +235,8 @@ class ObjectStore::Body {
   std::function<void()> beforeCopying;  // into other stores
   std::function<void()> beforeSweeping;
   // What HeldObjects keep (held_object.cpp).
-  bool isTemporary = false;  // the thread's temporary store
-  bool makesSpares = false;  // spare_objects.h
-  // When the "V" and the "AS" of an indirect object were set last: programs that fill in forms set both, or one.
-  struct SetTimes {
-    uint32_t value = 0, state = 0;
-  };
-  std::unordered_map<EntryId, SetTimes> setTimes;
-  uint32_t setTime = 0;
-  bool areChangesOwn = false;                    // inner_changes.h
+  bool isTemporary = false;                      // the thread's temporary store
+  bool makesSpares = false;                      // spare_objects.h
   std::unordered_map<EntryId, uint32_t> owners;  // how many an indirect object has, if it needs any
   objects::SweepClock sweeps;
   std::unordered_set<LastingObject*> lasting;         // that refer to its objects

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdlib>
 #include <optional>
 #include <set>
 #include <string_view>
@@ -338,44 +337,13 @@ bool IsAnotherOn(QorObj button, Atom state) {
   return HasTwin(button, [&](QorObj twin, Atom other) { return other == state && !copied.IsFollower(twin); });
 }
 
-// Whether callers have set the value of its field after its state, and mean another button than they did before. Of
-// several boxes that share a value, each has its own state.
-bool IsValueNewer(QorObj button) {
-  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
-  QorObj const holder = HolderOfValue(button);
-  QorObj const buttons = HasEntry(button, Names::T) ? QorObj() : GetEntry(GetEntry(button, Names::Parent), Names::Kids);
-  if (IsNull(holder) || StepsToValue(button, holder).value_or(0) <= 0) return false;
-  Atom const named = StateNamedBy(ValueOf(button), FieldOf(button));
-  auto const hasTwin = [&](std::function<bool(QorObj)> const& accepts) {
-    for (int32_t i = 0; i < CountItems(buttons); i++) {
-      if (GetItem(buttons, i) != button && accepts(GetItem(buttons, i))) return true;
-    }
-    return false;
-  };
-  // Programs that go through the buttons give the value for each: the last one's "Off" speaks of that button alone.
-  if (named == Names::Off) {
-    return !hasTwin([&](QorObj twin) {
-      return GetName(GetEntry(twin, Names::AS)) == named && std::abs(StepsToValue(twin, holder).value_or(0)) == 1;
-    });
-  }
-  Atom const state = GetName(GetEntry(button, Names::AS));
-  if (state == named) return false;
-  auto const isMeant = [&](QorObj twin) {
-    bool const isChosen = copied.HasNewEntry(twin, Names::AS) && !copied.IsFollower(twin);
-    return GetName(GetEntry(twin, Names::AS)) == named && (isChosen || state == Names::Off);
-  };
-  if (hasTwin(isMeant)) return false;
-  return HasLookFor(button, named) || hasTwin([&](QorObj twin) { return HasLookFor(twin, named); });
-}
-
 // Whether it is still on as in the file, although callers have chosen another one of its group.
 bool IsOutdone(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   Atom const state = GetName(GetEntry(button, Names::AS));
   if (state == Atom::Empty || state == Names::Off || copied.HasNewEntry(button, Names::AS)) return false;
   return HasTwin(button, [&](QorObj twin, Atom other) {
-    bool const isFollower = copied.IsFollower(twin) || IsValueNewer(twin);
-    return other != state && copied.HasNewEntry(twin, Names::AS) && !isFollower;
+    return other != state && copied.HasNewEntry(twin, Names::AS) && !copied.IsFollower(twin);
   });
 }
 
@@ -450,7 +418,7 @@ bool HasOldState(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   if (copied.IsSettled(GetEntry(button, Names::Parent))) return false;
   if (copied.IsFollower(button)) return true;
-  if (copied.HasNewEntry(button, Names::AS)) return IsValueNewer(button);
+  if (copied.HasNewEntry(button, Names::AS)) return false;
   return copied.HasNewEntry(HolderOfValue(button), Names::V) || IsChosenAgain(button);
 }
 

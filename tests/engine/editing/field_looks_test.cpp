@@ -482,15 +482,6 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       {{{Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
       {{{Second, Names::AS, "b"}, {Box, Names::AS, "Yes"}}, "Off b Yes", "b Yes"},
       {{{Box, Names::V, "On"}, {Box, Names::AS, "On"}}, "a Off Yes", "a Yes"},
-      {{{Box, Names::AS, "Yes"}, {Box, Names::V, "Yes"}, {Box, Names::V, "Off"}}, "a Off Off", "a Off"},
-      {{{First, Names::AS, "Off"}, {Second, Names::AS, "b"}, {Group, Names::V, "b"}, {Group, Names::V, "a"}},
-       "a Off Off",
-       "a "},
-      {{{Second, Names::AS, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
-      // As programs do that go through the buttons.
-      {{{Second, Names::AS, "b"}, {Group, Names::V, "b"}, {First, Names::AS, "Off"}, {Group, Names::V, "Off"}},
-       "Off b Off",
-       "b "},
   };
   std::string const file = MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",

@@ -62,6 +62,14 @@ char16_t Likeness(char16_t unit) {
   return count > 0 && count <= 18 && letters[0] < 0x10000 ? static_cast<char16_t>(letters[0]) : unit;
 }
 
+bool HasWord(PageGlyphs const& page, size_t from) {
+  constexpr std::ptrdiff_t kFewest = 4;  // signs; icons have less
+  return std::count_if(page.glyphs.begin() + static_cast<std::ptrdiff_t>(from), page.glyphs.end(),
+                       [](Glyph const& one) {
+                         return one.length && (IsLetter(one.Text()[0]) || IsDigit(one.Text()[0]));
+                       }) >= kFewest;
+}
+
 // What a text says that the last glyphs, from one on, do not say themselves, so that each word has its own glyphs.
 class Differences {
  public:
@@ -294,6 +302,8 @@ void Replace(PageGlyphs& page, Replacement const& part) {
 }  // namespace
 
 void ReplaceGlyphs(PageGlyphs& page, size_t from, std::u16string_view text) {
+  // Programs that edit pages may write into the place of tabs, which goes on to say that it is some.
+  if (!text.empty() && text.find_first_not_of(kBlanks) == text.npos && HasWord(page, from)) return;
   bool const areBlanks = std::all_of(page.glyphs.begin() + static_cast<std::ptrdiff_t>(from), page.glyphs.end(),
                                      [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; });
   if (areBlanks && !text.empty() && text.find_first_not_of(kBlanks) == text.npos) return;  // however narrow they are

@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr std::ptrdiff_t kMostInRow = 300;  // real ones have far less
+constexpr std::ptrdiff_t kMostInRow = 300;     // real ones have far less
+constexpr std::ptrdiff_t kMostInColumn = 300;  // lines, to others in it
 
 void Append(std::vector<uint32_t>& lines, std::vector<uint32_t> const& others) {
   lines.insert(lines.end(), others.begin(), others.end());
@@ -51,7 +52,6 @@ LaterText::Place LaterText::EndOfCell(Place begin, Place end) const {
 // Cells of several lines that were drawn behind their row, where all others stand level with their first, middle or
 // last line; and those of rows that have no others.
 std::vector<LaterText::Wrapped> LaterText::FindWrappedCells(std::vector<uint32_t> const& lines) const {
-  constexpr std::ptrdiff_t kFarthest = 300;  // lines, to others in the column
   struct Drawn {
     uint32_t line;
     std::ptrdiff_t place;
@@ -81,8 +81,8 @@ std::vector<LaterText::Wrapped> LaterText::FindWrappedCells(std::vector<uint32_t
     std::ptrdiff_t const drawn = begin - lines.begin();
     auto const isEarlier = [&](Drawn const& other) { return other.place < drawn && !wrapped.count(other.line); };
     auto const first = firstBelow(top + 0.4F * cell.size), last = firstBelow(bottom - 0.4F * cell.size),
-               highest = first - std::min(kFarthest, first - byHeight.begin()),
-               lowest = last + std::min(kFarthest, byHeight.end() - last);
+               highest = first - std::min(kMostInColumn, first - byHeight.begin()),
+               lowest = last + std::min(kMostInColumn, byHeight.end() - last);
     if (last - first > kMostInRow) continue;
     std::vector<Drawn> row;
     std::copy_if(first, last, std::back_inserter(row), isEarlier);
@@ -147,7 +147,8 @@ void LaterText::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
     bool const goesOn = end != lines.end() && !At(*end).owner && At(*end).base > lowest - kFooter * first->box.size;
     if (goesOn || others < 2) continue;
     for (auto cell = first; cell != last; ++cell) {
-      bool const isInColumn = cell->isInColumn || std::any_of(first, last, [&](Wrapped const& other) {
+      auto const from = cell - std::min(cell - first, kMostInColumn), to = cell + std::min(last - cell, kMostInColumn);
+      bool const isInColumn = cell->isInColumn || std::any_of(from, to, [&](Wrapped const& other) {
                                 return &other != &*cell && AreAligned(other.box, cell->box);
                               });
       if (!isInColumn) continue;

@@ -742,6 +742,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(two) Tj /Span <</ActualText <FEFF2029>>> BDC ( ) Tj EMC (words) Tj"), "two words"},
       {"a narrow tab behind the number of an entry",
        Show("-5.5 Tw (1.) Tj /Span <</ActualText <FEFF0009>>> BDC ( ) Tj EMC (Smith) Tj"), "1. Smith"},
+      {"a text that was written in place of tabs",
+       Show("/Span <</ActualText <FEFF00090009>>> BDC (Line 7) Tj EMC 60 0 Td (seen) Tj"), "Line 7 seen"},
       {"a joiner before the letter that it does not join",
        Show("/H 10 Tf (c) Tj /Span <</ActualText <FEFF200C05D1>>> BDC (b) Tj EMC (a) Tj"), "א‌בג"},
       {"a narrow no-break space", Show("/Span <</ActualText <FEFF0031202F0030>>> BDC (1 0) Tj EMC"), "1 0"},

@@ -50,7 +50,7 @@ class PagesAndResources : public DocumentPart {
     for (QorObj const page : pages) {
       ForEachSharedBy(page, [this](QorObj one) { left_.insert(one.value); });
       AddLayersIn(document_.Part<Pages>().Attribute(page, Names::Resources));
-      EnumerateEntries(GetEntry(page, Names::Annots), [this](QorObj, QorObj annotation) {
+      EnumerateItems(GetEntry(page, Names::Annots), [this](QorObj annotation) {
         AddLayers(GetEntry(annotation, Names::OC));
         return true;
       });

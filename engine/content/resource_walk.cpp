@@ -86,7 +86,7 @@ bool ResourceWalk::Run(Document& document, int32_t first, int32_t last) const {
   Walk walk(*this);
   auto const look = [&](QorObj page) {
     QorObj const resources = pages.Attribute(page, Names::Resources);
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       ForEachLook(annotation, [&](Look const& look) { walk.AddContentOf(look.form, resources); });
       return true;
     });

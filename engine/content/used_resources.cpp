@@ -40,7 +40,7 @@ void UsedResources::AddPage(QorObj page) {
     AddOwner(node);
   }
   waiting_.push_back({page, document_.Part<Pages>().Attribute(page, Names::Resources)});
-  EnumerateEntries(GetEntry(page, Names::Annots), [this](QorObj, QorObj annotation) {
+  EnumerateItems(GetEntry(page, Names::Annots), [this](QorObj annotation) {
     ForEachLook(annotation, [this](Look const& look) { AddContentOf(look.form); });
     static Atom const making = MakeAtom("MK");  // has the icons of buttons
     return EnumerateEntries(GetEntry(annotation, making), [this](QorObj, QorObj icon) {

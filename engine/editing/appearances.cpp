@@ -104,8 +104,8 @@ std::vector<Appearance> AppearancesOf(Document& document, QorObj page, ShownOn w
 }
 
 bool ShowsTransparency(Document& document, QorObj page) {
-  auto const isOpaque = [](QorObj, QorObj annotation) { return !HasTransparentPlainLook(annotation); };
-  return HasTransparency(document, page, true) || !EnumerateEntries(GetEntry(page, Names::Annots), isOpaque);
+  auto const isOpaque = [](QorObj annotation) { return !HasTransparentPlainLook(annotation); };
+  return HasTransparency(document, page, true) || !EnumerateItems(GetEntry(page, Names::Annots), isOpaque);
 }
 
 Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form) {

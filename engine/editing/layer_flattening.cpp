@@ -203,7 +203,7 @@ void RemoveAnnotations(Document& document, std::vector<QorObj> const& pages, std
     take(GetEntry(annotation, Names::Popup));
   }
   for (QorObj const page : pages) {  // popups may be the only ones that say whose they are
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj one) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj one) {
       bool const isPopup = GetName(GetEntry(one, Names::Subtype)) == Names::Popup;
       if (isPopup && hidden.count(GetEntry(one, Names::Parent).value)) take(one);
       return true;

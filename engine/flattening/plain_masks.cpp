@@ -78,7 +78,7 @@ void MakeMasksPlain(Document& document, std::vector<QorObj> const& pages) {
   MaskedImages images(document);
   for (QorObj const page : pages) {
     images.RunPage(page);
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       ForEachLook(annotation, [&](Look const& look) { images.RunForm(look.form); });
       return true;
     });

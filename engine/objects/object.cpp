@@ -391,6 +391,10 @@ bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value
   return true;
 }
 
+bool EnumerateItems(QorObj array, std::function<bool(QorObj item)> const& procedure) {
+  return !IsArray(array) || EnumerateEntries(array, [&](QorObj, QorObj item) { return procedure(item); });
+}
+
 // ---- Making ---------------------------------------------------------------------------------------------------------
 
 QorObj NewInteger(QorDoc store, int32_t value, Indirect indirect) {

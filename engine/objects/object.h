@@ -57,6 +57,8 @@ Atom KeyIn(QorObj dictionary, std::string_view key);
 // Key and value of each entry by the order of the keys' bytes, or index and item of an array. The procedure may change
 // the object; false stops, and is the answer then.
 bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value)> const& procedure);
+// The same for lists alone: damaged files may have a dictionary in the place of one.
+bool EnumerateItems(QorObj array, std::function<bool(QorObj item)> const& procedure);
 
 // ---- Making and changing --------------------------------------------------------------------------------------------
 

@@ -254,7 +254,7 @@ void ShrinkPictures(Document& document, OptimizerSettings const& settings,
     QorObj const page = pages.At(i), unit = GetEntry(page, Names::UserUnit);
     uses.unit = GetDouble(unit) > 0 ? GetDouble(unit) : 1;
     if (search.IsIn(pages.Attribute(page, Names::Resources))) uses.RunPage(page);
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       ForEachLook(annotation, [&](Look const& look) {
         uses.RunForm(look.form, PlaceOfForm(document, page, annotation, look.form));
       });

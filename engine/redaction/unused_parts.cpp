@@ -20,7 +20,7 @@ namespace {
 std::unordered_set<uint64_t> AnnotationsOn(std::vector<QorObj> const& pages) {
   std::unordered_set<uint64_t> all;
   for (QorObj const page : pages) {
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       all.insert(GetEntry(annotation, Names::Popup).value);
       for (QorObj field = annotation; IsDictionary(field) && all.insert(field.value).second;) {
         field = GetEntry(field, Names::Parent);

@@ -90,7 +90,7 @@ bool IsAnnotationTold(Document& document, QorObj annotation) {
 int CountUntold(Document& document, QorObj page) {
   UntoldContent untold(document.Part<PageTags>(), page);
   Interpreter(document, untold).RunPage(page);
-  EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+  EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
     untold.count += IsDictionary(annotation) && !IsAnnotationTold(document, annotation);
     return true;
   });

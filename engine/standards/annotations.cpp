@@ -60,7 +60,7 @@ class AnnotationsOfPage {
   AnnotationsOfPage(Document& document, QorObj page, Standard standard, PageStamps& stamps)
       : document_(document), page_(page), standard_(standard), stamps_(stamps) {
     OwnAnnotations(page);  // before anything here holds one of them
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       MeetsDamage([&] {
         if (!IsGoodDictionary(annotation)) return;
         QorObj const form = ShownForm(document, annotation);
@@ -75,7 +75,7 @@ class AnnotationsOfPage {
 
   void Conform() {
     std::vector<QorObj> all;
-    EnumerateEntries(GetEntry(page_, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page_, Names::Annots), [&](QorObj annotation) {
       all.push_back(annotation);
       return true;
     });

@@ -157,7 +157,7 @@ void DropOverprintModes(Document& document) {
 // Annotations have their colors in their looks. What programs may make of these entries is always RGB.
 void DropAnnotationColors(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) {
-    EnumerateEntries(GetEntry(page, Names::Annots), [](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [](QorObj annotation) {
       for (Atom const key : {Names::C, Names::IC}) RemoveEntry(annotation, key);
       return true;
     });

@@ -165,7 +165,7 @@ class Inspection : private Sink {
       }
       bool const isGroup = GetName(GetEntry(GetEntry(page, Names::Group), Names::S)) == Names::Transparency;
       if (standard_.IsOld() && (isGroup || HasTransparency(document_, page, true))) Add(name + " has transparency");
-      EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
         std::string const fault = FaultOfAnnotation(annotation, standard_);
         if (!fault.empty()) Add(name + " has an annotation " + fault);
         return true;

@@ -126,7 +126,7 @@ std::optional<std::vector<QorObj>> PagesThatSaySo(Document& document) {
   auto const add = [&](QorObj page) {
     if (!known.insert(page.value).second) return;
     found.push_back(page);
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       known.insert(annotation.value);
       return true;
     });

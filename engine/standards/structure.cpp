@@ -157,7 +157,7 @@ void ConformLayers(Document& document, Standard standard) {
 void RemoveAnnotations(Document& document) {
   std::vector<QorObj> all;
   for (QorObj const page : document.Part<Pages>().All()) {
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       bool const isOne = IsDictionary(annotation) && HasEntry(annotation, Names::Subtype);  // not a page, say
       if (isOne && IsIndirect(annotation)) all.push_back(annotation);
       return true;

@@ -183,7 +183,7 @@ void ForEachLink(Document& document, LinkProcedure const& procedure) {
 }
 
 bool ForEachLinkOn(QorObj page, LinkProcedure const& procedure) {
-  return EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+  return EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
     return !IsDictionary(annotation) || FollowLink(annotation, Names::Dest, Names::A, procedure);
   });
 }

@@ -126,7 +126,7 @@ class DeletedPages : public DocumentPart {
 
   template <class Procedure>
   static void ForEach(QorObj page, Procedure procedure) {
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
       for (QorObj const one : {annotation, GetEntry(annotation, Names::Popup)}) {
         if (IsIndirect(one)) procedure(one);
       }

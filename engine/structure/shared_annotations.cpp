@@ -12,8 +12,7 @@ QorObj OwnAnnotations(QorObj page) {
   QorObj const list = GetEntry(page, Names::Annots);
   if (IsArray(list) && !IsIndirect(list)) return list;
   // Copies of those that lie in the list itself would be others than those that somebody holds.
-  bool const hasDirectOnes =
-      !EnumerateEntries(list, [](QorObj, QorObj one) { return IsIndirect(one) || !IsDictionary(one); });
+  bool const hasDirectOnes = !EnumerateItems(list, [](QorObj one) { return IsIndirect(one) || !IsDictionary(one); });
   if (hasDirectOnes && !Document::Of(page).Part<SharedAnnotations>().IsShared(list)) return list;
   QorObj const own = NewArray({}, Indirect::No, CountItems(list) + 1);
   for (int32_t i = 0; i < CountItems(list); i++) Append(own, GetItem(list, i));
@@ -46,7 +45,7 @@ void SharedAnnotations::Read() {
     QorObj const list = GetEntry(page, Names::Annots);
     if (IsIndirect(list) && !seen.insert(list.value).second) shared_.insert(list.value);
     std::unordered_set<uint64_t> own;
-    EnumerateEntries(list, [&](QorObj, QorObj annotation) {
+    EnumerateItems(list, [&](QorObj annotation) {
       if (IsIndirect(annotation) && own.insert(annotation.value).second && !seen.insert(annotation.value).second) {
         shared_.insert(annotation.value);
       }

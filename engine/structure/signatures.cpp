@@ -28,7 +28,7 @@ void ForEachSignatureField(Document& document, Procedure procedure) {
   };
   ForEachField(document, take);
   for (QorObj const page : document.Part<Pages>().All()) {
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj field) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj field) {
       while (IsDictionary(field) && take(field)) field = GetEntry(field, Names::Parent);
       return true;
     });

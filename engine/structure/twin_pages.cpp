@@ -19,7 +19,7 @@ size_t LookOf(QorObj page) {
   if (!IsArray(contents)) add(contents.value);
   for (int32_t i = 0; i < CountItems(contents); i++) add(GetItem(contents, i).value);
   add(CountItems(annotations));
-  EnumerateEntries(annotations, [&](QorObj, QorObj annotation) {
+  EnumerateItems(annotations, [&](QorObj annotation) {
     QorObj const value = IsDictionary(annotation) ? ValueOf(annotation) : QorObj();
     if (TypeOf(value) == ObjectType::String) add(std::hash<std::string_view>()(GetString(value)));
     if (TypeOf(value) == ObjectType::Name) add(static_cast<size_t>(GetName(value)));

@@ -197,15 +197,17 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   EXPECT_EQ(1, emptyLists) << "that of the tree; those of elements that have gone would slow down each save";
 
   // Nothing else goes, whatever a damaged file takes for tags and fields.
-  TestDocument const damaged(MakePdf({
-      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
-      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
-      "<</Type/Page/Parent 2 0 R/StructParents 0/Annots[<</Subtype/Widget/Parent 4 0 R>>]>>",
-      "<</Type/Page/Parent 2 0 R>>",
-      "<</Type/StructTreeRoot/ParentTree<</Nums[0[3 0 R 4 0 R]]>>>>",
-  }));
-  RARuziv::DeletePages(damaged, 0, 0, nullptr, nullptr);
-  EXPECT_EQ("/Page", TextAt(Page(damaged, 0), "Type"));
+  for (std::string const annotations : {"[<</Subtype/Widget/Parent 4 0 R>>]", "<</Subtype/Link/P 4 0 R>>"}) {
+    TestDocument const damaged(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R/StructParents 0/Annots" + annotations + ">>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</Type/StructTreeRoot/ParentTree<</Nums[0[3 0 R 4 0 R]]>>>>",
+    }));
+    RARuziv::DeletePages(damaged, 0, 0, nullptr, nullptr);
+    EXPECT_EQ("/Page", TextAt(Page(damaged, 0), "Type"));
+  }
 
   // Another document has another meaning for one of the types.
   TestDocument const other(MakePdf({

@@ -98,14 +98,16 @@ class PlainLook {
   void StrikeOut();
   void Squiggly();
 
-  void Add(Path const& path, bool isClosed);  // in the colors that are set
+  // In the colors that are set. Lines reach so many of their widths beyond the path.
+  static constexpr double kRound = .5, kSharpest = 5;
+  void Add(Path const& path, bool isClosed, double reach = kSharpest);
   void AddLines(std::vector<Point> const& points, bool isClosed = false);
   void AddEnding(int32_t end, Point from, Point at);
   void Line() { AddLines(ReadPoints(Entry(Names::L))); }
   void PolyLine() { AddLines(ReadPoints(Entry(Names::Vertices))); }
   void Polygon() { AddLines(ReadPoints(Entry(Names::Vertices)), true); }
-  void Square() { Add(Rectangle(WithinBorder()), true); }
-  void Circle() { Add(Ellipse(WithinBorder()), true); }
+  void Square() { Add(Rectangle(WithinBorder()), true, kRound); }
+  void Circle() { Add(Ellipse(WithinBorder()), true, kRound); }
   Box WithinBorder() const { return rectangle_.Grown(-width_ / 2 - .5); }
   void Ink();
 
@@ -259,12 +261,11 @@ void PlainLook::Squiggly() {
 
 // ---- Shapes ---------------------------------------------------------------------------------------------------------
 
-void PlainLook::Add(Path const& path, bool isClosed) {
+void PlainLook::Add(Path const& path, bool isClosed, double reach) {
   bool const fills = isClosed && hasArea_, strokes = hasLine_ && width_ > 0;
   if (!fills && !strokes) return;
   text_ += SpellPath(path) + (fills ? strokes ? "B " : "f " : "S ");
-  constexpr double kSharpest = 5;  // corner, in line widths
-  box_.Add(Bounds(path).Grown(width_ * kSharpest));
+  box_.Add(Bounds(path).Grown(width_ * reach));
 }
 
 void PlainLook::AddLines(std::vector<Point> const& points, bool isClosed) {
@@ -308,7 +309,7 @@ void PlainLook::Ink() {
   }
   if (path.operators.empty()) return;
   text_ += "1 J 1 j ";
-  Add(path, false);
+  Add(path, false, kRound);
 }
 
 // ---- Notes ----------------------------------------------------------------------------------------------------------

@@ -58,6 +58,7 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
       {"/Subtype/Link/A<</S/Launch/F(x)>>", "/OpenAction<</S/JavaScript/JS(x)>>", kArchive, "/Link", "(x)"},
       {"/Subtype/Link/A<</S/GoTo/D[3 0 R/Fit]/Next<</S/JavaScript/JS(x)>>>>", "", kArchive, "/Fit", "(x)"},
       {"/Subtype/Square/AP<</N 6 0 R/D 6 0 R>>", "", kArchive, "/Square", "/D "},
+      {"/Subtype/Square/BS<</W 3>>", "", kArchive, "/Rect[10 10 30 30]", "nothing"},                 // of the same size
       {"/Subtype/Square/F 2/AP<</N 6 0 R>>", "", kArchive, "/Page", "/Square"},                      // hidden
       {"/Subtype/Text/F 30/AP<</N 6 0 R>>/IRT<</Subtype/Text>>", "", kArchive, "/IRT", "20 20 re"},  // but listed
       // Drawn into the page, but a mark for a redaction would cover text that is still there.

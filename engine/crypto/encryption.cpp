@@ -427,6 +427,11 @@ Encryption Encryption::Create(Wish const& wish) {
 
   Secret const user = EncodePassword(wish.userPassword, wish.revision);
   Secret const owner = wish.ownerPassword.empty() ? user : EncodePassword(wish.ownerPassword, wish.revision);
+  if (!wish.ownerPassword.empty() && wish.ownerPassword != wish.userPassword && AreSame(owner, user)) {
+    Fail(EngineError::BadArgument, "The password of the user would have all rights, since only the first " +
+                                       std::string(isNew ? "127 bytes" : "32 characters") +
+                                       " of passwords count, and the owner's has the same ones.");
+  }
   if (!isNew) {
     entries.owner = Rc4Repeatedly(wish.revision, Order::Apply, OwnerKey(entries, hasher, Padded(owner)), Padded(user));
     state->fileKey = FileKey(entries, hasher, Padded(user));

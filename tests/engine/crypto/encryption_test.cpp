@@ -333,6 +333,9 @@ TEST(Encryption, PreparesPasswords) {
       EXPECT_FAILS(Unsupported, Encryption::Create(wish));
     }
   }
+  // Whoever may only read the document would have all rights.
+  std::string const start = "0123456789abcdef0123456789abcdef";
+  EXPECT_FAILS(BadArgument, Encryption::Create({4, -4, start + "-reader", start + "-owner", true, "id"}));
 }
 
 TEST(Encryption, RefusesBadDictionaries) {

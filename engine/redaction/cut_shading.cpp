@@ -450,6 +450,9 @@ std::vector<Limits> HiddenParts(QorObj gradient, Matrix const& matrix, RedactedA
   for (int32_t end = 0; end < 2 && !way; end++) {
     if (GetBoolean(GetItem(goesOn, end))) shown.push_back({double(end), double(end)});
   }
+  // What lies before or behind the way has the color of its end.
+  constexpr double kEnd = 0.001;
+  for (Limits& part : shown) part = {std::min(part.low, 1 - kEnd), std::max(part.high, kEnd)};
   std::sort(shown.begin(), shown.end(), [](Limits const& a, Limits const& b) { return a.low < b.low; });
   shown.push_back({1, 1});
   std::vector<Limits> hidden;

@@ -1192,6 +1192,8 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
   auto const step = [](char const* gray) {
     return "<</FunctionType 2/Domain[0 1]/N 1/C0[" + std::string(gray) + "]/C1[" + gray + "]>>";
   };
+  std::string const steps = "<</FunctionType 3/Domain[0 1]/Bounds[.2 .4 .5 .8]/Encode[0 1 0 1 0 1 0 1 0 1]/Functions[" +
+                            step(".16") + step(".17") + step(".18") + step(".21") + step(".22") + "]>>";
   std::string row;  // of one color: black in the hidden part would reach beyond it in coarse readers
   for (int i = 0; i < 400; i++) row += "\x35\xC2";
   struct {
@@ -1200,9 +1202,7 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
     std::string kept;
     char const* way = "2/Coords[20 0 80 0]";
   } const kCases[] = {
-      {"<</FunctionType 3/Domain[0 1]/Bounds[.2 .4 .5 .8]/Encode[0 1 0 1 0 1 0 1 0 1]/Functions[" + step(".16") +
-           step(".17") + step(".18") + step(".21") + step(".22") + "]>>",
-       ".17", ".21"},
+      {steps, ".17", ".21"},
       {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "KEPT"},
       // In circles so wide that they look like bars, and from the right.
       {Stream("ZEBRAS.KEPT..", "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[13]/BitsPerSample 8"), "Z", "KEPT",
@@ -1221,6 +1221,9 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
       {"<</FunctionType 3/Domain[0 1]/Bounds[.2]/Encode[0 1 0 1]/Functions[" + step(".16") +
            "<</FunctionType 2/Domain[0 1]/N 1/C0[.17]/C1[.21]>>]>>",
        ".16", "/C1[0.17]"},
+      // Which are over before the page shows anything of them but the color that they end with.
+      {steps, ".17", ".22", "2/Extend[true true]/Coords[0 0 10 0]"},
+      {steps, ".17", ".16", "2/Extend[true true]/Coords[90 0 99 0]"},
       {Stream("{.3 lt {.17} {.21} ifelse}", "/FunctionType 4/Domain[0 1]/Range[0 1]"), ".17", "\x35\xC2\x35\xC2"},
   };
   for (auto const& [function, gone, kept, way] : kCases) {

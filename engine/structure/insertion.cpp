@@ -123,7 +123,8 @@ class Copying {
       CorrectedPage const page(theirs.IndexOf(pages_[i].from), theirs.Count(), distances,
                                NumbersOfTargets(target_, replaced[i]), numbers);
       CorrectedPage::Pages const same = FindSame(numbers, replaced, distance);
-      for (auto const& [there, here] : page.FindNeighbours(same)) {
+      bool const isCorrected = !pages.AreUnlike(theirs.IndexOf(pages_[i].from), ours.IndexOf(replaced[i]));
+      for (auto const& [there, here] : isCorrected ? page.FindNeighbours(same) : same) {
         if (there < 0 || there >= theirs.Count() || Mapped(theirs.At(there))) continue;
         if (same.count(there) || !pages.IsAnother(there, here)) neighbours_[theirs.At(there).value] = ours.At(here);
       }

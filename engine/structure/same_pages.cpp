@@ -110,6 +110,14 @@ bool SamePages::IsAnother(int32_t page, int32_t inTarget) const {
   return false;
 }
 
+bool SamePages::AreUnlike(int32_t page, int32_t inTarget) const {
+  constexpr size_t kFewest = 10;  // fewer pairs of words tell nothing
+  auto const hasText = [](Document& document, int32_t number) {
+    return document.Part<PagePairs>().Of(document.Part<Pages>().At(number)).size() >= kFewest;
+  };
+  return hasText(source_, page) && hasText(target_, inTarget) && Compare(page, inTarget) < 0.1;
+}
+
 double SamePages::Compare(int32_t page, int32_t inTarget) const {
   Pairs const& a = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
   if (a.empty()) return 0;

@@ -1761,6 +1761,13 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
        {1, 2},
        {"", "Lead 1 Iron 2 Zinc 3 Salt", "Gold 1 Iron 2 Zinc 8 Tin", "", "", "", "", "", "", ""},
        {"", "Lead 1 Iron 2 Zinc 8 Tin", "Gold 1 Iron 2 Zinc 8 Tin"}},
+      {"a page of another book",
+       {1, 2},
+       3,
+       {1, 2},
+       {-1, -1},
+       {"the ash and elm)Tj 0 1 Td(are old trees)Tj 0 1 Td(that gave us wood", "", "", "", "", "", "", "", "", ""},
+       {"tin zinc or lead)Tj 0 1 Td(in this list is)Tj 0 1 Td(sold by weight", "", ""}},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);

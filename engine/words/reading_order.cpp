@@ -407,6 +407,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
       PutWrappedCellsIntoRows(group.lines);
       PutLaterCellsIntoRows(group.lines);
       PutMarksBeforeItems(group.lines);
+      NoteWrappedCells(group.lines);
     }
     if (isRightToLeft_) TurnRows(group.lines);
     Blocks blocks = FindBlocks(group.lines);

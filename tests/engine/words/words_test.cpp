@@ -508,6 +508,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "-60 64 Td (49 68) Tj 0 -12 Td (829-4) Tj 0 -14 Td (49 70) Tj 0 -12 Td (570-6) Tj 0 -14 Td (49 92) Tj 0 "
             "-12 Td (113-5) Tj"),
        "854\n49 68\n829-4 35 18\n764\n49 70\n570-6 75 83\n904\n49 92\n113-5 66 35"},
+      {"the same beside dates, one of which has nothing beside it",
+       Show(
+           "0 -200 Td (Page 1) Tj 0 200 Td (7.3.2024) Tj 60 0 Td (cup) Tj -60 -26 Td (3.11.2024) Tj 0 -14 Td "
+           "(5.7.2019) "
+           "Tj 0 -14 Td (6.6.2022) Tj 60 0 Td (ink) Tj -60 -26 Td (1.2.2023) Tj 60 66 Td (a long) Tj 0 -12 Td (pen) Tj "
+           "0 -42 Td (a red) Tj 0 -12 Td (hat) Tj"),
+       "7.3.2024 cup\n3.11.2024\na long\npen\n5.7.2019\n6.6.2022 ink\n1.2.2023\na red\nhat\nPage 1"},
       {"the same with cells of one line, in two scripts",
        Show("(A1) Tj 150 0 Td (2) Tj -150 -12 Td (B2) Tj 150 0 Td (5) Tj -150 -12 Td (C3) Tj 50 0 Td (Cloth) Tj 100 0 "
             "Td (7) Tj -100 24 Td (Mouse) Tj 0 -12 Td (Cable) Tj"),
@@ -610,6 +617,18 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Ann Lee) Tj 50 0 Td (30) Tj 50 0 Td (5) Tj -100 -20 Td (Bob) Tj 0 -12 Td (Ross) Tj 50 12 Td (+49 40) Tj "
             "0 -12 Td (9876-5) Tj 50 6 Td (7) Tj"),
        "Ann Lee 30 5\nBob\nRoss\n+49 40\n9876-5\n7"},
+      {"addresses and telephone numbers of two lines each, drawn cell by cell",
+       Show("(Ann Lee) Tj 90 0 Td (1 Mill Road) Tj 0 -12 Td (21525 Ghent) Tj 100 12 Td (+91 178 1862) Tj 0 -12 Td (+81 "
+            "920 563) Tj -190 -14 Td (Bob Ross) Tj 90 0 Td (26 High Road) Tj 0 -12 Td (72243 Malmo) Tj 100 12 Td (+57 "
+            "589 867) Tj 0 -12 Td (+43 894 7632) Tj -190 -14 Td (Eve Wolf) Tj 90 0 Td (17 Park Road) Tj 0 -12 Td "
+            "(76334 Bergen) Tj 100 12 Td (+93 534 7022) Tj 0 -12 Td (+85 846 506) Tj"),
+       "Ann Lee 1 Mill Road\n21525 Ghent\n+91 178 1862\n+81 920 563\nBob Ross 26 High Road\n72243 Malmo\n+57 589 "
+       "867\n+43 894 7632\nEve Wolf 17 Park Road\n76334 Bergen\n+93 534 7022\n+85 846 506"},
+      {"names and their amounts, two and two",
+       Show("(Ann Lee) Tj 0 -12 Td (Bob Ross) Tj 70 12 Td (1 250) Tj 0 -12 Td (-8.50) Tj -70 -30 Td (Eve Wolf) Tj 0 "
+            "-12 Td (Kim Hall) Tj 70 12 Td (41.2%) Tj 0 -12 Td (7) Tj -70 -30 Td (Tom Ford) Tj 0 -12 Td (Zoe Bell) Tj "
+            "70 12 Td (12) Tj 0 -12 Td (9) Tj"),
+       "Ann Lee 1 250\nBob Ross -8.50\nEve Wolf 41.2%\nKim Hall 7\nTom Ford 12\nZoe Bell 9"},
       {"a heading of two lines right beside the next one",
        Show("(Item) Tj 60 0 Td (Price) Tj 0 -12 Td (total) Tj 32 12 Td (Share) Tj -92 -30 Td (Cat) Tj 60 0 Td (12) Tj "
             "32 0 Td (9) Tj"),

@@ -15,6 +15,7 @@
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/editing/records.h"
+#include "engine/fonts/made_font.h"
 #include "engine/images/image.h"
 #include "engine/images/new_image.h"
 #include "engine/objects/object.h"
@@ -215,11 +216,11 @@ void PathElement::NoteEdit() {
 
 // ---- Texts ----------------------------------------------------------------------------------------------------------
 
-std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph) {
   Font::Measures const& measures = font.GetMeasures();
   Matrix const upright = font.UprightBefore(glyph) * glyph;
   Point const top = upright({0, measures.ascent}), bottom = upright({0, measures.descent});
-  Point const across = font.IsVertical() ? glyph.Direction({font.WidthOf(code), 0}) : advance;
+  Point const across = glyph.Direction({SeenWidthOf(font, code), 0});
   return {top, bottom, top + across, bottom + across};
 }
 
@@ -229,8 +230,8 @@ Box TextRun::Bounds() const {
   Font::Measures const& measures = state->text.font->GetMeasures();
   double const slope = std::tan(std::clamp(-measures.italicAngle, -45.0, 45.0) * 3.14159265358979323846 / 180);
   Show([&](ShownText const& text) {
-    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
-      auto const [top, bottom, topEnd, bottomEnd] = CornersOf(*state->text.font, code, glyph, advance);
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      auto const [top, bottom, topEnd, bottomEnd] = CornersOf(*state->text.font, code, glyph);
       Point const lean = glyph.Direction({slope * measures.ascent, 0}),
                   back = glyph.Direction({slope * measures.descent, 0});
       for (Point const corner : {top, bottom, topEnd, bottomEnd, topEnd + lean, bottom + back}) box.Add(corner);
@@ -316,7 +317,7 @@ Box TextRun::BoxOf(std::vector<Character> const& characters, Matrix const& space
   std::optional<Matrix> const back = space.Inverse();
   if (!back) return box;
   for (auto const& [code, glyph, advance] : characters) {
-    for (Point const corner : CornersOf(*state->text.font, code, glyph, advance)) box.Add((*back)(corner));
+    for (Point const corner : CornersOf(*state->text.font, code, glyph)) box.Add((*back)(corner));
   }
   return box;
 }

@@ -140,8 +140,9 @@ using GlyphBoxes = std::map<std::pair<Font const*, uint32_t>, Box>;
 // The box around one glyph. Empty when it draws nothing, or cannot be read.
 Box BoxOfDrawnGlyph(Font const& font, FontCode code);
 
-// Around a character, as high as the letters of its font. The last two as ShownText::ForEachCharacter gives them.
-std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance);
+// Around a character, as high as the letters of its font, without the spacing behind it: many files take back most of
+// that, and the next letter stands there. The matrix as ShownText::ForEachCharacter gives it.
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph);
 
 class TextRun : public Element {
  public:

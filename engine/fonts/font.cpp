@@ -307,7 +307,7 @@ Font::Measures Font::Body::ReadMeasures() {
   Measures measures;
   QorObj const descriptor = Descriptor();
   auto const number = [&](Atom key) { return GetDouble(GetEntry(descriptor, key)) / 1000; };
-  auto const isHeight = [](double height) { return height > 0.1 && height < 3; };
+  auto const isHeight = [](double height) { return height > 0.3 && height < 3; };  // some count in another unit
   measures.ascent = number(Names::Ascent);
   measures.descent = -std::abs(number(Names::Descent));  // many leave the sign out
   measures.capHeight = number(Names::CapHeight);

@@ -15,8 +15,8 @@ constexpr char kFile[] = R"(%PDF-1.7
 4 0 obj <</Length 73>> stream
 BT /T 10 Tf 2 Tc 100 700 Td (ab) Tj 0 -20 Td 0 Tc [(a) -500 (b)] TJ ET
 endstream endobj
-5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Any /FirstChar 97 /Widths [500 1000] /Encoding /WinAnsiEncoding>>
-endobj
+5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Any /FirstChar 97 /Widths [500 1000] /Encoding /WinAnsiEncoding
+  /FontDescriptor <</Flags 32 /Ascent 192 /Descent -53>>>> endobj
 trailer <</Root 1 0 R>>)";
 
 class Texts : public testing::Test {
@@ -100,6 +100,10 @@ TEST_F(Texts, CharactersAreFoundWhereTheyStand) {
   EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inLastLetter, 3), 1u);
   EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inGap, 3), 0u);
   EXPECT_EQ(CSharp_Text_PointIntersectsTextRun(text, inGap, 1), 1u);
+  // The font's heights are in another unit, and the spacing belongs to no letter: others may stand there.
+  Object const inLetter = CSharp_new_Point__SWIG_1(104, 704), behindLetter = CSharp_new_Point__SWIG_1(106, 704);
+  EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inLetter, 0), 1u);
+  EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, behindLetter, 0), 0u);
 
   CSharp_Text_SplitTextRunAtCharacter(text, 3);
   EXPECT_EQ(MatricesOf(text),

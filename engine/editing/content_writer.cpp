@@ -84,6 +84,7 @@ class Composer {
 
   // `next` is what follows, whatever it lies in; null: nothing.
   void WriteList(ElementList const& list, Element const* next);
+  size_t CountToCopy(ElementList const& list, size_t first) const;
   size_t CopyStretch(ElementList const& list, size_t first);
   void WriteElement(Element const& element, Element const* next);
 
@@ -110,11 +111,15 @@ class Composer {
   void WritePath(Path const& path, Matrix const& matrix);
   QorObj ExplicitStreamOf(ImageElement const& inlineImage);
   void WriteText(TextElement const& text, Element const* next);
+  TextElement const* LoneText(ElementList const& list);
   bool MayFollow(TextRun const& before, TextRun const& run);
-  void WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Element const* next);
+  void WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Element const* next,
+                 ContainerElement const* mark = nullptr);  // around the text object alone
   void ShowRun(TextRun const& run, TextState const& wanted, Matrix const& matrix);
   void WriteTextMatrix(Matrix const& matrix);
   void WriteContainer(ContainerElement const& container, Element const* next);
+  void BeginMark(ContainerElement const& container);
+  void EndMark(ContainerElement const& container);
   void WriteFramed(ContainerElement const& container, Element const* next);
 
   Document& document_;
@@ -228,9 +233,8 @@ void Composer::WriteList(ElementList const& list, Element const* next) {
   }
 }
 
-// Elements that follow each other as they did in the source are copied with all that stands between them. Answers how
-// many.
-size_t Composer::CopyStretch(ElementList const& list, size_t first) {
+// Elements that follow each other as they did in the source are copied with all that stands between them.
+size_t Composer::CountToCopy(ElementList const& list, size_t first) const {
   Origin const& begin = list.elements[first]->origin;
   if (begin.copyBegin == Origin::kNowhere || begin.content->source.resources != home_) return 0;
   if (!BeginsAlike(begin)) return 0;
@@ -241,8 +245,14 @@ size_t Composer::CopyStretch(ElementList const& list, size_t first) {
     if (element.LastEdit() || !marks_.MayCopy(element)) break;
     if (element.origin.copyEnd != Origin::kNowhere) count = i - first + 1;
   }
+  return count;
+}
+
+// Answers how many.
+size_t Composer::CopyStretch(ElementList const& list, size_t first) {
+  size_t const count = CountToCopy(list, first);
   if (!count) return 0;
-  Origin const& end = list.elements[first + count - 1]->origin;
+  Origin const &begin = list.elements[first]->origin, &end = list.elements[first + count - 1]->origin;
   ReadContent const& content = *begin.content;
   GoTo(begin.content, begin.copySetup);
   size_t place = begin.copyBegin;
@@ -404,6 +414,19 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
     Refuse("Writing content whose layer, which may hide it, has gone with its document");
   }
   if (container.Type() == ElementType::Group) return WriteFramed(container, next);
+  if (TextElement const* const text = container.clip ? nullptr : LoneText(*container.content)) {
+    return WriteRuns(text->runs.begin(), text->runs.end(), next, &container);
+  }
+  BeginMark(container);
+  if (container.clip) {
+    WriteFramed(container, next);
+  } else {
+    WriteList(*container.content, next);
+  }
+  EndMark(container);
+}
+
+void Composer::BeginMark(ContainerElement const& container) {
   if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
   std::string opening;
   SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
@@ -437,11 +460,9 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   } else {
     Put(opening + " BMC");
   }
-  if (container.clip) {
-    WriteFramed(container, next);
-  } else {
-    WriteList(*container.content, next);
-  }
+}
+
+void Composer::EndMark(ContainerElement const& container) {
   Put("EMC");
   if (!IsNull(container.membership)) Put("EMC");
 }
@@ -680,10 +701,26 @@ bool Composer::MayFollow(TextRun const& before, TextRun const& run) {
          !clips(b.text) && (MustSay(before, Frame::New) & ~MustSay(run, Frame::New)) == Settings::None;
 }
 
-// Each text object stands alone, where it was or where it was moved to.
-void Composer::WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Element const* next) {
+// That all of the list is, in one text object; null: none.
+TextElement const* Composer::LoneText(ElementList const& list) {
+  bool const isText = list.elements.size() == 1 && list.elements[0]->Type() == ElementType::Text;
+  if (!isText || CountToCopy(list, 0)) return nullptr;
+  auto const& text = static_cast<TextElement const&>(*list.elements[0]);
+  auto const& runs = text.runs;
+  if (runs.empty() || !runs[0]->state->text.font) return nullptr;
+  for (size_t i = 1; i < runs.size(); i++) {
+    if (!MayFollow(*runs[i - 1], *runs[i])) return nullptr;
+  }
+  return &text;
+}
+
+// Each text object stands alone, where it was or where it was moved to. A mark around it ends before its state does:
+// readers give the text that it has, such as that of a single letter, the size that they find there.
+void Composer::WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Element const* next,
+                         ContainerElement const* mark) {
   if (!(*first)->state->text.font) return;
   Frame const frame = Begin(**first, (*first)->state->matrix, next);
+  if (mark) BeginMark(*mark);
   Put("BT");
   textMatrix_ = {};
   for (Ref<TextRun> const* run = first; run != end; run++) {
@@ -696,6 +733,7 @@ void Composer::WriteRuns(Ref<TextRun> const* first, Ref<TextRun> const* end, Ele
     ShowRun(**run, state.text, (*run)->MatrixInState());
   }
   Put("ET");
+  if (mark) EndMark(*mark);
   End(frame);
 }
 

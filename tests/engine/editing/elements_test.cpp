@@ -228,7 +228,11 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "/F 9 Tf 3 Tw 2 Tc q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q 0 0 1 1 re f"},
       // Text outside a text object lies where some operator before it has moved it.
       {"/F 1 Tf 9 0 0 9 5 5 Tm 0 0 1 1 re f /A BMC (A) Tj EMC 2 2 1 1 re f", [](CoreContent c) { RemoveElement(c, 0); },
-       "/A BMC /F 1 Tf q BT 9 0 0 9 5 5 Tm [(A)] TJ ET Q EMC 2 2 1 1 re f"},
+       "/F 1 Tf q /A BMC BT 9 0 0 9 5 5 Tm [(A)] TJ ET EMC Q 2 2 1 1 re f"},
+      // A mark ends before the state of its text: readers give what it says the size that they find there.
+      {"/S <</ActualText(B)>> BDC BT /F 9 Tf (A) Tj ET EMC",
+       [](CoreContent c) { Touch(GetElement(GetContainerContent(GetElement(c, 0)), 0)); },
+       "/F 9 Tf q /S<</ActualText(B)>> BDC BT 1 0 0 1 0 0 Tm [(A)] TJ ET EMC Q"},
       // What stands within a path goes without it, and the path stays whole, also one that clips.
       {"1 g 0 0 m BT /F 9 Tf (A) Tj ET 5 5 l f 2 2 1 1 re f", [](CoreContent c) { RemoveElement(c, 0); },
        "1 g /F 9 Tf q 0 0 m 5 5 l f Q 2 2 1 1 re f"},

@@ -253,10 +253,11 @@ bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
   return areAllMade;
 }
 
-// Most viewers show nothing of a box or button that has no looks, be it on or not.
-void FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wanted) {
+// Most viewers show nothing of a box or button that has no looks, be it on or not. Answers whether all have them now.
+bool FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wanted) {
   QorDoc const store = document_.Store().Handle();
   FieldFonts fonts;
+  bool areAllGiven = true;
   std::vector<std::vector<QorObj>> made;  // all before the first comes into the file, so that their font comes once
   for (auto const& [button, states] : wanted) {
     made.emplace_back(states.size());
@@ -277,10 +278,12 @@ void FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wan
       });
       areAllMade = areAllMade && (states[i] == Names::Off || HasEntry(signs, states[i]));
     }
+    areAllGiven = areAllGiven && areAllMade;
     if (!areAllMade) continue;
     PutEntry(looks, Names::N, signs);
     additions.Put(button, Names::AP, looks);
   }
+  return areAllGiven;
 }
 
 // Programs that read forms go by the value, which is still the old one where callers have switched buttons alone.
@@ -428,14 +431,21 @@ void FilledFields::Add(Additions& additions) {
       if (hasNoSign && IsWishOfCallers(document_)) addSign(one, StateOf(one));
       return;
     }
-    areButtonsDrawn = areButtonsDrawn && (HasText(one) || NeedsNoViewer(one));
-    bool const isOwn = IsCallersOwn(GetEntry(GetEntry(one, Names::AP), Names::N));
-    if (HasText(one) && !isOwn && seen.insert(one.value).second) widgets.push_back(one);
+    QorObj const look = GetEntry(GetEntry(one, Names::AP), Names::N);
+    if (!HasText(one) && (seen.count(one.value) || NeedsNoViewer(one))) return;
+    if (HasStates(one) && IsNull(look) && !isSigned) {
+      buttons.push_back({one, StateOf(one)});
+      return addSign(one, buttons.back().second);
+    }
+    if (!HasText(one) && (isSigned || !IsPlainPushButton(one))) {
+      areButtonsDrawn = false;
+    } else if (!IsCallersOwn(look) && seen.insert(one.value).second) {
+      widgets.push_back(one);
+    }
   };
   if (isAsked) std::for_each(widgetsThere().begin(), widgetsThere().end(), takeToo);
-  bool const areAllMade =
-      GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
-  GiveSigns(additions, signs);
+  bool areAllMade = GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
+  areAllMade &= GiveSigns(additions, signs);
   for (QorObj const button : switches) HoldLooks(additions, button);
   for (auto const& [button, state] : buttons) additions.Put(button, Names::AS, NewName({}, state));
   if (isAsked && areAllMade && areButtonsDrawn) {

@@ -36,7 +36,7 @@ class FilledFields : public DocumentPart {
     QorObj button;
     std::vector<Atom> states;  // that get a look
   };
-  void GiveSigns(Additions& additions, std::vector<Signs> const& wanted);
+  bool GiveSigns(Additions& additions, std::vector<Signs> const& wanted);
   std::vector<QorObj> ChangedFieldsOf(std::vector<QorObj> const& widgets) const;
   void AddChosenValues(Additions& additions, std::vector<QorObj> const& changed);
   void DropOldValues(Additions& additions, std::vector<QorObj> const& changed);

@@ -236,9 +236,12 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
       {"/V/On/AS/On/AP<</N 10 0 R>>", " both both drawn", false},
       {"/V/Off/AS/Off/AP<</N<</On 9 0 R/Off 9 0 R>>>>", " both both drawn", false},
       {"/AP<</N<</On 9 0 R>>>>", " both both", false},
-      {"/V/On/AS/On/MK<<>>", " both both ✔", true},
+      {"/V/On/AS/On/MK<<>>", " both both ✔", false},
       {"/V/On/AS/Off/AP<</N<</On 9 0 R>>>>", " both both", true},
-      {"/Ff 65536/MK<</CA(Send)>>", " both both Send", true},
+      {"/Ff 65536/MK<</CA(Send)>>", " both both Send", false},
+      {"/V/On/MK<<>>", " both both ✔", false},
+      {"/MK<</BC[0]>>", " both both", false},
+      {"/Ff 65536/MK<</CA(Send)/I 9 0 R>>", " both both Send", true},
   };
   for (auto const& [box, words, isLeft] : kCases) {
     for (bool const isFilledIn : {false, true}) {
@@ -251,8 +254,9 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
       EXPECT_EQ((isFilledIn ? "filled" : "alone") + std::string(words), WordsOf(Document::Of(copy)));
       QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
       EXPECT_EQ(!isFilledIn || isLeft, HasEntry(form, Names::NeedAppearances));
-      QorObj const looks = GetEntry(GetItem(GetEntry(form, Names::Fields), 2), Names::AP);
-      EXPECT_FALSE(isFilledIn && IsIndirect(GetEntry(looks, Names::N))) << "some viewers show none of those";
+      QorObj const looks = GetEntry(GetEntry(GetItem(GetEntry(form, Names::Fields), 2), Names::AP), Names::N);
+      bool const areStates = TypeOf(looks) == ObjectType::Dictionary;
+      EXPECT_FALSE(isFilledIn && areStates && IsIndirect(looks)) << "some viewers show none of those";
     }
   }
 }

@@ -5,7 +5,6 @@
 
 #include "engine/images/image.h"
 #include "engine/redaction/letter_shadows.h"
-#include "engine/redaction/marked_letters.h"
 #include "engine/redaction/redacted_area.h"
 
 // How much of a picture an area touches.
@@ -14,10 +13,10 @@ Touched TouchedOf(Matrix const& place, RedactedArea const& area);
 
 struct MarkedText {
   RedactedArea const& area;
-  std::vector<Polygon> cropped = {};  // what nobody sees of the picture, and goes as well
-  // Letters of which the area covers the most go as a whole, since recognised words lie a little beside what the
-  // picture shows, and so do the shadows of letters. Both have something for each part of the area, or none count.
-  std::vector<TextInPart> const* texts = nullptr;
+  std::vector<Polygon> others = {};  // that go as well: what nobody sees of the picture, and printed words
+  // How high the letters are that the page itself shows in each part of the area, and which these are. Where a picture
+  // has their shadows, or has them once more, all of that goes. Both have something for each part, or none count.
+  std::vector<double> const* heights = nullptr;
   std::vector<SeenLetters> const* letters = nullptr;
   bool isBlackClear = false;  // the picture is a part of a mask that lets nothing through where it is black
   bool isLowest = false;      // and that has nothing below it

@@ -423,18 +423,23 @@ std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& 
   };
   auto const hasSignAbove = [](char16_t unit) {
     bool const isThai = unit >= 0x0E00 && unit < 0x0F00;  // or Lao
+    utf8proc_category_t const category = utf8proc_category(unit);
     utf8proc_int32_t parts[4];
-    return isThai || (utf8proc_category(unit) == UTF8PROC_CATEGORY_LU &&
-                      utf8proc_decompose_char(unit, parts, 4, UTF8PROC_DECOMPOSE, nullptr) > 1);
+    return isThai || unit == u'i' || unit == u'j' ||
+           ((category == UTF8PROC_CATEGORY_LU || category == UTF8PROC_CATEGORY_LL) &&
+            utf8proc_decompose_char(unit, parts, 4, UTF8PROC_DECOMPOSE, nullptr) > 1);
   };
   std::vector<TextInPart> texts(area.Parts().size());
   for (Word const& word : page.words) {
     for (Quad const& quad : page.QuadsOf(word)) {
       Polygon const middle = MiddleOf(CornersOf(quad));
+      Point const along = quad.bottomRight - quad.bottomLeft;
+      double const length = std::hypot(along.x, along.y);
       for (ConvexPart const* const part : area.PartsIn(BoundsOf(middle))) {
         if (!part->Touches(middle)) continue;
         TextInPart& text = texts[part - area.Parts().data()];
         Point const up = quad.topLeft - quad.bottomLeft;
+        if (text.height == 0 && length > 0) text.along = along * (1 / length);
         text.height = std::max(text.height, std::hypot(up.x, up.y));
         text.isRecognised = text.isRecognised || Has(page.AttributesOf(word), WordAttributes::Invisible);
         std::u16string_view const letters = page.TextOf(word);

@@ -84,11 +84,12 @@ struct WordEnd {
 
 // What a page has of text in one part of an area.
 struct TextInPart {
-  double height = 0;          // of the highest letters, in points
-  std::vector<WordEnd> ends;  // which count where the text was recognised
-  bool isRecognised = false;
+  double height = 0;             // of the highest letters, in points
+  Point along = {};              // its lines, one long
+  std::vector<WordEnd> ends;     // which count where the text was recognised
+  bool isRecognised = false;     // in a scan
   bool hasCells = false;         // each letter has a place of the same width, as Chinese and Japanese ones do
-  bool hasSignsAbove = false;    // with blanks below them, as Thai has and "Ö"
+  bool hasSignsAbove = false;    // with blanks below them, as Thai has, "Ö" and "i"
   std::vector<Polygon> between;  // from recognised letters to the next one that the area has, too
 };
 std::vector<TextInPart> TextsInParts(PageWords const& page, RedactedArea const& area);

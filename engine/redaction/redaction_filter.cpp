@@ -20,6 +20,7 @@
 #include "engine/redaction/content_remarks.h"
 #include "engine/redaction/document_parts.h"
 #include "engine/redaction/path_cutting.h"
+#include "engine/redaction/printed_words.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_overlay.h"
 #include "engine/redaction/tag_descriptions.h"
@@ -75,10 +76,23 @@ std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix 
   return text;
 }
 
-// Pictures on a page that hide all below them.
+// Pictures on a page that hide all below them, and letters that may lie there, by the parts of an area.
 struct Scans : Sink {
-  unsigned Wishes() const override { return kImages | kClips; }
+  explicit Scans(RedactedArea const& area) : area(area) {}
+
+  unsigned Wishes() const override { return kText | kImages | kClips; }
   bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeText(ShownText const& text) override {
+    if (text.state.text.mode == TextRenderMode::Invisible) return;
+    Font const& font = *text.state.text.font;
+    bool const isClear = text.state.text.mode == TextRenderMode::Fill && text.state.effects->fillOpacity == 0;
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      Point const middle = glyph({font.WidthOf(code) / 2, font.GetMeasures().ascent / 3});
+      for (ConvexPart const* const part : area.PartsIn({middle.x, middle.y, middle.x, middle.y})) {
+        letters.push_back({text.range.begin, isClear, {glyph.e, glyph.f}, size_t(part - area.Parts().data())});
+      }
+    });
+  }
   void TakeImage(ShownImage const& image) override {
     if (!image.stream || GetBoolean(GetEntry(image.stream, Names::ImageMask))) return;
     for (Atom const key : {Names::SMask, Names::Mask, MakeAtom("SMaskInData")}) {
@@ -95,6 +109,14 @@ struct Scans : Sink {
     if (seen.size() > 2) found.emplace_back(image.range.begin, seen);
   }
 
+  struct Letter {
+    size_t begin;
+    bool isClear;
+    Point place;
+    size_t part;
+  };
+  RedactedArea const& area;
+  std::vector<Letter> letters;
   std::vector<std::pair<size_t, Polygon>> found;
 };
 
@@ -116,7 +138,9 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   lines_ = offPage_ = cutOff_ = wordsAround_ = outlines_ = drawnWords_ = page.area;
-  texts_.clear();
+  heights_.clear();
+  prints_.clear();
+  printed_ = RedactedArea(std::vector<Polygon>(), page.area.Inch72());
   narrowed_.clear();
   seenLetters_.reset();
   covers_.clear();
@@ -129,15 +153,31 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
     wordsAround_ = WordsAround(words, page.area, *lines_);
     outlines_ = OutlinesOfLetters(words, page.area);
     drawnWords_ = PlacesOfDrawnWords(words, page.area);
-    texts_ = TextsInParts(words, page.area);
     narrowed_ = words.page.narrowed;
-    Scans scans;
+    Scans scans(page.area);
     Interpreter(document_, scans).RunPage(page.page);
     for (auto const& [begin, place] : scans.found) covers_.push_back({begin, ConvexPart(place)});
+    std::vector<TextInPart> texts = TextsInParts(words, page.area);
+    for (Scans::Letter const& letter : scans.letters) {
+      bool& isRecognised = texts[letter.part].isRecognised;
+      isRecognised = isRecognised || letter.isClear || IsCovered(letter.begin, letter.place);
+    }
+    FindPrintedWords(texts);
     lostText_.Add(TextIn(words, page.area));
   }
   SetArea(page.area);
   contents_ = {{page.page}};
+}
+
+void RedactionFilter::FindPrintedWords(std::vector<TextInPart> const& texts) {
+  prints_ = PrintedWords(document_, Marked().page, Marked().area, texts);
+  std::vector<Polygon> printed;
+  for (size_t i = 0; i < texts.size(); i++) {
+    heights_.push_back(texts[i].isRecognised ? 0 : texts[i].height);
+    if (!prints_[i].empty()) printed.push_back(prints_[i]);
+    printed.insert(printed.end(), texts[i].between.begin(), texts[i].between.end());
+  }
+  printed_ = RedactedArea(printed, Marked().area.Inch72());
 }
 
 void RedactionFilter::SetArea(RedactedArea const& area) {
@@ -236,7 +276,17 @@ void RedactionFilter::TakeAnnotation(QorObj annotation) {
 std::string RedactionFilter::Finished(std::string text) { return hasLost_ ? WithoutRemarks(std::move(text)) : text; }
 
 void RedactionFilter::AddOverlay() {
-  QorObj const overlay = NewRedactionOverlay(document_, Marked().marks);
+  // What marks recognised words stands where these are printed.
+  std::vector<RedactionMark> marks = Marked().marks;
+  size_t number = 0;
+  for (RedactionMark& mark : marks) {
+    for (RedactionMark::Quad& quad : mark.quads) {
+      if (number == prints_.size()) break;
+      Polygon const& print = prints_[number++];
+      if (!print.empty()) quad = {print[0], print[1], print[3], print[2]};
+    }
+  }
+  QorObj const overlay = NewRedactionOverlay(document_, std::move(marks));
   if (!overlay) return;
   Drop({contents_.back().end, SIZE_MAX});  // what no operator has taken
   PutOnTop("/Artifact BMC\n" + NameOf(ResourceKind::XObject, overlay) + " Do\nEMC\n");
@@ -448,9 +498,14 @@ bool RedactionFilter::IsUnseen(ShownText const& text, Matrix const& glyph) const
   TextRenderMode const mode = text.state.text.mode;
   if (mode == TextRenderMode::Invisible) return true;
   if (mode == TextRenderMode::Fill && text.state.effects->fillOpacity == 0) return true;
-  return contents_.size() == 1 && std::any_of(covers_.begin(), covers_.end(), [&](Cover const& cover) {
-           return text.range.begin < cover.begin && cover.place.Contains({glyph.e, glyph.f});
-         });
+  return contents_.size() == 1 && IsCovered(text.range.begin, {glyph.e, glyph.f});
+}
+
+bool RedactionFilter::IsCovered(size_t begin, Point place) const {
+  constexpr double kBeside = 0.01;  // points: a letter may stand just where two strips of a scan meet
+  Point const inside = place + Point{kBeside, kBeside};
+  return std::any_of(covers_.begin(), covers_.end(),
+                     [&](Cover const& cover) { return begin < cover.begin && cover.place.Contains(inside); });
 }
 
 namespace {
@@ -480,7 +535,7 @@ bool RedactionFilter::IsMarked(ShownText const& text, FontCode code, Matrix cons
   Font const& font = *text.state.text.font;
   RedactedArea const& ofPage = Marked().area;
   bool const isOfPart = ofPart_ && area_ == &*ofPart_;
-  if (area_ != &ofPage && !isOfPart) return letters_.AreIn(*area_, font, code, glyph);
+  if (IsInTile()) return letters_.AreIn(*area_, font, code, glyph);
   Clip const& clip = text.state.clip;
   double const ascent = AscentOf(text), width = SeenWidthOf(font, code);
   bool const isCutOff = IsCutOff(clip, glyph, width, ascent);
@@ -529,13 +584,6 @@ void RedactionFilter::TakeText(ShownText const& text) {
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
     if (isLost) lostText_.Add(font, code, glyph, advance);
-    if (isLost && !covers_.empty() && !texts_.empty() && IsUnseen(text, glyph)) {
-      Point const middle = glyph({font.WidthOf(code) / 2, font.GetMeasures().ascent / 3});
-      RedactedArea const& area = Marked().area;
-      for (ConvexPart const* const part : area.PartsIn({middle.x, middle.y, middle.x, middle.y})) {
-        texts_[part - area.Parts().data()].isRecognised = true;
-      }
-    }
     if (font.Type() != FontKind::Type3) return isLost;
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream) return isLost;
@@ -603,9 +651,15 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
   if (isOfPage && !seenLetters_) seenLetters_ = SeenLettersIn(document_, Marked().page, *area_);
   bool const isLowest = isBlackClear_ && std::none_of(contents_.begin() + aroundMask_, contents_.end(),
                                                       [](Content const& content) { return content.hasRest; });
+  std::vector<Polygon> others = CroppedFrom(shown);
+  if (!IsInTile()) {
+    for (ConvexPart const* const part : printed_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
+      others.push_back(part->Corners());
+    }
+  }
   MarkedText const marked{
-      *area_,  CroppedFrom(shown), isOfPage ? &texts_ : nullptr, isOfPage ? &*seenLetters_ : nullptr, isBlackClear_,
-      isLowest};
+      *area_,        std::move(others), isOfPage ? &heights_ : nullptr, isOfPage ? &*seenLetters_ : nullptr,
+      isBlackClear_, isLowest};
   std::string use = std::to_string(shown.stream.value) + ' ' + SpellMatrix(place);
   if (isBlackClear_) use += isLowest ? "lowest" : "mask";
   auto const add = [&use](auto const& corners) {
@@ -615,16 +669,10 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
   for (ConvexPart const* const part : area_->PartsIn(BoundsOf(PolygonAround({0, 0, 1, 1}, place)))) {
     size_t const number = part - area_->Parts().data();
     add(part->Corners());
-    if (marked.texts) {
-      TextInPart const& text = (*marked.texts)[number];
-      use += std::to_string(text.height) + (text.isRecognised ? " recognised" : "") + (text.hasCells ? " cells" : "") +
-             (text.hasSignsAbove ? " signs" : "");
-      for (WordEnd const& end : text.ends) add(std::array{end.from, end.begin, end.end, end.to, end.next});
-      for (Polygon const& between : text.between) add(between);
-    }
+    if (marked.heights) use += std::to_string((*marked.heights)[number]);
     if (marked.letters) add((*marked.letters)[number].corners);
   }
-  for (Polygon const& part : marked.cropped) add(part);
+  for (Polygon const& part : marked.others) add(part);
   std::optional<QorObj>& rest = images_[use];
   if (!shown.stream) rest.reset();  // another one in the content itself
   if (!rest) {
@@ -636,6 +684,7 @@ std::optional<QorObj> RedactionFilter::RestOf(ShownImage const& shown) {
 void RedactionFilter::CutImage(ShownImage const& shown) {
   Matrix const& place = shown.state.matrix;
   Touched touched = IsHiddenByMask(shown.state) ? Touched::All : TouchedOf(place, *area_);
+  if (!IsInTile()) touched = std::max(touched, TouchedOf(place, *printed_));
   std::optional<QorObj> const found = touched == Touched::Some ? RestOf(shown) : QorObj();
   QorObj const rest = found.value_or(QorObj());
   if (!found) {

@@ -128,13 +128,16 @@ class RedactionFilter : public OperatorFilter {
   void CutImage(ShownImage const& shown);
   std::vector<Polygon> CroppedFrom(ShownImage const& shown);
   std::optional<QorObj> RestOf(ShownImage const& shown);
+  void FindPrintedWords(std::vector<TextInPart> const& texts);
   void SetArea(RedactedArea const& area);
+  bool IsInTile() const { return area_ != &Marked().area && !(ofPart_ && area_ == &*ofPart_); }
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
   Box SeenThrough(Clip const& clip) const;                   // of the page
   RedactedArea const& AreaBehind(Clip const& clip);
   void LeavePart();
   bool IsMarked(ShownText const& text, FontCode code, Matrix const& glyph);
   bool IsUnseen(ShownText const& text, Matrix const& glyph) const;
+  bool IsCovered(size_t begin, Point place) const;  // what the page's content has there
   Matrix NarrowingFrom(Point start) const;
   double AscentOf(ShownText const& text);
   PatternCutter PatternsIn(RedactedArea const& area);
@@ -150,7 +153,11 @@ class RedactionFilter : public OperatorFilter {
   RedactedArea const* area_ = nullptr;
   // Of words that lose letters in that of the page.
   std::optional<RedactedArea> lines_, offPage_, cutOff_, wordsAround_, outlines_, drawnWords_;
-  std::vector<TextInPart> texts_;  // in each of its parts
+  // How high its letters are in each of its parts, but for those of scans, and where these are printed: with their
+  // part, and all that pictures lose besides.
+  std::vector<double> heights_;
+  std::vector<Polygon> prints_;
+  std::optional<RedactedArea> printed_;
   std::vector<PageGlyphs::Narrowed> narrowed_;
   WordFont const* wordFont_ = nullptr;  // of the latest font
   Ref<Font> wordFontOf_;

@@ -1462,7 +1462,7 @@ TEST(Redaction, TakesWordsOfScansToTheirEnds) {
   }
 }
 
-// Recognised letters lie beside what is printed, or too close around it.
+// Recognised letters lie beside what is printed, or too close around it. Many scans are cut into strips.
 TEST(Redaction, TakesLettersOfScansAsAWhole) {
   constexpr int kFine = 4, kSize = 100 * kFine;
   struct {
@@ -1506,29 +1506,41 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
   };
   for (auto const& [firstLetter, text, marks, prints, gone, left] : tests) {
     SCOPED_TRACE(firstLetter);
-    std::string scan(size_t{kSize} * kSize, '\xFF');
-    for (Box const& box : prints) {
-      for (int y = int(box.bottom * kFine); y < int(box.top * kFine); y++) {
-        std::fill_n(&scan[(kSize - 1 - y) * kSize + int(box.left * kFine)], int(box.Width() * kFine), '\0');
+    for (int const rows : {kSize, 20, 1}) {
+      std::string scan(size_t{kSize} * kSize, '\xFF');
+      for (Box const& box : prints) {
+        for (int y = int(box.bottom * kFine); y < int(box.top * kFine); y++) {
+          std::fill_n(&scan[(kSize - 1 - y) * kSize + int(box.left * kFine)], int(box.Width() * kFine), '\0');
+        }
       }
+      std::string content = "BT 3 Tr /Own 10 Tf " + text + " ET", names;
+      std::vector<std::string> objects = {
+          "<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[1000 1000 1000 1000 1000 1000 1000]"
+          "/ToUnicode 21 0 R>>",
+          Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<41><47><" + firstLetter +
+                 ">endbfrange")};
+      for (int row = 0; row < kSize; row += rows) {
+        std::string const name = "/Pic" + std::to_string(row), height = std::to_string(rows);
+        content += " q 100 0 0 " + std::to_string(double(rows) / kFine) + " 0 " +
+                   std::to_string(double(kSize - row - rows) / kFine) + " cm " + name + " Do Q";
+        names += name + ' ' + std::to_string(20 + objects.size()) + " 0 R";
+        objects.push_back(
+            Stream(scan.substr(size_t(row) * kSize, size_t(rows) * kSize),
+                   "/Subtype/Image/Width 400/Height " + height + "/BitsPerComponent 8/ColorSpace/DeviceGray"));
+      }
+      TestDocument const document(
+          Marked(content, objects, "<</Type/Annot/Subtype/Redact/IC[.5]/Rect[20 48 54 60]/QuadPoints" + marks + ">>",
+                 "", "/Resources<</Font<</Own 20 0 R>>/XObject<<" + names + ">>>>"));
+      ThrowErrors const throws;
+      RARuziv::ApplyRedactions(document, nullptr);
+      std::vector<uint8_t> const pixels = Picture(document);
+      auto const grayAt = [&pixels](Point at) {
+        return pixels[(99 - int(at.y)) * kPixels * kRow + int(at.x) * kPixels];
+      };
+      EXPECT_NEAR(grayAt(gone[0]), 128, 2) << "The color of the mark stands where the letters were: " << rows;
+      for (Point const at : gone) EXPECT_GT(grayAt(at), 120) << at.x << ", " << at.y << " in " << rows;
+      for (Point const at : left) EXPECT_LT(grayAt(at), 50) << at.x << ", " << at.y << " in " << rows;
     }
-    TestDocument const document(
-        Marked("BT 3 Tr /Own 10 Tf " + text + " ET 100 0 0 100 0 0 cm /Pic Do",
-               {Stream(scan, "/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray"),
-                "<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[1000 1000 1000 1000 1000 1000 1000]"
-                "/ToUnicode 22 0 R>>",
-                Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<41><47><" + firstLetter +
-                       ">endbfrange")},
-               "<</Type/Annot/Subtype/Redact/Rect[20 48 54 60]/QuadPoints" + marks + ">>", "",
-               "/Resources<</Font<</Own 21 0 R>>/XObject<</Pic 20 0 R>>>>"));
-    ThrowErrors const throws;
-    RARuziv::ApplyRedactions(document, nullptr);
-    std::vector<uint8_t> const pixels = Picture(document);
-    auto const isDark = [&pixels](Point at) {
-      return pixels[(99 - int(at.y)) * kPixels * kRow + int(at.x) * kPixels] < 100;
-    };
-    for (Point const at : gone) EXPECT_FALSE(isDark(at)) << at.x << ", " << at.y;
-    for (Point const at : left) EXPECT_TRUE(isDark(at)) << at.x << ", " << at.y;
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engine/base/letters.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/table_rows.h"
 
@@ -36,6 +37,7 @@ class ReadingOrder : private TableRows {
   std::vector<bool> GoOnBelow(Rows const& rows, int first, int last, std::vector<int> const& crossings,
                               float middle) const;
   bool IsDrawnBelow(Line const& line, Line const& above) const;
+  bool IsInRow(uint32_t line, uint32_t before) const;
   void FollowStructure();
   void NoteEnds();
 
@@ -312,6 +314,14 @@ bool ReadingOrder::IsDrawnBelow(Line const& line, Line const& above) const {
          line.base < above.base - 0.3F * above.size && line.left < above.right && line.right > above.left;
 }
 
+// Browsers and spreadsheets tag columns one after the other, also those of names and their amounts. Whether a line
+// stays behind another one: it was put there, or drawn there and begins with a number, such as "163 elected".
+bool ReadingOrder::IsInRow(uint32_t line, uint32_t before) const {
+  std::u16string_view const start = page_.glyphs[lines_.glyphs[At(line).begin]].Text();
+  bool const isAmount = IsNumber(At(line)) || (!start.empty() && IsDigit(start[0]));
+  return IsLevelBehind(At(line), At(before)) && (inRows_.count(line) || (isAmount && line == before + 1));
+}
+
 // What the structure leaves out stays behind the line that it follows on the page. So does all from a line on that was
 // also drawn below the one before: an office puts the items of a list together, wherever paragraphs stand between them,
 // and footnotes into the text.
@@ -330,9 +340,7 @@ void ReadingOrder::FollowStructure() {
                                       [](uint32_t place, PageGlyphs::Tagged const& one) { return place < one.glyph; });
     uint32_t const number = tag == page_.tagged.begin() ? 0 : std::prev(tag)->number;
     tagged += number > 0;
-    // Browsers tag columns one after the other, also those of labels and their amounts.
-    bool const isInRow = i && (withLast_.count(result_[i].line) ||
-                               (inRows_.count(result_[i].line) && IsLevelBehind(line, At(result_[i - 1].line))));
+    bool const isInRow = i && (withLast_.count(result_[i].line) || IsInRow(result_[i].line, result_[i - 1].line));
     if ((!number || isInRow) && i) {
       numbered.back().end++;
       continue;

@@ -963,6 +963,11 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
            "(Ben) Tj 60 0 Td (11) Tj -60 -12 Td (Cid) Tj 60 0 Td (12) Tj EMC"),
       "/StructParents 0");
   EXPECT_EQ(WordsOf(torn), "Ann 10\nBen 11\nCid 12") << "a spreadsheet whose columns are tagged as tables of their own";
+  std::string const results = PageOf(
+      Show("/P <</MCID 1>> BDC (Ann) Tj EMC 60 0 Td /P <</MCID 2>> BDC (163 won) Tj EMC -60 -12 Td /P <</MCID 0>> BDC "
+           "(Ben) Tj EMC 60 0 Td /P <</MCID 2>> BDC (88 lost) Tj EMC"),
+      "/StructParents 0");
+  EXPECT_EQ(WordsOf(results), "Ann 163 won\nBen 88 lost") << "a spreadsheet whose columns are tagged one by one";
   std::string file = pageWith("99 -30");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;

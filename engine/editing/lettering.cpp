@@ -78,14 +78,16 @@ bool IsIdeographic(char16_t unit) {
 }
 
 // "e" and an accent become "é", as fonts have it: they would draw the accent beside it, or lack it. So do the parts of
-// Korean syllables.
+// Korean syllables, and those of words from websites, which say with soft hyphens where they may be parted.
 void JoinParts(std::u16string& text) {
+  constexpr char16_t kSoftHyphen = 0xAD;
   auto const isPart = [](char16_t unit) {
     bool const isOfSyllable = unit >= 0x1160 && unit < 0x1200;
     return unit >= 0x300 && (isOfSyllable || CategoryOf(unit) == UTF8PROC_CATEGORY_MN);
   };
   size_t kept = 0;
   for (char16_t const unit : text) {
+    if (kept && text[kept - 1] == kSoftHyphen && IsLetter(unit)) kept--;
     char32_t const whole = kept && isPart(unit) ? Composed(text[kept - 1], unit) : 0;
     if (whole) {
       text[kept - 1] = static_cast<char16_t>(whole);

@@ -65,6 +65,7 @@ TEST(Lettering, IsReadAsItWasTyped) {
       {"漢字 Țintă", "WenQuanYi Micro Hei"},  // which has Ţ in place of Ț
       {"Đorđe Δημήτρης", nullptr},            // a font of a file, which has Ð and µ
       {"Jose\u0301 \u1112\u1161\u11AB", nullptr, "José 한"},
+      {"Donau\u00ADdampf\u00ADschiff", nullptr, "Donaudampfschiff"},
   };
   Sheet sheet;
   QorObj const ofFile = Copy(NewFromText("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"),

@@ -194,7 +194,7 @@ void Nodes::MoveStart(ArrayNode& array, int32_t by) {
 
 void Nodes::Insert(ArrayNode& array, uint32_t index, Value value) {
   searched.NoteComing(array, value);
-  bool const isNearStart = index < array.size / 2;
+  bool const isNearStart = index < (array.size + 1) / 2;  // as where an item was that comes back
   if (isNearStart ? !array.hasRoomAhead : array.size == array.capacity) {
     uint32_t const more = std::max<uint32_t>(4, array.size);
     size_t const capacity = size_t{array.size} + more;
@@ -249,8 +249,12 @@ Value* Nodes::Find(DictionaryNode const& dictionary, Atom key) {
 
 void Nodes::Add(DictionaryNode& dictionary, Atom key, Value value) {
   if (dictionary.size == dictionary.capacity) {
-    bool const makeRoom = dictionary.removed > dictionary.size / 4;
-    Resize(dictionary, makeRoom ? dictionary.capacity : std::max<size_t>(4, size_t{dictionary.capacity} * 2));
+    auto const grow = [&] { Resize(dictionary, std::max<size_t>(4, size_t{dictionary.capacity} * 2)); };
+    if (!dictionary.removed) {
+      grow();
+    } else if (dictionary.removed > dictionary.size / 4 || StatusOf(grow) != EngineError::None) {
+      Resize(dictionary, dictionary.capacity);  // without memory: an entry that a failed change removed comes back
+    }
   }
   uint32_t const place = dictionary.size++;
   dictionary.values[place] = value;
@@ -275,7 +279,7 @@ Value Nodes::Remove(DictionaryNode& dictionary, Atom key) {
   return value;
 }
 
-// Leaves out the places of removed entries.
+// Leaves out the places of removed entries, and asks for no memory when the capacity stays.
 void Nodes::Resize(DictionaryNode& dictionary, size_t capacity) {
   if (capacity > kMostPlaces) Fail(EngineError::MemoryLimit);
   if (capacity > kLargestWithoutIndex) {
@@ -284,7 +288,8 @@ void Nodes::Resize(DictionaryNode& dictionary, size_t capacity) {
     capacity = power;
   }
   DictionaryNode const old = dictionary;
-  dictionary.values = static_cast<Value*>(memory_.Take(SizeOfPlaces(static_cast<uint32_t>(capacity))));
+  bool const moves = capacity != old.capacity;
+  if (moves) dictionary.values = static_cast<Value*>(memory_.Take(SizeOfPlaces(static_cast<uint32_t>(capacity))));
   dictionary.capacity = static_cast<uint32_t>(capacity);
   dictionary.size = dictionary.removed = 0;
   bool const hasIndex = capacity > kLargestWithoutIndex;
@@ -296,7 +301,7 @@ void Nodes::Resize(DictionaryNode& dictionary, size_t capacity) {
     dictionary.Keys()[place] = old.Keys()[i];
     if (hasIndex) AddToIndex(dictionary, place);
   }
-  memory_.Return(old.values, SizeOfPlaces(old.capacity));
+  if (moves) memory_.Return(old.values, SizeOfPlaces(old.capacity));
 }
 
 bool IsSignature(DictionaryNode const& dictionary) { return Nodes::Find(dictionary, Names::ByteRange); }

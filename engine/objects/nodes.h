@@ -28,7 +28,11 @@ class BlockMemory {
     Link* next;
     Link* previous;
   };
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr size_t kLargestSmall = 0;  // so that it sees who uses a block that has been given back
+#else
   static constexpr size_t kLargestSmall = 1024;
+#endif
   static size_t Round(size_t size) { return (size + 7) & ~size_t{7}; }
   void* TakeNew(size_t size);
 

@@ -43,6 +43,35 @@ uint32_t NewStoreNumber() {
 using Stores = std::unordered_map<uint32_t, StoreBody*>;
 __thread Stores* stores;
 
+// Without what lies in it, for which there is room.
+Node* MakeAlike(objects::Nodes& nodes, Node const& node) {
+  Node* copy = nullptr;
+  switch (node.kind) {
+    case Node::Kind::Number: {
+      auto const& number = static_cast<NumberNode const&>(node);
+      copy = nodes.NewNumber(number.Digits(), number.isReal);
+      break;
+    }
+    case Node::Kind::String: {
+      auto const& string = static_cast<StringNode const&>(node);
+      copy = nodes.NewString(string.Bytes(), string.isHex, string.Spelling());
+      break;
+    }
+    case Node::Kind::Array:
+      copy = nodes.NewArray(static_cast<ArrayNode const&>(node).size);
+      break;
+    case Node::Kind::Dictionary: {
+      auto const& dictionary = static_cast<DictionaryNode const&>(node);
+      copy = nodes.NewDictionary(dictionary.size - dictionary.removed);
+      break;
+    }
+    case Node::Kind::Stream:
+      Fail(EngineError::BadObject);  // always indirect, so that nothing holds more than a reference
+  }
+  copy->height = node.height;
+  return copy;
+}
+
 struct LooseObjects : ThreadPart {
   std::unique_ptr<StoreBody> current;
   std::vector<std::unique_ptr<StoreBody>> older;  // out of numbers, but something there still lives
@@ -548,61 +577,61 @@ void StoreBody::Destroy(Value value) {
   nodes.Free(node);
 }
 
-Value StoreBody::Transfer(StoreBody& target, Value value, bool withHandles) {
+Value StoreBody::CopyTo(StoreBody& target, Value value, Handles handles) {
   if (value.KindOf() == Value::Kind::Reference && &target != this) return {};
   Node* const node = value.AsNode();
   if (!node) return target.TakeIn(value);
-  Node* copy = nullptr;
-  switch (node->kind) {
-    case Node::Kind::Number: {
-      auto const& number = static_cast<NumberNode const&>(*node);
-      copy = target.nodes.NewNumber(number.Digits(), number.isReal);
-      break;
+  // There may be no memory for all of it.
+  auto const destroy = [&target](Node* unfinished) { target.Destroy(Value(unfinished)); };
+  std::unique_ptr<Node, decltype(destroy)> copy(MakeAlike(target.nodes, *node), destroy);
+  auto const copyChild = [&](Value child) {
+    Value const moved = CopyTo(target, child, handles);
+    if (Node* const inner = moved.AsNode()) inner->parent = copy.get();
+    return moved;
+  };
+  if (node->kind == Node::Kind::Array) {
+    auto& array = static_cast<ArrayNode&>(*copy);
+    for (Value const item : static_cast<ArrayNode const&>(*node)) {
+      Value const moved = copyChild(item);
+      array.items[array.size++] = moved;
     }
-    case Node::Kind::String: {
-      auto const& string = static_cast<StringNode const&>(*node);
-      copy = target.nodes.NewString(string.Bytes(), string.isHex, string.Spelling());
-      break;
+  } else if (node->kind == Node::Kind::Dictionary) {
+    auto const& dictionary = static_cast<DictionaryNode const&>(*node);
+    for (uint32_t i = 0; i < dictionary.size; i++) {
+      if (dictionary.Keys()[i] == Atom::None) continue;
+      Atom const key = target.TakeIn(dictionary.Keys()[i]);
+      Value const moved = copyChild(dictionary.values[i]);
+      if (!moved.IsNull()) target.nodes.Add(static_cast<DictionaryNode&>(*copy), key, moved);
     }
-    case Node::Kind::Array: {
-      auto const& array = static_cast<ArrayNode const&>(*node);
-      ArrayNode* const items = target.nodes.NewArray(array.size);
-      items->height = array.height;
-      for (Value const item : array) {
-        Value const moved = Transfer(target, item, withHandles);
-        items->items[items->size++] = moved;
-        if (Node* const child = moved.AsNode()) child->parent = items;
-      }
-      copy = items;
-      break;
-    }
-    case Node::Kind::Dictionary: {
-      auto const& dictionary = static_cast<DictionaryNode const&>(*node);
-      DictionaryNode* const entries = target.nodes.NewDictionary(dictionary.size - dictionary.removed);
-      entries->height = dictionary.height;
-      for (uint32_t i = 0; i < dictionary.size; i++) {
-        Atom const key = dictionary.Keys()[i];
-        if (key == Atom::None) continue;
-        Value const moved = Transfer(target, dictionary.values[i], withHandles);
-        if (moved.IsNull()) continue;
-        target.nodes.Add(*entries, target.TakeIn(key), moved);
-        if (Node* const child = moved.AsNode()) child->parent = entries;
-      }
-      copy = entries;
-      break;
-    }
-    case Node::Kind::Stream:
-      Fail(EngineError::BadObject);  // always indirect, so that nothing holds more than a reference
   }
-  if (withHandles) {
-    if (node->id) {
-      copy->id = target.direct.Add(copy);
-      if (node->height) target.movedHashes[copy->id] = GetHash(HandOut(value));
-      target.direct.AddOwners(copy->id, direct.OwnersOf(node->id));
-      direct.Forward(node->id,
-                     objects::MakeHandle(objects::HandleKind::Object, target.number, objects::kDirect | copy->id));
-    }
-    nodes.Free(node);
+  if (handles == Handles::Move && node->id) {
+    copy->id = target.direct.Add(copy.get());
+    if (node->height) target.movedHashes[copy->id] = GetHash(HandOut(value));
+    target.direct.AddOwners(copy->id, direct.OwnersOf(node->id));
   }
-  return Value(copy);
+  return Value(copy.release());
+}
+
+Value StoreBody::MoveTo(StoreBody& target, Value value) {
+  Value const copy = CopyTo(target, value, Handles::Move);
+  if (Node* const node = value.AsNode()) GiveUp(*node, target, *copy.AsNode());
+  return copy;
+}
+
+// The node lives on as its copy. This cannot fail.
+void StoreBody::GiveUp(Node& node, StoreBody& target, Node const& copy) {
+  if (node.id) {
+    direct.Forward(node.id,
+                   objects::MakeHandle(objects::HandleKind::Object, target.number, objects::kDirect | copy.id));
+  }
+  // Both have the same nodes in the same order; of other values, a copy may lack some.
+  Value const* moved = copy.kind == Node::Kind::Array        ? static_cast<ArrayNode const&>(copy).items
+                       : copy.kind == Node::Kind::Dictionary ? static_cast<DictionaryNode const&>(copy).values
+                                                             : nullptr;
+  objects::ForEachChild(&node, [&](Value child) {
+    if (!child.AsNode()) return;
+    while (!moved->AsNode()) moved++;
+    GiveUp(*child.AsNode(), target, *(moved++)->AsNode());
+  });
+  nodes.Free(&node);
 }

@@ -189,9 +189,9 @@ class ObjectStore::Body {
   bool HasOwned() const { return !owners.empty() || direct.HasOwned(); }
 
   // A copy for `target`; without references, unless that is this store.
-  objects::Value CopyTo(Body& target, objects::Value value) { return Transfer(target, value, false); }
+  objects::Value CopyTo(Body& target, objects::Value value) { return CopyTo(target, value, Handles::Keep); }
   // Moves a value that lies in no container to the other store. Its handles stay live.
-  objects::Value MoveTo(Body& target, objects::Value value) { return Transfer(target, value, true); }
+  objects::Value MoveTo(Body& target, objects::Value value);
 
   // ---- Saving (body_saving.cpp) -------------------------------------------------------------------------------------
 
@@ -289,7 +289,9 @@ class ObjectStore::Body {
   Outcome ParseInObjectStream(EntryId id, objects::Value& value);
   Outcome Parse(std::string_view text, size_t& position, objects::Parser::Rules rules, objects::Value& value,
                 bool& isTooShort);
-  objects::Value Transfer(Body& target, objects::Value value, bool withHandles);
+  enum class Handles : uint8_t { Keep, Move };
+  objects::Value CopyTo(Body& target, objects::Value value, Handles handles);
+  void GiveUp(objects::Node& node, Body& target, objects::Node const& copy);
 
   bool ReadRawInFile(EntryId id, RawObject& raw);
   bool ReadRawInStream(EntryId id, RawObject& raw);

@@ -20,6 +20,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/editing/plain_looks.h"
+#include "engine/flattening/idle_paint.h"
 #include "engine/flattening/plain_masks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -505,6 +506,7 @@ int FlattenTransparency(Document& document, std::vector<QorObj> const& pages, Fl
     if (isTransparent || settings.dropsGroups) changed.push_back(page);
   }
   if (changed.empty()) return 0;
+  DropIdlePaint(document, changed);
   MakeMasksPlain(document, changed);
   FlatteningFilter filter(document, settings);
   filter.Rewrite(changed);

@@ -39,7 +39,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
       "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 R/Line 30 0 "
-      "R/Full 34 0 R/Half 35 0 R/Clear 36 0 R/Opaque 38 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "R/Full 34 0 R/Half 35 0 R/Clear 36 0 R/Opaque 38 0 R/White 41 0 "
+      "R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R/Inks 40 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -96,6 +97,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xFF\xFF"),
       Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources 5 0 R",
              "/Gold cs 1 scn 0 0 10 10 re f 1 0 0 0 k 10 10 10 10 re f"),
+      Stream(form + "/Group<</S/Transparency/I true>>", "/Multiply gs 1 g 0 0 50 50 re f"),
   });
 }
 
@@ -214,6 +216,8 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "<</Subtype/Highlight/Rect[50 30 90 90]/C[0 0 1]/CA .5>><</Subtype/Highlight/F 36/Rect[0 0 90 90]>>]"},
       {"many notes", ".5 g 0 40 200 60 re f 0 g BT /F 20 Tf 20 30 Td (Marked) Tj ET", "/Annots[" + notes + "]"},
       {"something that is not seen", "/Multiply gs 1 g 0 0 200 200 re f 1 0 0 rg /Full gs 20 20 10 10 re f"},
+      {"white that multiplies a page, a group and nothing",
+       "0 0 1 rg 0 0 99 99 re f /White Do /Multiply gs 1 g 0 0 200 200 re f"},
       {"large letters over small ones on a plain color",
        ".9 1 1 rg 0 0 200 200 re f 0 g BT /F 12 Tf 10 80 Td 3 Tc 90 Tz (Many small letters) Tj ET q 0 1 0 rg 5 w 1 0 0 "
        "RG .5 0 0 .5 0 0 cm 50 50 300 200 re B Q /Half gs 1 0 0 rg BT /F 70 Tf .7 .7 -.7 .7 60 20 Tm (Old) Tj ET"},
@@ -414,6 +418,8 @@ TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {
       {"q 100 0 0 100 20 20 cm /Image Do Q /Half gs 1 0 0 rg 50 50 20 20 re f 150 150 20 20 re f", 1, 1},
       {"0 0 0 .5 k 0 0 200 50 re f /Half gs 1 0 0 1 20 20 cm /Lines Do", 0, 3},
       {"/Artwork Do /Half gs 0 0 1 rg 99 99 20 20 re f", 1, 2},
+      {"q 100 0 0 100 20 20 cm /Image Do Q BT /F 20 Tf 20 30 Td (Upon it) Tj ET /Multiply gs 1 g 0 0 200 200 re f", 1,
+       0},
   };
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.content);

@@ -133,8 +133,8 @@ struct Span {
 // What is printed in a part and around it. Letters stand upright in these pixels.
 class PrintedLetters {
  public:
-  PrintedLetters(InkAround ink, Limits const& near, TextInPart const& text, std::vector<EndInPixels> const& ends)
-      : ink_(std::move(ink)), place_(ink_.Place()), window_(ink_.Window()), text_(text), ends_(ends) {
+  PrintedLetters(InkAround ink, Limits const& near, TextInPart const& text, std::vector<EndInPixels> ends)
+      : ink_(std::move(ink)), place_(ink_.Place()), window_(ink_.Window()), text_(text), ends_(std::move(ends)) {
     if (!ends_.empty()) DropRules(near);
   }
 
@@ -421,11 +421,88 @@ class PrintedLetters {
   InkAround ink_;
   PixelBox const place_, window_;
   TextInPart const& text_;
-  std::vector<EndInPixels> const& ends_;
+  std::vector<EndInPixels> const ends_;
 };
 
+// The way to what is printed from recognised words, where all around a part lie far beside it: it leads their letters
+// to ink, and the blanks between them to none. In the pixels of its line.
+Point WayToPrint(Box const& place, std::vector<Box> const& words, ShownPictures const& pictures, Matrix const& toLine) {
+  constexpr int kHeight = 12, kNear = 2, kMost = 8, kFarthest = 14;  // pixels
+  constexpr int kAcross = 4, kAlong = 14;                            // heights
+  constexpr double kPlain = 1.2;                                     // times as much ink as on any other line
+  if (place.Height() < kHeight / 2) return {};
+  double const scale = kHeight / place.Height();
+  Matrix const toSmall = toLine * Matrix::Scale(scale, scale);
+  auto const scaled = [&](Box const& box) { return box.Transformed(Matrix::Scale(scale, scale)); };
+  Box around = scaled(place);
+  around = Box{around.left - kAlong * kHeight, around.bottom - kAcross * kHeight, around.right + kAlong * kHeight,
+               around.top + kAcross * kHeight}
+               .Intersection(pictures.Seen(toSmall));
+  PixelBox const window = PixelsAround(around);
+  InkAround const ink = pictures.InkIn(window, window, 0, toSmall);
+  int const width = window.Width() + 1;
+  std::vector<int> sums(size_t(width) * (window.Height() + 1));  // of all that lies left of a pixel and above it
+  for (int y = 0; y < window.Height(); y++) {
+    int row = 0;
+    for (int x = 0; x < window.Width(); x++) {
+      row += ink.IsAt(window.left + x, window.top + y);
+      sums[size_t(y + 1) * width + x + 1] = sums[size_t(y) * width + x + 1] + row;
+    }
+  }
+  auto const inkIn = [&](PixelBox box) {
+    box = box.Intersection(window);
+    if (box.IsEmpty()) return 0;
+    auto const at = [&](int x, int y) { return sums[size_t(y - window.top) * width + x - window.left]; };
+    return at(box.right, box.bottom) - at(box.left, box.bottom) - at(box.right, box.top) + at(box.left, box.top);
+  };
+  struct Band {
+    PixelBox box;
+    int weight;
+  };
+  std::vector<Band> bands;
+  Box last{};
+  for (Box const& word : words) {
+    Box const box = scaled(word);
+    double const height = box.Height();
+    bool const isBeside = !box.Intersection(around).IsEmpty() && height > kHeight / 2 && height < 2 * kHeight;
+    if (isBeside) {
+      auto const band = [&](double left, double right) {
+        return PixelBox{FloorOf(left + 0.5), FloorOf(box.bottom + 0.4 * height + 0.5), FloorOf(right + 0.5),
+                        FloorOf(box.bottom + 0.8 * height + 0.5)};
+      };
+      bands.push_back({band(box.left, box.right), 1});
+      bool const isNext = std::abs(last.bottom - box.bottom) < height / 4 && box.left > last.right + 1 &&
+                          box.left - last.right < 2 * height;
+      if (isNext) bands.push_back({band(last.right, box.left), -3});
+    }
+    last = box;
+  }
+  struct Way {
+    int ink, right, down;
+  };
+  std::vector<Way> ways;
+  for (int down = -kFarthest; down <= kFarthest; down++) {
+    for (int right = -kFarthest; right <= kFarthest; right++) {
+      int ink = 0;
+      for (auto const& [box, weight] : bands) {
+        ink += weight * inkIn({box.left + right, box.top + down, box.right + right, box.bottom + down});
+      }
+      ways.push_back({ink, right, down});
+    }
+  }
+  Way const best =
+      *std::max_element(ways.begin(), ways.end(), [](Way const& a, Way const& b) { return a.ink < b.ink; });
+  bool const isPlain = std::none_of(ways.begin(), ways.end(), [&](Way const& way) {
+    return std::abs(way.down - best.down) > kHeight / 2 && kPlain * way.ink >= best.ink;
+  });
+  bool const isNear = std::abs(best.right) <= kNear && std::abs(best.down) <= kNear;
+  bool const isFar = std::abs(best.right) > kMost || std::abs(best.down) > kMost;  // forms have few words, and rules
+  return best.ink > 0 && isPlain && !isNear && !isFar ? Point{best.right / scale, best.down / scale} : Point();
+}
+
 // First close around the part, and where letters go on beyond that, as far as to the lines beside them.
-Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, ShownPictures const& pictures) {
+Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, std::vector<Quad> const& words,
+                       ShownPictures const& pictures) {
   constexpr double kUpright = 0.9, kBeside = 0.35, kLine = 1.5;  // of its box, and of the height of letters
   Point const along = text.along * pictures.PerUnit();
   Matrix const toLine{along.x, along.y, along.y, -along.x, 0, 0};
@@ -436,18 +513,18 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, ShownPict
   for (Point const corner : part.Corners()) corners.push_back(toLine(corner));
   Box const exact = BoundsOf(corners).Intersection(seen);
   if (exact.IsEmpty() || part.ShareOf(PolygonAround(exact, *toPage)) < kUpright) return {};
-  PixelBox const place = PixelsAround(exact);
-  std::vector<EndInPixels> ends;
-  for (WordEnd const& end : text.ends) {
-    ends.push_back({toLine(end.from).x, toLine(end.begin).x, toLine(end.end).x, toLine(end.to).x, toLine(end.next).x});
-  }
-  auto const lettersIn = [&](double farthest) {
+  // As if the part lay so far away.
+  auto const lettersAt = [&](Point way, double farthest) {
+    PixelBox const place = PixelsAround(exact.Transformed(Matrix::Move(way.x, way.y)));
     int const reach = std::max(1, static_cast<int>(text.height * farthest * pictures.PerUnit()));
     Box around = BoxOf(place).Grown(reach);
     if (text.hasCells) around.left -= 2 * place.Height(), around.right += 2 * place.Height();
-    for (EndInPixels const& end : ends) {
-      around.left = std::min({around.left, end.from, end.to});
-      around.right = std::max({around.right, end.from, end.to});
+    std::vector<EndInPixels> ends;
+    for (WordEnd const& end : text.ends) {
+      auto const at = [&](Point point) { return toLine(point).x + way.x; };
+      ends.push_back({at(end.from), at(end.begin), at(end.end), at(end.to), at(end.next)});
+      around.left = std::min({around.left, ends.back().from, ends.back().to});
+      around.right = std::max({around.right, ends.back().from, ends.back().to});
     }
     Limits const near{around.left, around.right};
     for (EndInPixels const& end : ends) {
@@ -455,24 +532,33 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, ShownPict
       around.right = std::max(around.right, end.next);
     }
     InkAround ink = pictures.InkIn(place, PixelsAround(around.Intersection(seen)), reach, toLine);
-    return PrintedLetters(std::move(ink), near, text, ends);
+    return PrintedLetters(std::move(ink), near, text, std::move(ends));
   };
-  PrintedLetters const close = lettersIn(kBeside);
+  PrintedLetters const close = lettersAt({}, kBeside);
   std::optional<PixelBox> found;
-  if (!ends.empty() && close.GoOnBeside()) found = lettersIn(kLine).WithLine();
+  if (!text.ends.empty() && close.GoOnBeside()) {
+    std::vector<Box> others;
+    for (Quad const& quad : words) {
+      others.push_back(
+          BoundsOf({toLine(quad.topLeft), toLine(quad.topRight), toLine(quad.bottomLeft), toLine(quad.bottomRight)}));
+    }
+    Point const way = WayToPrint(exact, others, pictures, toLine);
+    found = way == Point() ? lettersAt(way, kLine).WithLine() : lettersAt(way, kBeside).WithRests();
+  }
   if (!found) found = close.WithRests();
-  if (*found == place) return {};
   // Ink fades away in the pixels beside it.
-  Box const whole{found->left < place.left ? found->left - 1 : exact.left,
-                  found->top < place.top ? found->top - 1 : exact.bottom,
-                  found->right > place.right ? found->right + 1 : exact.right,
-                  found->bottom > place.bottom ? found->bottom + 1 : exact.top};
+  constexpr double kFading = 1;
+  Box const print = BoxOf(*found).Grown(kFading);
+  auto const lower = [](double part, double other) { return other <= part - 2 * kFading ? other : part; };
+  Box const whole{lower(exact.left, print.left), lower(exact.bottom, print.bottom), -lower(-exact.right, -print.right),
+                  -lower(-exact.top, -print.top)};
+  if (whole == exact) return {};
   return PolygonAround(whole, *toPage);
 }
 
 }  // namespace
 
-std::vector<Polygon> PrintedWords(Document& document, QorObj page, RedactedArea const& area,
+std::vector<Polygon> PrintedWords(Document& document, QorObj page, PageWords const& words, RedactedArea const& area,
                                   std::vector<TextInPart> const& texts) {
   constexpr double kAround = 8;  // heights of letters
   std::vector<Polygon> found(texts.size());
@@ -483,8 +569,12 @@ std::vector<Polygon> PrintedWords(Document& document, QorObj page, RedactedArea 
   around = around.Intersection(VisibleBox(document, page));
   if (around.IsEmpty()) return found;
   ShownPictures const pictures(document, page, around, area.Inch72());
+  std::vector<Quad> places;
+  for (Word const& word : words.words) {
+    for (Quad const& quad : words.QuadsOf(word)) places.push_back(quad);
+  }
   for (size_t i = 0; i < texts.size() && !pictures.AreNone(); i++) {
-    if (texts[i].isRecognised) found[i] = PrintedWordsIn(area.Parts()[i], texts[i], pictures);
+    if (texts[i].isRecognised) found[i] = PrintedWordsIn(area.Parts()[i], texts[i], places, pictures);
   }
   return found;
 }

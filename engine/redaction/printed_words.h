@@ -10,5 +10,5 @@
 
 // For each part of the area, in its order: the part with all of the printed words that it has, as the pictures of the
 // page show them together. An empty one where it has no recognised text, or no picture shows any letters there.
-std::vector<Polygon> PrintedWords(Document& document, QorObj page, RedactedArea const& area,
+std::vector<Polygon> PrintedWords(Document& document, QorObj page, PageWords const& words, RedactedArea const& area,
                                   std::vector<TextInPart> const& texts);

@@ -162,15 +162,15 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
       bool& isRecognised = texts[letter.part].isRecognised;
       isRecognised = isRecognised || letter.isClear || IsCovered(letter.begin, letter.place);
     }
-    FindPrintedWords(texts);
+    FindPrintedWords(words, texts);
     lostText_.Add(TextIn(words, page.area));
   }
   SetArea(page.area);
   contents_ = {{page.page}};
 }
 
-void RedactionFilter::FindPrintedWords(std::vector<TextInPart> const& texts) {
-  prints_ = PrintedWords(document_, Marked().page, Marked().area, texts);
+void RedactionFilter::FindPrintedWords(PageWords const& words, std::vector<TextInPart> const& texts) {
+  prints_ = PrintedWords(document_, Marked().page, words, Marked().area, texts);
   std::vector<Polygon> printed;
   for (size_t i = 0; i < texts.size(); i++) {
     heights_.push_back(texts[i].isRecognised ? 0 : texts[i].height);

@@ -128,7 +128,7 @@ class RedactionFilter : public OperatorFilter {
   void CutImage(ShownImage const& shown);
   std::vector<Polygon> CroppedFrom(ShownImage const& shown);
   std::optional<QorObj> RestOf(ShownImage const& shown);
-  void FindPrintedWords(std::vector<TextInPart> const& texts);
+  void FindPrintedWords(PageWords const& words, std::vector<TextInPart> const& texts);
   void SetArea(RedactedArea const& area);
   bool IsInTile() const { return area_ != &Marked().area && !(ofPart_ && area_ == &*ofPart_); }
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow

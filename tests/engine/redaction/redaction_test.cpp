@@ -1503,6 +1503,21 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
        {{20, 45, 29, 52}, {31, 45, 39, 52}, {41, 45, 50, 52}, {20, 57, 29, 64}, {31, 57, 39, 64}, {41, 57, 50, 64}},
        {{25, 46}, {35, 46}, {48, 46}},
        {{25, 62}, {35, 62}, {48, 62}}},
+      // Between two lines: the words around it tell which one is meant.
+      {"0041",
+       "10 68 Td (A) Tj 20 0 Td (BCD) Tj 38 0 Td (EF) Tj -58 -12 Td (ABC) Tj 40 0 Td (DEF) Tj -40 -12 Td (AB) Tj 26 0 "
+       "Td (C) Tj 16 0 Td (DE) Tj",
+       "[10 65 40 65 10 55 40 55]",
+       {{10, 62, 20, 69},
+        {30, 62, 60, 69},
+        {68, 62, 88, 69},
+        {10, 50, 40, 57},
+        {50, 50, 80, 57},
+        {10, 38, 30, 45},
+        {36, 38, 46, 45},
+        {52, 38, 72, 45}},
+       {{25, 52}, {12, 52}, {38, 52}},
+       {{15, 67}, {35, 67}, {55, 52}, {25, 43}}},
   };
   for (auto const& [firstLetter, text, marks, prints, gone, left] : tests) {
     SCOPED_TRACE(firstLetter);

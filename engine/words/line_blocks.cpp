@@ -176,13 +176,12 @@ LineBlocks::Cells LineBlocks::CellsLevelWith(Line const& name, float left, Cells
 
 // One or two, as names and versions are. Chinese, Japanese and Korean lines have more.
 bool LineBlocks::HasFewWords(Line const& line) const {
-  constexpr float kGap = 0.13F;  // ems, between words
   int gaps = 0;
   Glyph const* last = nullptr;
   for (uint32_t i = line.begin; i < line.end; i++) {
     Glyph const& glyph = page_.glyphs[lines_.glyphs[i]];
     if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
-    gaps += last && glyph.start - last->end > kGap * line.size;
+    gaps += last && glyph.start - last->end > kWordGap * line.size;
     if (IsUpright(glyph) || gaps > 1) return false;
     last = &glyph;
   }

@@ -191,22 +191,29 @@ void WrappedCells::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
 
 // Whether it is a single number, such as "-1 234.56 €", unlike a date or a telephone number.
 bool WrappedCells::IsAmount(Line const& line) const {
-  constexpr std::u16string_view kBetweenThousands = u" .,'\u2019\u00A0\u202F";
+  constexpr std::u16string_view kBetweenThousands = u" .,'\u2019";
   std::u16string text;
-  for (uint32_t i = line.begin; i < line.end; i++) text += page_.glyphs[lines_.glyphs[i]].Text();
+  float end = HUGE_VALF;  // of the letter before
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    Glyph const& glyph = page_.glyphs[lines_.glyphs[i]];
+    if (glyph.kind == CharacterKind::Blank) continue;
+    if (glyph.start - end > kWordGap * line.size) text += u' ';
+    text += glyph.Text();
+    end = glyph.end;
+  }
   size_t const first = std::find_if(text.begin(), text.end(), IsDigit) - text.begin();
-  size_t const end = text.rend() - std::find_if(text.rbegin(), text.rend(), IsDigit);
+  size_t const last = text.rend() - std::find_if(text.rbegin(), text.rend(), IsDigit);
   bool const isPlus = first > 0 && text[first - 1] == u'+';  // before the code of a country, which a blank follows
-  for (size_t i = first, begin = first; i < end; i++) {
+  for (size_t i = first, begin = first; i < last; i++) {
     if (IsDigit(text[i])) continue;
-    size_t const next = std::find_if_not(text.begin() + i + 1, text.begin() + end, IsDigit) - text.begin();
+    size_t const next = std::find_if_not(text.begin() + i + 1, text.begin() + last, IsDigit) - text.begin();
     bool const areThousands =
         next - i == 4 && i - begin <= 3 && kBetweenThousands.find(text[i]) != text.npos && !(isPlus && text[i] == u' ');
-    bool const isFraction = next == end && (text[i] == u'.' || text[i] == u',');
+    bool const isFraction = next == last && (text[i] == u'.' || text[i] == u',');
     if (!areThousands && !isFraction) return false;
     begin = i + 1;
   }
-  return first < end || !CountIn(line, IsLetter);
+  return first < last || !CountIn(line, IsLetter);
 }
 
 // Cells that were drawn one after the other, each behind the last one.

@@ -617,13 +617,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Ann Lee) Tj 50 0 Td (30) Tj 50 0 Td (5) Tj -100 -20 Td (Bob) Tj 0 -12 Td (Ross) Tj 50 12 Td (+49 40) Tj "
             "0 -12 Td (9876-5) Tj 50 6 Td (7) Tj"),
        "Ann Lee 30 5\nBob\nRoss\n+49 40\n9876-5\n7"},
-      {"addresses and telephone numbers of two lines each, drawn cell by cell",
-       Show("(Ann Lee) Tj 90 0 Td (1 Mill Road) Tj 0 -12 Td (21525 Ghent) Tj 100 12 Td (+91 178 1862) Tj 0 -12 Td (+81 "
-            "920 563) Tj -190 -14 Td (Bob Ross) Tj 90 0 Td (26 High Road) Tj 0 -12 Td (72243 Malmo) Tj 100 12 Td (+57 "
-            "589 867) Tj 0 -12 Td (+43 894 7632) Tj -190 -14 Td (Eve Wolf) Tj 90 0 Td (17 Park Road) Tj 0 -12 Td "
-            "(76334 Bergen) Tj 100 12 Td (+93 534 7022) Tj 0 -12 Td (+85 846 506) Tj"),
-       "Ann Lee 1 Mill Road\n21525 Ghent\n+91 178 1862\n+81 920 563\nBob Ross 26 High Road\n72243 Malmo\n+57 589 "
-       "867\n+43 894 7632\nEve Wolf 17 Park Road\n76334 Bergen\n+93 534 7022\n+85 846 506"},
+      {"addresses and telephone numbers of two lines each, drawn cell by cell and without blanks",
+       Show(
+           "(Ann Lee) Tj 90 0 Td (1 Mill Road) Tj 0 -12 Td (21525 Ghent) Tj 100 12 Td [(+91)-300(178)-300(186)] TJ 0 "
+           "-12 "
+           "Td [(+81)-300(920)-300(563)] TJ -190 -14 Td (Bob Ross) Tj 90 0 Td (26 High Road) Tj 0 -12 Td (72243 Malmo) "
+           "Tj 100 12 Td [(+57)-300(589)-300(867)] TJ 0 -12 Td [(+43)-300(894)-300(763)] TJ -190 -14 Td (Eve Wolf) Tj "
+           "90 0 Td (17 Park Road) Tj 0 -12 Td (76334 Bergen) Tj 100 12 Td [(+93)-300(534)-300(702)] TJ 0 -12 Td "
+           "[(+85)-300(846)-300(506)] TJ"),
+       "Ann Lee 1 Mill Road\n21525 Ghent\n+91 178 186\n+81 920 563\nBob Ross 26 High Road\n72243 Malmo\n+57 589 "
+       "867\n+43 894 763\nEve Wolf 17 Park Road\n76334 Bergen\n+93 534 702\n+85 846 506"},
       {"names and their amounts, two and two",
        Show("(Ann Lee) Tj 0 -12 Td (Bob Ross) Tj 70 12 Td (1 250) Tj 0 -12 Td (-8.50) Tj -70 -30 Td (Eve Wolf) Tj 0 "
             "-12 Td (Kim Hall) Tj 70 12 Td (41.2%) Tj 0 -12 Td (7) Tj -70 -30 Td (Tom Ford) Tj 0 -12 Td (Zoe Bell) Tj "

@@ -119,11 +119,13 @@ class Copying {
     SamePages const pages(source_, target_);
     CorrectedPage::Distances const distances{distance, ours.Count() - theirs.Count()};
     for (size_t i = 0; i < replaced.size(); i++) {
-      std::vector<int32_t> const numbers = NumbersOfTargets(source_, pages_[i].from);
-      CorrectedPage const page(theirs.IndexOf(pages_[i].from), theirs.Count(), distances,
-                               NumbersOfTargets(target_, replaced[i]), numbers);
+      std::vector<int32_t> const numbers = NumbersOfTargets(source_, pages_[i].from),
+                                 old = NumbersOfTargets(target_, replaced[i]);
+      CorrectedPage const page(theirs.IndexOf(pages_[i].from), theirs.Count(), distances, old, numbers);
       CorrectedPage::Pages const same = FindSame(numbers, replaced, distance);
-      bool const isCorrected = !pages.AreUnlike(theirs.IndexOf(pages_[i].from), ours.IndexOf(replaced[i]));
+      bool const isTranslated = numbers == old && theirs.Count() == ours.Count();
+      bool const isCorrected =
+          isTranslated || !pages.AreUnlike(theirs.IndexOf(pages_[i].from), ours.IndexOf(replaced[i]));
       for (auto const& [there, here] : isCorrected ? page.FindNeighbours(same) : same) {
         if (there < 0 || there >= theirs.Count() || Mapped(theirs.At(there))) continue;
         if (same.count(there) || !pages.IsAnother(there, here)) neighbours_[theirs.At(there).value] = ours.At(here);

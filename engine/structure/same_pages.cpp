@@ -10,6 +10,7 @@
 
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
 #include "engine/structure/page_text.h"
@@ -23,32 +24,36 @@ class PagePairs : public DocumentPart {
  public:
   explicit PagePairs(Document& document) : document_(document) {}
 
-  Pairs const& Of(QorObj page) {
-    QorObj const content = GetEntry(page, Names::Contents);
-    Known& known = known_[page.value];
-    if (known.content != content.value) known = {content.value, Read(page)};
-    return known.pairs;
-  }
+  Pairs const& Of(QorObj page) { return Read(page).all; }
+  Pairs const& OfNames(QorObj page) { return Read(page).names; }  // without numbers, which change with each month
 
  private:
   struct Known {
     uint64_t content = 0;
-    Pairs pairs;
+    Pairs all, names;
   };
 
-  Pairs Read(QorObj page) {
-    Pairs pairs;
+  Known const& Read(QorObj page) {
+    QorObj const content = GetEntry(page, Names::Contents);
+    Known& known = known_[page.value];
+    if (known.content == content.value) return known;
+    known = {content.value, {}, {}};
     IgnoreFailure([&] {
       CancelScope const scope(nullptr, &work_);
-      size_t last = 0;
+      size_t last = 0, lastName = 0;
+      auto const add = [](Pairs& pairs, size_t& before, size_t word) {
+        if (before) pairs.push_back(before * 31 + word);
+        before = word;
+      };
       for (std::u16string const& word : PageText::read(document_, page)) {
         size_t const hash = std::hash<std::u16string>()(word);
-        if (last) pairs.push_back(last * 31 + hash);
-        last = hash;
+        add(known.all, last, hash);
+        if (std::none_of(word.begin(), word.end(), IsDigit)) add(known.names, lastName, hash);
       }
     });
-    std::sort(pairs.begin(), pairs.end());
-    return pairs;
+    std::sort(known.all.begin(), known.all.end());
+    std::sort(known.names.begin(), known.names.end());
+    return known;
   }
 
   Document& document_;
@@ -56,7 +61,8 @@ class PagePairs : public DocumentPart {
   WorkLimit work_{WorkScope::kMostForPage};  // for all pages: those of real files take a thousandth of it
 };
 
-size_t CountCommon(Pairs const& a, Pairs const& b) {
+double ShareOfCommon(Pairs const& a, Pairs const& b) {
+  if (a.empty()) return 0;
   size_t count = 0;
   for (auto i = a.begin(), j = b.begin(); i != a.end() && j != b.end();) {
     bool const isBehind = *i > *j, isBefore = *i < *j;
@@ -64,7 +70,7 @@ size_t CountCommon(Pairs const& a, Pairs const& b) {
     if (!isBefore) ++j;
     count += !isBehind && !isBefore;
   }
-  return count;
+  return double(count) / double(std::max(a.size(), b.size()));
 }
 
 }  // namespace
@@ -112,17 +118,14 @@ bool SamePages::IsAnother(int32_t page, int32_t inTarget) const {
 
 bool SamePages::AreUnlike(int32_t page, int32_t inTarget) const {
   constexpr size_t kFewest = 10;  // fewer pairs of words tell nothing
-  auto const hasText = [](Document& document, int32_t number) {
-    return document.Part<PagePairs>().Of(document.Part<Pages>().At(number)).size() >= kFewest;
-  };
-  return hasText(source_, page) && hasText(target_, inTarget) && Compare(page, inTarget) < 0.1;
+  Pairs const &a = source_.Part<PagePairs>().OfNames(source_.Part<Pages>().At(page)),
+              &b = target_.Part<PagePairs>().OfNames(target_.Part<Pages>().At(inTarget));
+  return std::min(a.size(), b.size()) >= kFewest && ShareOfCommon(a, b) < 0.1;
 }
 
 double SamePages::Compare(int32_t page, int32_t inTarget) const {
-  Pairs const& a = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
-  if (a.empty()) return 0;
-  Pairs const& b = target_.Part<PagePairs>().Of(target_.Part<Pages>().At(inTarget));
-  return double(CountCommon(a, b)) / double(std::max(a.size(), b.size()));
+  return ShareOfCommon(source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page)),
+                       target_.Part<PagePairs>().Of(target_.Part<Pages>().At(inTarget)));
 }
 
 bool SamePages::HasTwin(int32_t inTarget, double share, int32_t expected) const {

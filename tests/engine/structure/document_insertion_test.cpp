@@ -1768,6 +1768,22 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
        {-1, -1},
        {"the ash and elm)Tj 0 1 Td(are old trees)Tj 0 1 Td(that gave us wood", "", "", "", "", "", "", "", "", ""},
        {"tin zinc or lead)Tj 0 1 Td(in this list is)Tj 0 1 Td(sold by weight", "", ""}},
+      {"a page in another language",
+       {1, 2},
+       10,
+       {1, 2},
+       {1, 2},
+       {"the ash and elm)Tj 0 1 Td(are old trees)Tj 0 1 Td(that gave us wood", "", "", "", "", "", "", "", "", ""},
+       {"Esche und Ulme)Tj 0 1 Td(sind alte)Tj 0 1 Td(Quellen vom Holz)Tj 0 1 Td(das wir hier", "", "", "", "", "", "",
+        "", "", ""}},
+      {"the numbers of another month",
+       {1, 2},
+       3,
+       {1, 2},
+       {1, 2},
+       {"Al 1 Ca 2 Fe 3)Tj 0 1 Td(Na 4 Mg 5 Pb 6)Tj 0 1 Td(Ag 7 Au 8 Cu 9)Tj 0 1 Td(Sn 1 Zn 2 Ni 3", "", "", "", "", "",
+        "", "", "", ""},
+       {"Al 4 Ca 5 Fe 6)Tj 0 1 Td(Na 7 Mg 8 Pb 9)Tj 0 1 Td(Ag 1 Au 2 Cu 3)Tj 0 1 Td(Sn 4 Zn 5 Ni 6", "", ""}},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);

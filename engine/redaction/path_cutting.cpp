@@ -261,28 +261,39 @@ std::optional<Path> WithoutLetters(Path const& path, Matrix const& matrix, Redac
   constexpr double kThin = 0.01;  // points: of lines that are upright, or level
   Box const whole = Bounds(path, matrix).Grown(kThin);
   if (letters.PartsIn(whole).empty() && words.PartsIn(whole).empty()) return {};
-  Path rest;
-  bool hasLost = false;
-  for (Piece const& piece : PiecesOf(path)) {
+  struct Outline {
+    Path path;
+    Polygon points;  // none of a rectangle, which is no letter
+  };
+  std::vector<Outline> rest;
+  std::vector<Polygon> gone;
+  auto const liesIn = [](Polygon const& points, RedactedArea const& places) {
+    std::vector<ConvexPart const*> const parts = places.PartsIn(BoundsOf(points).Grown(kThin));
+    return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* part) {
+      return std::all_of(points.begin(), points.end(), [part](Point point) { return part->Contains(point); });
+    });
+  };
+  for (Piece& piece : PiecesOf(path)) {
     Polygon points;
-    for (size_t i = 0; i + 1 < piece.path.numbers.size(); i += 2) {
-      points.push_back(matrix({piece.path.numbers[i], piece.path.numbers[i + 1]}));
+    if (piece.path.operators[0] != PathOperator::Rect) {
+      for (size_t i = 0; i + 1 < piece.path.numbers.size(); i += 2) {
+        points.push_back(matrix({piece.path.numbers[i], piece.path.numbers[i + 1]}));
+      }
+      Polygon const around = ConvexPart(points).Corners();
+      if (liesIn(points, words) || (liesIn(points, letters) && area.Touches(around))) {
+        gone.push_back(around);
+        continue;
+      }
     }
-    auto const lieIn = [&](RedactedArea const& places) {
-      std::vector<ConvexPart const*> const parts = places.PartsIn(BoundsOf(points).Grown(kThin));
-      return std::any_of(parts.begin(), parts.end(), [&](ConvexPart const* part) {
-        return std::all_of(points.begin(), points.end(), [part](Point point) { return part->Contains(point); });
-      });
-    };
-    bool const isRectangle = piece.path.operators[0] == PathOperator::Rect;
-    if (!isRectangle && (lieIn(words) || (lieIn(letters) && area.Touches(ConvexPart(points).Corners())))) {
-      hasLost = true;
-    } else {
-      AddPath(piece.path, rest);
-    }
+    rest.push_back({std::move(piece.path), std::move(points)});
   }
-  if (!hasLost) return {};
-  return rest;
+  if (gone.empty()) return {};
+  Path result;
+  RedactedArea const lost(gone, area.Inch72());
+  for (Outline const& outline : rest) {  // holes of letters go with these: they would be filled
+    if (outline.points.empty() || !liesIn(outline.points, lost)) AddPath(outline.path, result);
+  }
+  return result;
 }
 
 std::vector<Path> ClipsAround(Path const& path, Matrix const& matrix, bool isEvenOdd, Box const& painted,

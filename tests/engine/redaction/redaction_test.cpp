@@ -230,7 +230,8 @@ TEST(Redaction, TakesWordsOutOfTightLines) {
 // Maps have light rims around names.
 TEST(Redaction, TakesOutlinesOfLettersThatStickOut) {
   constexpr char const* kOutlines[] = {"6 w 21 27 m 21 35 24 35 24 27 c S", "21 22 m 21 35 24 35 24 22 c f",
-                                       "6 w 0 0 1 1 re 21 27 m 21 35 24 35 24 27 c s"};
+                                       "6 w 0 0 1 1 re 21 27 m 21 35 24 35 24 27 c s",
+                                       "21 27 m 21 35.5 l 26 35.5 l 26 27 l h 22 34 m 25 34 l 25 35 l h f*"};
   for (char const* const outline : kOutlines) {
     SCOPED_TRACE(outline);
     TestDocument const document(Marked(outline + std::string(" BT /F 10 Tf 20 26 Td (S) Tj ET")));

@@ -118,9 +118,11 @@ bool SamePages::IsAnother(int32_t page, int32_t inTarget) const {
 
 bool SamePages::AreUnlike(int32_t page, int32_t inTarget) const {
   constexpr size_t kFewest = 10;  // fewer pairs of words tell nothing
-  Pairs const &a = source_.Part<PagePairs>().OfNames(source_.Part<Pages>().At(page)),
-              &b = target_.Part<PagePairs>().OfNames(target_.Part<Pages>().At(inTarget));
-  return std::min(a.size(), b.size()) >= kFewest && ShareOfCommon(a, b) < 0.1;
+  constexpr double kLeast = 0.1;
+  PagePairs &theirs = source_.Part<PagePairs>(), &ours = target_.Part<PagePairs>();
+  QorObj const there = source_.Part<Pages>().At(page), here = target_.Part<Pages>().At(inTarget);
+  return std::min(theirs.Of(there).size(), ours.Of(here).size()) >= kFewest && Compare(page, inTarget) < kLeast &&
+         ShareOfCommon(theirs.OfNames(there), ours.OfNames(here)) < kLeast;
 }
 
 double SamePages::Compare(int32_t page, int32_t inTarget) const {

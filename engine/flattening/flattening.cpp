@@ -291,6 +291,11 @@ class FlatteningFilter : public OperatorFilter {
 
   void TakeText(ShownText const& text) override {
     contents_.back().isNeeded = true;
+    if (text.textObject == tiledText_) textPlace_ = text.textMatrix;
+    auto const isTiled = [](std::optional<Color> const& color) { return color && color->Pattern(); };
+    if (OpaquePaint const* const paint = PaintOf(text.range)) {
+      if (isTiled(paint->fill) || isTiled(paint->stroke)) tiledText_ = text.textObject;
+    }
     if (!IsHidden(text)) return;
     auto const spell = [](TextRenderMode mode) { return std::to_string(static_cast<int>(mode)) + " Tr"; };
     TextState const& state = text.state.text;
@@ -312,6 +317,12 @@ class FlatteningFilter : public OperatorFilter {
 
   void TakeOperator(Operator const& op) override {
     OperatorFilter::TakeOperator(op);
+    if (textPlace_ && op.info.Does(Info::kShowsText)) {
+      double const line = op.info.Does(Info::kMovesText) ? op.state.text.leading : 0;  // which the operator goes down
+      Matrix const place = Matrix::Move(0, line) * *textPlace_;
+      Replace({op.range.begin, op.range.begin}, SpellMatrix(place) + " Tm");
+      textPlace_.reset();
+    }
     Content& content = contents_.back();
     if (op.info.Does(Info::kClips)) content.hasClip = true;
     if (op.info.Does(Info::kEndsPath)) {
@@ -428,6 +439,10 @@ class FlatteningFilter : public OperatorFilter {
   int uses_ = 0;
   PaintPlaces place_;
   std::unordered_set<uint64_t> needed_;  // forms, as they have become
+  // Some readers lose the place in a text object when a tile that shows text paints its letters: all that follow there
+  // say their own.
+  std::optional<size_t> tiledText_;
+  std::optional<Matrix> textPlace_;  // of the text that is being shown
   std::unordered_map<uint64_t, QorObj> changed_;
   QorObj overprinting_[4], annotation_, page_;
   SeenColors colors_ = SeenColors::None;                // of the page

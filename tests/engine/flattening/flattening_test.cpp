@@ -358,6 +358,22 @@ TEST(FlatTransparency, CoversLettersWithWhatLiesUponThem) {
   EXPECT_FALSE(painted.hasMask);
 }
 
+// Some readers lose it when a tile that shows text paints letters.
+TEST(FlatTransparency, SaysThePlaceOfLettersBehindTiledOnes) {
+  TestDocument const opened(
+      PagesWith("BT /F 12 Tf 10 90 Td 30 TL (Many small letters) Tj T* (and others below) Tj ET /Half gs 1 0 0 rg "
+                "BT /F 60 Tf 5 80 Td (A) Tj 50 0 Td (B) Tj [(C)] TJ (D) ' 50 0 Td (E) Tj ET"));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  Seen const before = Look(document, 0, PageBitmap::Rgb);
+  Flatten(opened);
+  EXPECT_LT(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0.5);
+  std::string const content = ContentOf(opened, 0);
+  size_t places = 0;
+  for (size_t at = content.find(" Tm"); at != content.npos; at = content.find(" Tm", at + 1)) places++;
+  EXPECT_EQ(places, 4u) << content;
+}
+
 // Viewers draw whole pixels of theirs: cut out of its picture, a line would get thicker.
 TEST(FlatTransparency, KeepsTheFramesOfPictures) {
   TestDocument const opened(PagesWith("q 80 0 0 80 60 60 cm /Line Do Q"));

@@ -17,6 +17,7 @@
 class FailingMemory {
  public:
   // All of the first calls fail, then fewer and fewer of the others.
+  static constexpr int kEachCall = 1 << 30;  // for what is quick
   explicit FailingMemory(int first = 25) : first_(first) {}
 
   bool Next();

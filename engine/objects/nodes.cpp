@@ -194,18 +194,14 @@ void Nodes::MoveStart(ArrayNode& array, int32_t by) {
 
 void Nodes::Insert(ArrayNode& array, uint32_t index, Value value) {
   searched.NoteComing(array, value);
-  bool const isNearStart = index < (array.size + 1) / 2;  // as where an item was that comes back
-  if (isNearStart ? !array.hasRoomAhead : array.size == array.capacity) {
-    uint32_t const more = std::max<uint32_t>(4, array.size);
-    size_t const capacity = size_t{array.size} + more;
-    if (capacity > kMostPlaces) Fail(EngineError::MemoryLimit);
-    ArrayNode old = array;
-    array.items = static_cast<Value*>(memory_.Take(capacity * sizeof(Value)));
-    array.capacity = static_cast<uint32_t>(capacity);
-    array.hasRoomAhead = false;
-    if (isNearStart) MoveStart(array, static_cast<int32_t>(more));
-    if (old.size) std::copy(old.begin(), old.end(), array.items);
-    ReturnPlaces(old);
+  bool isNearStart = index < array.size / 2;
+  auto const hasRoom = [&](bool atStart) { return atStart ? array.hasRoomAhead : array.size < array.capacity; };
+  if (!hasRoom(isNearStart)) {
+    if (!hasRoom(!isNearStart)) {
+      Grow(array, isNearStart);
+    } else if (StatusOf([&] { Grow(array, isNearStart); }) != EngineError::None) {
+      isNearStart = !isNearStart;  // without memory: an item that a failed change removed comes back
+    }
   }
   if (isNearStart) {
     MoveStart(array, -1);
@@ -215,6 +211,19 @@ void Nodes::Insert(ArrayNode& array, uint32_t index, Value value) {
   }
   array.items[index] = value;
   array.size++;
+}
+
+void Nodes::Grow(ArrayNode& array, bool atStart) {
+  uint32_t const more = std::max<uint32_t>(4, array.size);
+  size_t const capacity = size_t{array.size} + more;
+  if (capacity > kMostPlaces) Fail(EngineError::MemoryLimit);
+  ArrayNode const old = array;
+  array.items = static_cast<Value*>(memory_.Take(capacity * sizeof(Value)));
+  array.capacity = static_cast<uint32_t>(capacity);
+  array.hasRoomAhead = false;
+  if (atStart) MoveStart(array, static_cast<int32_t>(more));
+  if (old.size) std::copy(old.begin(), old.end(), array.items);
+  ReturnPlaces(old);
 }
 
 Value Nodes::Remove(ArrayNode& array, uint32_t index) {

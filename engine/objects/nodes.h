@@ -93,6 +93,7 @@ class Nodes {
   // The free places before the first item. The last of them holds their number.
   static uint32_t RoomAhead(ArrayNode const& array) { return array.hasRoomAhead ? array.items[-1].AsInteger() : 0; }
   static void MoveStart(ArrayNode& array, int32_t by);
+  void Grow(ArrayNode& array, bool atStart);
   void ReturnPlaces(ArrayNode const& array);
 
   BlockMemory memory_;

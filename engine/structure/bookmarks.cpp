@@ -138,8 +138,9 @@ class Outline : public DocumentPart {
     if (IsDictionary(root)) return root;
     if (!IsDictionary(standIn_)) {
       // Direct, since looking at a document must not change it.
-      standIn_ = NewDictionary(document_.Store().Handle());
-      PutEntry(standIn_, Names::Type, NewName({}, Names::Outlines));
+      QorObj const made = NewDictionary(document_.Store().Handle());
+      PutEntry(made, Names::Type, NewName({}, Names::Outlines));
+      standIn_ = made;
     }
     return standIn_;
   }

@@ -315,7 +315,7 @@ TEST(Failures, OfMemoryLetNoPageInHalfway) {
   TestDocument const expected(bytes);
   insert(expected);
   ThrowErrors const errors;
-  for (FailingMemory memory; memory.Next();) {
+  for (FailingMemory memory(FailingMemory::kEachCall); memory.Next();) {
     SCOPED_TRACE(memory.Name());
     TestDocument const document(bytes);
     EngineError const status = StatusOf([&] { memory.During([&] { insert(document); }); });
@@ -353,7 +353,7 @@ TEST(Failures, OfMemoryLeavePagesInTheirPlaces) {
     TestDocument const expected(bytes), untouched(bytes);
     test.change(expected);
     std::string const before = GraphOf(untouched), after = GraphOf(expected);
-    for (FailingMemory memory; memory.Next();) {
+    for (FailingMemory memory(FailingMemory::kEachCall); memory.Next();) {
       SCOPED_TRACE(std::string(test.name) + ", " + memory.Name());
       TestDocument const document(bytes);
       if (StatusOf([&] { memory.During([&] { test.change(document); }); }) != EngineError::None) {

@@ -349,7 +349,7 @@ void ReadingOrder::FollowStructure() {
     if (number < before && IsDrawnBelow(line, At(result_[i - 1].line))) least = before;
     numbered.push_back({number < least ? before : number, i, i + 1});
   }
-  if (tagged * 2 < result_.size()) return;
+  if (tagged * 3 < result_.size() * 2) return;  // spreadsheets may tag some cells only
   std::stable_sort(numbered.begin(), numbered.end(),
                    [](Numbered const& a, Numbered const& b) { return a.number < b.number; });
   // The tags of spreadsheets may lead to the cells of a row that stand a little lower before all others.

@@ -971,6 +971,11 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
            "(Ben) Tj EMC 60 0 Td /P <</MCID 2>> BDC (88 lost) Tj EMC"),
       "/StructParents 0");
   EXPECT_EQ(WordsOf(results), "Ann 163 won\nBen 88 lost") << "a spreadsheet whose columns are tagged one by one";
+  std::string const sheet =
+      PageOf(Show("/P <</MCID 1>> BDC (Prices) Tj EMC 0 -200 Td /P <</MCID 0>> BDC (Page 1) Tj EMC 0 170 Td (cup) Tj 0 "
+                  "-30 Td (ink) Tj 0 -30 Td /P <</MCID 2>> BDC (a long pen) Tj EMC"),
+             "/StructParents 0");
+  EXPECT_EQ(WordsOf(sheet), "Prices\ncup\nink\na long pen\nPage 1") << "a spreadsheet that tags some cells only";
   std::string file = pageWith("99 -30");
   EXPECT_EQ(WordsOf(file), "first\nsecond");
   WordOptions options;

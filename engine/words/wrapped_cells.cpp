@@ -152,7 +152,7 @@ std::vector<WrappedCells::Wrapped> WrappedCells::FindWrappedCells(std::vector<ui
 }
 
 // Spreadsheets draw the cells of a single line row by row, and then those of several lines. Puts each of these into its
-// row. Nothing but a footer is drawn behind them.
+// row. Nothing but a footer is drawn behind them, and the last row before them, while a column of text goes on.
 void WrappedCells::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
   constexpr float kFooter = 1.8F;  // ems, down to it
   std::vector<Wrapped> const found = FindWrappedCells(lines);
@@ -167,7 +167,9 @@ void WrappedCells::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
     } while (last != found.end() && last->begin == std::prev(last)->end);
     Place const end = std::prev(last)->end;
     bool const goesOn = end != lines.end() && !At(*end).owner && At(*end).base > lowest - kFooter * first->box.size;
-    if (goesOn || others < 2) continue;
+    Line const& before = At(first->begin == lines.begin() ? *first->begin : *std::prev(first->begin));
+    bool const isText = before.base > first->box.base + first->box.size && AreAligned(before, first->box);
+    if (goesOn || isText || others < 2) continue;
     for (auto cell = first; cell != last; ++cell) {
       auto const from = cell - std::min(cell - first, kMostInColumn), to = cell + std::min(last - cell, kMostInColumn);
       bool const isInColumn = cell->isInColumn || std::any_of(from, to, [&](Wrapped const& other) {

@@ -524,6 +524,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "/H 10 Tf (12.50) Tj 0 -12 Td (7.20) Tj 0 -12 Td (3.10) Tj 100 24 Td (cba Ok) Tj 0 -12 Td (ba Ok) Tj 12 -12 "
            "Td (cba) Tj -12 0 Td (5 ) Tj 30 0 Td (%) Tj"),
        "אבג Ok 12.50\nאב Ok 7.20\nאבג 5% 3.10"},
+      {"two columns of text whose paragraphs end level with each other, like such cells",
+       Show("(The rent is) Tj 0 -12 Td (due in May) Tj 0 -24 Td (and the heat) Tj 0 -30 Td (in winter too) Tj 0 -12 Td "
+            "(if it is cold) Tj 150 90 Td (or so they say) Tj 0 -36 Td (It may end) Tj 0 -12 Td (in the fall) Tj 0 -18 "
+            "Td (Cats may stay) Tj 0 -12 Td (in the yard) Tj"),
+       "The rent is\ndue in May\nand the heat\nin winter too\nif it is cold\nor so they say\nIt may end\nin the "
+       "fall\nCats may stay\nin the yard"},
       {"a list whose items begin with fractions",
        Show("(1.) Tj 19.5 8.15 Td (d) Tj -3.5 -16.3 Td (dx) Tj 17 8.15 Td (f\\(x\\)) Tj -33 -36 Td (2.) Tj 19.5 0 Td "
             "(all) Tj"),

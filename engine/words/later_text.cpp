@@ -117,7 +117,8 @@ void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
       float const gap = isRightToLeft_ ? last.left - next.right : next.left - last.right;
       return gap >= 0 && gap < kFarthest * line.size && std::abs(next.base - last.base) < line.size;
     };
-    bool const isBefore = i + 1 < lines.size() && isBeside(At(lines[i + 1]), line),
+    // The number of a row may stand level with another line of the next cell than the first.
+    bool const isBefore = i + 1 < lines.size() && (isBeside(At(lines[i + 1]), line) || wrapped_.count(lines[i + 1])),
                isBehind = i > 0 && isBeside(line, At(lines[i - 1]));
     if (!isBefore && !isBehind && !line.owner && IsMarkOfList(line)) marks.push_back(lines[i]);
   }

@@ -493,6 +493,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(A1) Tj 150 0 Td (2) Tj -150 -24 Td (B2) Tj 150 0 Td (5) Tj -100 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),
        "A1\nBlack\nmouse 2\nB2\nWhite\ncable 5"},
+      {"the same with the numbers of rows, level with the last lines",
+       Show("(1.) Tj 150 0 Td (2) Tj -150 -24 Td (2.) Tj 150 0 Td (5) Tj -120 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
+            "-13 Td (White) Tj 0 -11 Td (cable) Tj"),
+       "1.\nBlack\nmouse 2\n2.\nWhite\ncable 5"},
       {"the same with names of two lines, in rows that are far apart",
        Show("(Plain) Tj 120 0 Td (Shop) Tj 60 0 Td (5) Tj -60 -48 Td (Market) Tj 60 0 Td (9) Tj -60 -48 Td (Green) Tj "
             "60 0 Td (7) Tj -180 60 Td (A tale) Tj 0 -12 Td (of a cat) Tj 0 -36 Td (Two dogs) Tj 0 -12 Td (in cars) "

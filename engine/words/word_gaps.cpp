@@ -10,6 +10,7 @@
 // All of them in ems.
 constexpr float kJointGap = 0.06F;       // between texts that were not drawn one after the other
 constexpr float kNarrowestGap = 0.07F;   // between words of a full line
+constexpr float kCapitalGap = 0.1F;      // between headings of narrow columns
 constexpr float kWidestKerning = 0.21F;  // between letters of a word
 constexpr float kWidestInUrdu = 0.25F;   // where they run down to the line
 constexpr float kInitialGap = 0.8F;      // behind an initial of several lines
@@ -320,6 +321,13 @@ bool WordGaps::AreAlike(Glyph const& last, Glyph const& next) const {
          IsLetter(behind[0]) && (IsSmallLetter(behind[0]) || !IsSmallLetter(before.back()));
 }
 
+// Which one word has only where they stand close, as in "McCain".
+static bool IsCapitalBehindSmallLetter(Glyph const& last, Glyph const& next) {
+  std::u16string_view const before = last.Text(), behind = next.Text();
+  return last.look == next.look && !before.empty() && !behind.empty() && IsSmallLetter(before.back()) &&
+         CategoryOf(behind[0]) == UTF8PROC_CATEGORY_LU;
+}
+
 // Whether the first word of an article goes on behind an initial of several lines. A vowel may also be a word of its
 // own.
 bool WordGaps::IsRestOfInitial(Line const& line, Glyph const& last, uint32_t next) {
@@ -450,7 +458,8 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
         bool const mayBeKerned = leastOfLine > kWordGap && step > kNarrowestGap * size,
                    isApart = mayBeKerned && (!AreAlike(*last, glyph) || AreWords(line, i));
         bool const isJoint = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]);
-        float const ofWords = isJoint ? kJointGap : isApart ? kWordGap : leastOfLine;
+        bool const isCapital = IsCapitalBehindSmallLetter(*last, glyph);
+        float const ofWords = isJoint ? kJointGap : isCapital ? kCapitalGap : isApart ? kWordGap : leastOfLine;
         bool const isOfPart =
             part != spaced.end() && part->begin < i && (part->cell == 0 || (!IsUpright(glyph) && !IsUpright(*last)));
         float const ofLetters = IsRestOfInitial(line, *last, i) ? kInitialGap : ofWords,

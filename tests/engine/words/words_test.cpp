@@ -185,6 +185,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "now it goes on, all men do"},
       {"numbers between blanks that only some lines draw",
        Show("(all of it) Tj 0 -12 Td [(0) -600 (1) -600 (2) -600 (3) -600 (4)] TJ"), "all of it\n0 1 2 3 4"},
+      {"headings of narrow columns", Show("[(Mail Votes) -110 (Provisional) -110 (McCain)] TJ"),
+       "Mail Votes Provisional McCain"},
       {"numbers in narrow columns", Show("[(their sum) -900 (1) -700 (2) -700 (3) -700 (4) -700 (5)] TJ"),
        "their sum 1 2 3 4 5"},
       {"numbers where no blanks are drawn", Show("[(1) -300 (2) -300 (3) -300 (4) -300 (5)] TJ"), "1 2 3 4 5"},

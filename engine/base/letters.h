@@ -14,7 +14,14 @@ inline bool IsLetter(char32_t character) {
   utf8proc_category_t const category = CategoryOf(character);
   return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO;
 }
-inline bool IsSmallLetter(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_LL; }
+inline bool IsSmallLetter(char32_t character) {
+  if (character < 0x80) return character >= 'a' && character <= 'z';
+  return CategoryOf(character) == UTF8PROC_CATEGORY_LL;
+}
+inline bool IsCapitalLetter(char32_t character) {
+  if (character < 0x80) return character >= 'A' && character <= 'Z';
+  return CategoryOf(character) == UTF8PROC_CATEGORY_LU;
+}
 inline bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
 // That of a list, or the box of a choice.
 inline bool IsBullet(char16_t unit) {

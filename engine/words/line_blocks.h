@@ -34,7 +34,6 @@ class LineBlocks {
 
  protected:
   static constexpr float kFarthestStep = 2.1F;  // ems, from line to line
-  static constexpr float kWordGap = 0.13F;      // ems
 
   using Blocks = std::vector<Block>;
   Blocks FindBlocks(std::vector<uint32_t> const& lines, float most = kFarthestStep);

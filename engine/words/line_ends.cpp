@@ -81,9 +81,8 @@ bool LineEnds::IsBrokenForRoom(Line const& line, Line const& next, std::u16strin
   std::u16string const word = FirstWordOf(line), rest = FirstWordOf(next);
   if (word != lastWord) return false;  // others stand before it
   // Another word, unless it is a number such as that of an account.
-  auto const isCapital = [](char16_t unit) { return CategoryOf(unit) == UTF8PROC_CATEGORY_LU; };
-  if (!isCapital(start)) return true;
-  return std::any_of(word.begin(), word.end(), isCapital) && (isCapital(end) || IsDigit(end)) &&
+  if (!IsCapitalLetter(start)) return true;
+  return std::any_of(word.begin(), word.end(), IsCapitalLetter) && (IsCapitalLetter(end) || IsDigit(end)) &&
          !(rest.size() > 1 && IsSmallLetter(rest[1]));
 }
 

@@ -363,7 +363,7 @@ void LineFinder::LevelInitials() {
   for (uint32_t i = 0; i < pieces_.size(); i++) {
     Piece& piece = pieces_[i];
     Glyph const& letter = page_.glyphs[piece.begin];
-    if (!letter.length || CategoryOf(CharacterAt(letter.Text(), 0)) != UTF8PROC_CATEGORY_LU) continue;
+    if (!letter.length || !IsCapitalLetter(CharacterAt(letter.Text(), 0))) continue;
     float const size = LookOf(letter).size, base = letter.base, end = letter.end;
     float highest = -HUGE_VALF, lowest = HUGE_VALF, sizeOfLine = 0;
     auto const take = [&](float baseOfLine, float itsSize) {

@@ -7,6 +7,8 @@
 
 #include "engine/words/glyphs.h"
 
+constexpr float kWordGap = 0.13F;  // ems, between words whose letters are not spaced
+
 struct Line {
   uint32_t begin, end;  // in Lines::glyphs, from left to right
   float left, right;    // along the text, without blanks at the ends

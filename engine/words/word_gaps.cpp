@@ -325,7 +325,7 @@ bool WordGaps::AreAlike(Glyph const& last, Glyph const& next) const {
 static bool IsCapitalBehindSmallLetter(Glyph const& last, Glyph const& next) {
   std::u16string_view const before = last.Text(), behind = next.Text();
   return last.look == next.look && !before.empty() && !behind.empty() && IsSmallLetter(before.back()) &&
-         CategoryOf(behind[0]) == UTF8PROC_CATEGORY_LU;
+         IsCapitalLetter(behind[0]);
 }
 
 // Whether the first word of an article goes on behind an initial of several lines. A vowel may also be a word of its

@@ -8,8 +8,6 @@
 #include "engine/words/lines.h"
 #include "engine/words/logical_order.h"
 
-constexpr float kWordGap = 0.13F;  // ems
-
 class WordGaps {
  public:
   WordGaps(PageGlyphs const& page, Lines const& lines, WordOptions const& options)

@@ -246,13 +246,13 @@ bool EndsWithinPart(std::u16string_view text) {
   size_t const hyphen = text.rfind(u'-');
   if (hyphen == text.npos) return true;
   std::u16string_view const part = text.substr(hyphen + 1);
-  return part.size() > 1 && CategoryOf(part[0]) == UTF8PROC_CATEGORY_LU && IsSmallLetter(part[1]);
+  return part.size() > 1 && IsCapitalLetter(part[0]) && IsSmallLetter(part[1]);
 }
 
 // Whether it is the end of a number with its minus sign, such as "2,550.00-", or of years before a name.
 bool EndsAsNumber(std::u16string_view text, std::u16string_view next) {
   if (std::any_of(text.begin(), text.end(), IsLetter)) return false;
-  if (next.size() > 1 && CategoryOf(next[0]) == UTF8PROC_CATEGORY_LU && IsSmallLetter(next[1])) return true;
+  if (next.size() > 1 && IsCapitalLetter(next[0]) && IsSmallLetter(next[1])) return true;
   constexpr size_t kCents = 4;  // with the signs around them
   char16_t const mark = text.size() > kCents ? text[text.size() - kCents] : u' ';
   return (mark == '.' || mark == ',') && IsDigit(text[text.size() - 2]) && IsDigit(text[text.size() - 3]);
@@ -273,9 +273,8 @@ bool HasNoRest(std::u16string_view next) {
 
 // Whether all letters are capitals. Codes with digits are no words.
 bool IsInCapitals(std::u16string_view text) {
-  return std::none_of(text.begin(), text.end(), [](char16_t unit) {
-    return IsDigit(unit) || (IsLetter(unit) && CategoryOf(unit) != UTF8PROC_CATEGORY_LU);
-  });
+  return std::none_of(text.begin(), text.end(),
+                      [](char16_t unit) { return IsDigit(unit) || (IsLetter(unit) && !IsCapitalLetter(unit)); });
 }
 
 // The glyph with which a line begins.

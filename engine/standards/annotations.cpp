@@ -49,6 +49,15 @@ bool IsHiddenAnswer(QorObj annotation) {
          IsOneOf(GetName(GetEntry(annotation, Names::Subtype)), {"Text"});
 }
 
+// Forms keep in hidden fields what their programs read, such as a case number.
+bool IsHiddenValue(QorObj annotation) {
+  if (!(GetInteger(GetEntry(annotation, Names::F)) & (kHidden | kNoView))) return false;
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget || IsSigned(FieldOf(annotation))) return false;
+  return !IsNull(ValueOf(annotation));
+}
+
+bool IsListedUnseen(QorObj annotation) { return IsHiddenAnswer(annotation) || IsHiddenValue(annotation); }
+
 bool IsEmpty(QorObj dictionary) {
   return EnumerateEntries(dictionary, [](QorObj, QorObj) { return false; });
 }
@@ -97,7 +106,7 @@ class AnnotationsOfPage {
     // of links.
     bool const isForPaper = flags & kPrint || (!IsOneOf(kind, {"Widget", "Link"}) && !(flags & kNoView));
     bool const isSeen = standard_.IsForArchives() ? !(flags & kNoView) : isForPaper;
-    if (standard_.IsForArchives() && IsHiddenAnswer(annotation)) return true;
+    if (standard_.IsForArchives() && IsListedUnseen(annotation)) return true;
     if (flags & kHidden || !isSeen || IsLeftOutAsUnknown(annotation)) return false;
     if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
     // A mark for a redaction would cover what can still be read.
@@ -143,7 +152,12 @@ class AnnotationsOfPage {
     ConformAction(annotation, Names::A, standard_);
     RemoveEntry(annotation, Names::AA);
     RemoveEntry(annotation, Names::PA);
-    if (IsHiddenAnswer(annotation)) looks_[annotation.value] = NewEmptyForm();
+    if (IsListedUnseen(annotation)) {
+      looks_[annotation.value] = NewEmptyForm();
+      RemoveEntry(annotation, Names::AP);
+      // Else a click on what lies there would get into the field.
+      if (kind == Names::Widget) PutEntry(annotation, Names::Rect, NewFromText("[0 0 0 0]"));
+    }
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F)), hiding = kInvisible | kHidden | kNoView;
     PutEntry(annotation, Names::F, NewInteger({}, (flags & ~(hiding | kToggleNoView)) | kPrint));
     if (kind == Names::Popup) return RemoveEntry(annotation, Names::AP);

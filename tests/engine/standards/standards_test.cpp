@@ -61,6 +61,9 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
       {"/Subtype/Square/BS<</W 3>>", "", kArchive, "/Rect[10 10 30 30]", "nothing"},                 // of the same size
       {"/Subtype/Square/F 2/AP<</N 6 0 R>>", "", kArchive, "/Page", "/Square"},                      // hidden
       {"/Subtype/Text/F 30/AP<</N 6 0 R>>/IRT<</Subtype/Text>>", "", kArchive, "/IRT", "20 20 re"},  // but listed
+      {"/Subtype/Widget/F 2/FT/Tx/V(Case 7)/AP<</N 6 0 R>>", "/AcroForm<</Fields[5 0 R]>>", kArchive, "(Case 7)",
+       "20 20 re"},
+      {"/Subtype/Widget/F 2/FT/Tx/AP<</N 6 0 R>>", "/AcroForm<</Fields[5 0 R]>>", kArchive, "/Page", "/Widget"},
       // Drawn into the page, but a mark for a redaction would cover text that is still there.
       {"/Subtype/Movie/AP<</N 6 0 R>>", "", kArchive, "/Form", "/Movie"},
       {"/Subtype/Redact/AP<</N 6 0 R>>", "", {Standard::A1}, "/Page", "/Form"},

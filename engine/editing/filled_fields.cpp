@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -168,6 +169,17 @@ void HoldLooks(Additions& additions, QorObj button) {
   if (areAllHeld) additions.Put(looks, Names::N, held);
 }
 
+// Equal for looks of boxes that are equal, wherever they stand.
+std::string DrawingOf(QorObj look) {
+  constexpr size_t kMost = 1 << 20;
+  std::string drawing;
+  for (Atom const key : {Names::BBox, Names::Matrix}) {
+    for (double const number : NumbersOf(GetEntry(look, key))) drawing += std::to_string(number) + " ";
+    drawing += "/";
+  }
+  return drawing + ReadWhole(look, kMost).value();
+}
+
 std::u16string WithoutBlanks(std::u16string text) {  // which are often but distances
   text.erase(std::remove_if(text.begin(), text.end(), [](char16_t unit) { return unit <= ' ' || unit == 0xA0; }),
              text.end());
@@ -257,6 +269,7 @@ bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
 bool FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wanted) {
   QorDoc const store = document_.Store().Handle();
   FieldFonts fonts;
+  std::map<std::string, QorObj> brought;  // by how they are drawn: forms have thousands of equal boxes
   bool areAllGiven = true;
   std::vector<std::vector<QorObj>> made;  // all before the first comes into the file, so that their font comes once
   for (auto const& [button, states] : wanted) {
@@ -268,11 +281,18 @@ bool FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wan
   for (size_t which = 0; which < wanted.size(); which++) {
     auto const& [button, states] = wanted[which];
     QorObj const looks = NewDictionary(store), signs = NewDictionary(store);
+    bool const isNamed = StateOf(button) != Names::Off || !HasOpenState(button);
     bool areAllMade = true;
     for (size_t i = 0; i < states.size(); i++) {
       Attempt([&] {
-        QorObj const form = BringInto(store, made[which][i]);
-        if (!form) return;
+        QorObj const drawn = made[which][i];
+        if (!drawn) return;
+        bool const isOpen = !isNamed && states[i] != Names::Off;
+        QorObj& form = brought[DrawingOf(drawn) + (isOpen ? "?" : "")];
+        if (!form) {
+          if (isOpen) LeaveStateOpen(drawn);
+          form = BringInto(store, drawn);
+        }
         made_.insert(form.value);
         PutEntry(signs, states[i], form);
       });
@@ -409,7 +429,8 @@ void FilledFields::Add(Additions& additions) {
       switches.push_back(button);
       Atom const state = StateOf(button);
       if (state != GetName(GetEntry(button, Names::AS))) buttons.push_back({button, state});
-      if (!isUndrawn && (state == Names::Off || HasNormalLook(button))) return;
+      bool const isShown = HasNormalLook(button) && (HasLookFor(button, state) || !HasOpenState(button));
+      if (!isUndrawn && (state == Names::Off || isShown)) return;
       addSign(button, state);
     });
     if (!HasText(field) && !IsPlainPushButton(field)) continue;

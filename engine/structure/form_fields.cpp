@@ -264,6 +264,21 @@ int CountCells(QorObj field) {
   return count > 0 && count <= kMost ? count : 0;
 }
 
+bool HasLookFor(QorObj button, Atom state) {
+  QorObj const looks = NormalLook(button);
+  return IsDictionary(looks) && HasEntry(looks, state);
+}
+
+static Atom OpenState() { return MakeAtom("XXOpenState"); }  // an entry that other programs ignore
+
+void LeaveStateOpen(QorObj look) { PutEntry(look, OpenState(), NewBoolean({}, true)); }
+
+bool HasOpenState(QorObj button) {
+  QorObj const looks = NormalLook(button);
+  if (!IsDictionary(looks)) return IsNull(looks);
+  return !EnumerateEntries(looks, [](QorObj, QorObj look) { return !HasEntry(look, OpenState()); });
+}
+
 namespace {
 
 // Callers may have given a text or a number for the name.
@@ -299,11 +314,6 @@ Atom OnStateOf(QorObj button) {
     return on == Atom::Empty;
   });
   return on;
-}
-
-bool HasLookFor(QorObj button, Atom state) {
-  QorObj const looks = NormalLook(button);
-  return IsDictionary(looks) && HasEntry(looks, state);
 }
 
 // Buttons of a group that have no looks are called by their places.
@@ -429,12 +439,13 @@ Atom StateOf(QorObj button) {
   if (state != Atom::Empty && !HasOldState(button)) {
     if (state == Names::Off || !HasChanged(button, Names::AS) || HasLookFor(button, state)) return state;
     Atom const meant = StateNamedBy(GetEntry(button, Names::AS), field);
-    return HasLookFor(button, meant) ? meant : state;
+    return meant == Names::Off || HasLookFor(button, meant) ? meant : state;
   }
   Atom const value = HasOldState(button) ? StateNamedBy(ValueOf(button), field) : NameIn(field, ValueOf(button));
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff))) & kRadio;
   bool const isAnyOn = value != Atom::Empty && (!isRadio || HasEntry(button, Names::T) || IsPlaceOf(button, value));
-  bool const isOn = IsDictionary(NormalLook(button)) ? HasLookFor(button, value) : isAnyOn;
+  bool const isNamed = IsDictionary(NormalLook(button)) && !HasOpenState(button);
+  bool const isOn = HasLookFor(button, value) || (isAnyOn && !isNamed);
   if (state == Names::Off && IsAnotherOn(button, value)) return state;
   return isOn ? value : Names::Off;
 }

@@ -44,6 +44,13 @@ int CountCells(QorObj field);
 
 bool HasStates(QorObj field);  // a check box or a radio button
 
+bool HasLookFor(QorObj button, Atom state);
+
+// Whether no name is known for the state in which a button is on: it has no looks, or but such as got a name so that
+// viewers show it, and take that of callers later.
+bool HasOpenState(QorObj button);
+void LeaveStateOpen(QorObj look);
+
 // The state of its buttons that callers mean by a field's value: the one it names, or that of the button which the form
 // has such a text for (which comes first when the value is no name), or, for true or "Yes", the one that they have
 // beside "Off" when it is the same for all.

@@ -728,6 +728,44 @@ TEST(FilledFields, GetASignWhereTheyHaveNoLooks) {
   }
 }
 
+// Filling in a text gives all of them looks, whose names nobody has chosen.
+TEST(FilledFields, TakeTheNameThatCallersSwitchThemOnWithLater) {
+  ThrowErrors const throws;
+  Folder const folder;
+  std::string const widget = "<</Subtype/Widget/Rect[0 0 9 9]/MK<</BC[0]>>", button = widget + "/Parent 6 0 R>>";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R 5 0 R 6 0 R]>>>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 7 0 R 8 0 R]>>",
+               widget + "/FT/Tx/T(a)>>", widget + "/FT/Btn/T(b)>>", "<</FT/Btn/Ff 32768/T(c)/Kids[7 0 R 8 0 R]>>",
+               button, button}));
+  PutEntry(document.Object(4), Names::V, NewString({}, "new"));
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "filled.pdf"));
+  struct {
+    int widget;
+    Atom key;
+    char const *name, *state;
+  } const kCases[] = {{1, Names::V, "Member", "Member"}, {1, Names::AS, "Member", "Member"},
+                      {1, Names::V, "Yes", "Yes"},       {1, Names::AS, "No", "Off"},
+                      {3, Names::AS, "C", "C"},          {3, Names::V, "1", "1"}};
+  for (auto const& [which, key, name, state] : kCases) {
+    SCOPED_TRACE(name);
+    auto const widgetIn = [which = which](Document& form) {
+      return GetItem(GetEntry(form.Part<Pages>().At(0), Names::Annots), which);
+    };
+    TestDocument const filled(OpenOnDisk(folder / "filled.pdf"));
+    QorObj const box = widgetIn(Document::Of(filled));
+    QorObj const first = GetItem(GetEntry(Document::Of(filled).Part<Pages>().At(0), Names::Annots), 2);
+    auto const whenOff = [](QorObj one) { return GetEntry(GetEntry(GetEntry(one, Names::AP), Names::N), Names::Off); };
+    EXPECT_TRUE(which == 1 || whenOff(first) == whenOff(box)) << "thousands share one";
+    PutEntry(key == Names::V ? FieldOf(box) : box, key, NewName({}, MakeAtom(name)));
+    Save(filled, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const now = widgetIn(Document::Of(copy));
+    EXPECT_EQ(state, AtomText(GetName(GetEntry(now, Names::AS))));
+    EXPECT_TRUE(HasEntry(GetEntry(GetEntry(now, Names::AP), Names::N), MakeAtom(state)));
+  }
+}
+
 // As merged documents say it: at the field, at its widgets, and by its place among the choices.
 TEST(FilledFields, HaveOneValueAlsoWhereTheFileSaysItTwice) {
   ThrowErrors const throws;

@@ -40,16 +40,17 @@ void KeepPages(Document& document, std::vector<QorObj> const& pages, Edits& edit
 
 }  // namespace
 
-DocumentCopy::DocumentCopy(Document& original) : DocumentCopy(original, nullptr) {}
-DocumentCopy::DocumentCopy(Document& original, std::vector<QorObj> const& pages) : DocumentCopy(original, &pages) {}
+DocumentCopy::DocumentCopy(Document& original) : DocumentCopy(original, original.Version()) {}
+DocumentCopy::DocumentCopy(Document& original, std::vector<QorObj> const& pages)
+    : DocumentCopy(original, &pages, original.Version()) {}
+DocumentCopy::DocumentCopy(Document& original, PdfVersion version) : DocumentCopy(original, nullptr, version) {}
 
-DocumentCopy::DocumentCopy(Document& original, std::vector<QorObj> const* pages) {
+DocumentCopy::DocumentCopy(Document& original, std::vector<QorObj> const* pages, PdfVersion version) {
   ObjectStore& store = original.Store();
   if (store.Lock()) Fail(EngineError::PasswordNeeded);
   original.Part<Pages>();  // which puts a damaged tree in order
   original.Settle(Purpose::Saving, SaveFlags::Full | SaveFlags::Copy);
   Additions const additions(original);
-  PdfVersion const version = original.Version();
   WriteSettings settings;
   settings.major = version.major;
   settings.minor = version.minor;
@@ -57,6 +58,7 @@ DocumentCopy::DocumentCopy(Document& original, std::vector<QorObj> const* pages)
   Edits edits(store);
   DropUsageRights(store, edits);
   if (pages) KeepPages(original, *pages, edits);
+  if (HasEntry(store.Catalog(), Names::Version)) edits.Put(store.Catalog(), Names::Version, {});  // the header has it
   settings.edits = &edits;
   std::unique_ptr<File> file = MakeTemporaryFile();
   WriteWhole(store, *file, settings);

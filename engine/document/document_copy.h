@@ -17,7 +17,8 @@ class DocumentCopy {
   explicit DocumentCopy(Document& original);
   // With these pages alone, and without what leads to the others: bookmarks, names, tags and the form.
   DocumentCopy(Document& original, std::vector<QorObj> const& pages);
-  ~DocumentCopy();  // closes it
+  DocumentCopy(Document& original, PdfVersion version);  // which it names in place of the original's
+  ~DocumentCopy();                                       // closes it
   DocumentCopy(DocumentCopy const&) = delete;
 
   Document& operator*() const { return *copy_; }
@@ -27,7 +28,7 @@ class DocumentCopy {
   CoreDoc GiveOut();
 
  private:
-  DocumentCopy(Document& original, std::vector<QorObj> const* pages);
+  DocumentCopy(Document& original, std::vector<QorObj> const* pages, PdfVersion version);
 
   Document* copy_;
 };

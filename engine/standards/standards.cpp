@@ -399,7 +399,7 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
   ChosenProfile(standard, options);  // before anything else, since it is the caller who must hear of it
   std::optional<CoreDoc> clone;
   std::string const reason = ReasonAgainst([&] {
-    DocumentCopy copy(document);
+    DocumentCopy copy(document, VersionOf(standard));
     if (!ForEachContent(*copy, [](ContentSource const&) {})) {  // which other readers may show
       throw CannotComply{"Some of its content is damaged, or packed in an unknown way"};
     }

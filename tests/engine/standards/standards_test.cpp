@@ -93,6 +93,11 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
     EXPECT_NE(text.find(test.has), text.npos);
     EXPECT_EQ(text.find(test.lacks), text.npos);
   }
+  // Also when it is optimized before anybody has saved it.
+  ThrowErrors const errors;
+  TestDocument const newer(PdfWith("", "/Version/2.0"));
+  TestDocument const archive(*ConvertToStandard(Document::Of(newer), kArchive, {}));
+  EXPECT_EQ(Document::Of(archive).Version().major, 1);
 }
 
 // Else a press would print the text with four inks that never meet exactly.

@@ -15,6 +15,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/color/values.h"
+#include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/containers.h"
 #include "engine/document/metadata.h"
@@ -201,6 +202,21 @@ std::u16string TextIn(Document& document, QorObj form) {
   return WithoutBlanks(std::move(letters.text));
 }
 
+// Whether a look that was made for another shape of its field would be stretched, with its letters. One that grows or
+// shrinks as a whole, as on a page that does, stays what it is, and so does one with more than the value, such as a
+// currency.
+bool IsStretched(Document& document, QorObj widget) {
+  if (IsNew(widget) || !HasChanged(widget, Names::Rect)) return false;
+  QorObj const look = GetEntry(GetEntry(widget, Names::AP), Names::N);
+  std::optional<Box> const place = ReadBox(GetEntry(widget, Names::Rect)), drawn = ReadBox(GetEntry(look, Names::BBox));
+  if (!place || !drawn) return false;
+  Box const box = drawn->Transformed(ReadMatrix(GetEntry(look, Names::Matrix)));
+  double const across = place->Width() * box.Height(), up = place->Height() * box.Width();
+  constexpr double kSeen = 1.05;
+  if (std::max(across, up) <= kSeen * std::min(across, up)) return false;
+  return TextIn(document, look) == TextIn(document, MakeFieldLook(document, widget));
+}
+
 }  // namespace
 
 bool FilledFields::IsCallersOwn(QorObj look) const {
@@ -227,8 +243,8 @@ bool FilledFields::HasOldLook(QorObj annotation) const {
 }
 
 bool FilledFields::NeedsLook(QorObj widget) const {
-  return (HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget)) &&
-         !IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N));
+  if (IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return false;
+  return HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget) || IsStretched(document_, widget);
 }
 
 bool FilledFields::HasOldSign(QorObj button) const {

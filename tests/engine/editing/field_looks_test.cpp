@@ -366,6 +366,34 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
   }
 }
 
+// Viewers would stretch its letters.
+TEST(FilledFields, GetANewLookWhenTheyGetAnotherShape) {
+  ThrowErrors const throws;
+  Folder const folder;
+  struct {
+    char const* value;
+    Box place;
+    double width;  // of the look
+  } const kCases[] = {{"drawn", {0, 0, 300, 50}, 300},
+                      {"drawn", {20, 10, 120, 60}, 100},
+                      {"drawn", {0, 0, 200, 100}, 100},
+                      {"as a price", {0, 0, 300, 50}, 100}};
+  for (auto const& [value, place, width] : kCases) {
+    SCOPED_TRACE(width);
+    TestDocument const document(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+         "<</Subtype/Widget/Rect[0 0 100 50]/FT/Tx/T(a)/V(" + std::string(value) + ")/AP<</N 5 0 R>>>>", kDrawn}));
+    PutEntry(document.Object(4), Names::Rect, NewBox({}, place));
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const field = GetItem(GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots), 0);
+    std::optional<Box> const drawn = ReadBox(GetEntry(GetEntry(GetEntry(field, Names::AP), Names::N), Names::BBox));
+    EXPECT_EQ(width, drawn.value_or(Box()).Width());
+    EXPECT_EQ("drawn", WordsOf(Document::Of(copy)));
+  }
+}
+
 // As programs make forms: viewers show no button without a look, and cannot switch it on.
 TEST(FilledFields, ThatCallersMakeHaveLooks) {
   ThrowErrors const throws;

@@ -139,8 +139,8 @@ inline constexpr Slot<Table::ZURIdidRead, 19,
                       void(CoreElement text, TextSelector what, int32_t index, FixedMatrix* matrix)>
     GetTextMatrix{};
 
-// Gives the way from the start of the run or character to the next one, spacing and scaling included. In the run's own
-// space unless TextSelector::InContentSpace is added.
+// Gives the width of the run or character, spacing and scaling included. Gaps between strings count for runs alone. In
+// the run's own space unless TextSelector::InContentSpace is added.
 inline constexpr Slot<Table::ZURIdidRead, 123,
                       void(CoreElement text, TextSelector what, int32_t index, FixedPoint* advance)>
     GetTextAdvance{};

@@ -34,7 +34,7 @@ class CText : public ElementKind<CText> {
   void ChangeMatrixForTextRun(CMatrix const& matrix, int32_t index);
   void ChangeTextMatrixForTextRun(CMatrix const& matrix, int32_t index) { ChangeMatrixForTextRun(matrix, index); }
 
-  // The way to where the next one begins, in the space of the content.
+  // The width with its spacing, in the space of the content. Gaps between strings count for runs alone.
   CPoint GetAdvanceForTextRun(int32_t index) const { return GetAdvance(TextSelector::Run, index); }
   CPoint GetAdvanceForCharacter(int32_t index) const { return GetAdvance(TextSelector::Character, index); }
 

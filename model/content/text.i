@@ -97,7 +97,8 @@ class CText : public CElement {
   void ChangeTextMatrixForTextRun(CMatrix matrix, int32_t index);
   /// The distance from the start of the run to its end, in the space of the content.
   CPoint GetAdvanceForTextRun(int32_t index) const;
-  /// The distance from the start of the character to that of the next one, in the space of the content.
+  /// The width of the character with its spacing, in the space of the content. Where a gap follows, or the next one
+  /// stands closer, `GetTextMatrixForCharacter` tells where that begins.
   CPoint GetAdvanceForCharacter(int32_t index) const;
   /// The box around the character, as high as the letters of its font.
   CRect GetBoundingBoxForCharacter(int32_t index) const;

@@ -193,7 +193,8 @@ class CDocument {
   CALLERS_STATE(IsOptimized)
   /// Whether there are changes that were not saved.
   STATE(IsModified)
-  /// Whether the file is ordered for reading over a network from the first page on.
+  /// Whether the file was written in an order for reading over a network from the first page on. Appended changes undo
+  /// that: `IsOptimized` tells whether there are any.
   STATE(IsLinearized)
   /// Always false.
   STATE(IsPxDF)

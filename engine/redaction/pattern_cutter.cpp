@@ -162,11 +162,12 @@ QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted, Box
   }
   if (isLeft) leftovers_.NoteDrawn(tile);
   QorObj& known = done_[std::move(key)];
-  if (!known) known = OneTileOf(tile.stream, *grid, tiles);
+  if (!known) known = OneTileOf(tile.stream, *grid, part, tiles);
   return known;
 }
 
-QorObj PatternCutter::OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles) {
+QorObj PatternCutter::OneTileOf(QorObj pattern, TileGrid const& grid, TileGrid::Part const& part,
+                                std::vector<PlacedTile> const& tiles) {
   Atom const tilingType = MakeAtom("TilingType");
   Box box = Box::Empty();
   std::string text;
@@ -194,8 +195,9 @@ QorObj PatternCutter::OneTileOf(QorObj pattern, TileGrid const& grid, std::vecto
     PutEntry(entries, key, GetEntry(pattern, key));
   }
   PutEntry(entries, Names::BBox, NewBox({}, box));
-  PutEntry(entries, Names::XStep, NewNumber({}, SpellNumber(box.Width() * 2)));
-  PutEntry(entries, Names::YStep, NewNumber({}, SpellNumber(box.Height() * 2)));
+  // The next ones lie where the old tiles were not to be seen, however far these were apart.
+  PutEntry(entries, Names::XStep, NewNumber({}, SpellNumber(2 * part.columns.Count() * part.step.x)));
+  PutEntry(entries, Names::YStep, NewNumber({}, SpellNumber(2 * part.rows.Count() * part.step.y)));
   QorObj const resources = NewDictionary({});
   PutEntry(resources, Names::XObject, forms);
   PutEntry(entries, Names::Resources, resources);

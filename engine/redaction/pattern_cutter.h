@@ -48,7 +48,8 @@ class PatternCutter {
   QorObj CutTiles(InnerContent const& tile, Box const& painted, Box const& seen);
   std::vector<Polygon> HiddenParts(InnerContent const& tile, Box const& cell, std::vector<PlacedTile> const& tiles,
                                    Box const& seen) const;
-  QorObj OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles);
+  QorObj OneTileOf(QorObj pattern, TileGrid const& grid, TileGrid::Part const& part,
+                   std::vector<PlacedTile> const& tiles);
 
   Document& document_;
   Box const page_;

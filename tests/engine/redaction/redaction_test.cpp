@@ -126,6 +126,7 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "/C CS /P SCN 9 w 0 30 m 100 30 l S 0 70 m 100 70 l S",
       "/C cs /Hatch scn 7 5 10 70 re f 55 25 9 10 re f",  // beside the mark, with tiles that reach into it
       "/C cs /Hatch scn 40 5 20 70 re f",
+      "45 60 50 5 re W n /C cs /Logo scn 0 0 100 100 re f",  // programs draw pictures as tiles that lie far apart
       // A gradient whose ends are hardly seen.
       "q 10 59.7 80 4.5 re W n 0 4.7 4.7 0 10 59.6 cm /Narrow sh Q 25 25 9 9 re f",
       // What lies above its fill hides this, although it is translucent.
@@ -149,9 +150,13 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
                 Stream(std::string(64, 'x'), "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[64]/BitsPerSample 8"),
                 "<</SMask<</S/Luminosity/G 24 0 R>>>>",
                 Stream("34 0 0 24 18 18 cm BI/W 17/H 12/BPC 1/CS/G ID " + std::string(36, '\xFF') + " EI",
-                       "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>")}));
+                       "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
+                Stream("0 0 9 9 re f",
+                       "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 100/YStep 9/Matrix[1 "
+                       "0 0 1 45 60]")}));
     ThrowErrors const throws;
     PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Hatch"), document.Object(20));
+    PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Logo"), document.Object(25));
     PutEntry(GetEntry(document.Object(8), Names::Shading), Name("Narrow"), document.Object(21));
     PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Half"), NewFromText("<</CA .5/ca .5>>"));
     PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Shadow"), document.Object(23));
@@ -468,7 +473,8 @@ TEST(Redaction, ReadsContentThatIsPackedAsAPicture) {
 }
 
 TEST(Redaction, FillsAreasWhateverTheOrderOfTheirCorners) {
-  for (char const* const corners : {"20 40 50 40 20 20 50 20", "20 20 50 20 50 40 20 40", "20 40 50 20 50 40 20 20"}) {
+  for (char const* const corners :
+       {"20 40 50 40 20 20 50 20", "20 20 50 20 50 40 20 40", "20 40 50 20 50 40 20 20", ""}) {
     TestDocument const document(Marked(
         "", {}, "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]/IC[0 0 0]/QuadPoints[" + std::string(corners) + "]>>"));
     ThrowErrors const throws;

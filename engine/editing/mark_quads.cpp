@@ -19,8 +19,9 @@ MarkQuad Sorted(MarkQuad const& p) {
 
 std::vector<MarkQuad> ReadQuads(QorObj annotation) {
   QorObj const entry = GetEntry(annotation, Names::QuadPoints);
-  if (IsNull(entry)) {
-    std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  bool const saysNone = IsArray(entry) && !CountItems(entry) && box && box->Width() > 0 && box->Height() > 0;
+  if (IsNull(entry) || saysNone) {
     if (!box) Fail(EngineError::Damaged, "A mark does not say where it is");
     return {{{{box->left, box->top}, {box->right, box->top}, {box->left, box->bottom}, {box->right, box->bottom}}}};
   }

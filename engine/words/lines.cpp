@@ -450,7 +450,13 @@ bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
   bool const endsCell =
       below.base < first.base && isInCell(below, first) && (below.right < later.left || below.left > later.right);
   if (endsCell && isBeside(first, isOfRow)) return true;
-  return later.letters > 2 && (isBeside(first, isOfRow) || isHigherInCell(below)) && isBeside(later, isOfCell);
+  // In a sheet of two columns, nothing else may stand in that row, but others above and below, a whole row away.
+  auto const isInColumn = [&](Piece const& other) {
+    return isLike(other) && other.letters > 2 && std::abs(other.left - first.left) < kVeryPlace * first.size &&
+           std::abs(other.base - first.base) > 2.2F * first.size;
+  };
+  return later.letters > 2 && (isBeside(first, isOfRow) || isHigherInCell(below) || isBeside(first, isInColumn)) &&
+         isBeside(later, isOfCell);
 }
 
 bool LineFinder::HasBothDirections(Piece const& piece) const {

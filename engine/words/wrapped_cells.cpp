@@ -151,6 +151,31 @@ std::vector<WrappedCells::Wrapped> WrappedCells::FindWrappedCells(std::vector<ui
   return found;
 }
 
+// Whether the cells up to `end` are a sheet, drawn row by row from one upper edge, and from there again since the first
+// one of these: two of its rows have a cell in the column of one of these, and one in another column.
+bool WrappedCells::AreInSheet(std::vector<Wrapped>::const_iterator first, std::vector<Wrapped>::const_iterator last,
+                              Place end, std::vector<uint32_t> const& lines) const {
+  std::vector<Line> cells;
+  for (Place place = first->begin - std::min(kMostInColumn, first->begin - lines.begin()); place != end;) {
+    CellLines const cell = CellAt(place, place < first->begin ? first->begin : end);
+    bool const isAbove = !cells.empty() && cell.bottom > cells.back().base + 0.5F * cell.box.size;
+    if (isAbove && place > first->begin) return false;
+    if (isAbove && place < first->begin) cells.clear();
+    if (CountIn(cell.box, IsLetter) + CountIn(cell.box, IsDigit) > 0) cells.push_back(cell.box);  // no bullet
+    place = cell.end;
+  }
+  return std::any_of(first, first + std::min(last - first, kMostInRow), [&](Wrapped const& wrapped) {
+    std::vector<Line> beside;
+    for (size_t i = 1; i < cells.size(); i++) {
+      Line const &left = cells[i - 1], &right = cells[i];
+      if (!IsLevelBehind(right, left)) continue;
+      if (AreAligned(left, wrapped.box)) beside.push_back(right);
+      if (AreAligned(right, wrapped.box)) beside.push_back(left);
+    }
+    return std::adjacent_find(beside.begin(), beside.end(), AreAligned) != beside.end();
+  });
+}
+
 // Spreadsheets draw the cells of a single line row by row, and then those of several lines. Puts each of these into its
 // row. Nothing but a footer is drawn behind them, and the last row before them, while a column of text goes on.
 void WrappedCells::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
@@ -166,10 +191,21 @@ void WrappedCells::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
       ++last;
     } while (last != found.end() && last->begin == std::prev(last)->end);
     Place const end = std::prev(last)->end;
-    bool const goesOn = end != lines.end() && !At(*end).owner && At(*end).base > lowest - kFooter * first->box.size;
+    // Rows that have no others are drawn in their places, behind the last one that has.
+    Place rest = end;
+    while (rest != lines.end() && rest - end < kMostInColumn) {
+      CellLines const cell = CellAt(rest, lines.end());
+      if (cell.Count() < 2) break;
+      rest = cell.end;
+    }
+    auto const goesOn = [&](Place next) {
+      return next != lines.end() && !At(*next).owner && At(*next).base > lowest - kFooter * first->box.size;
+    };
     Line const& before = At(first->begin == lines.begin() ? *first->begin : *std::prev(first->begin));
     bool const isText = before.base > first->box.base + first->box.size && AreAligned(before, first->box);
-    if (goesOn || isText || others < 2) continue;
+    bool const isSheet =
+        (others > 1 && !goesOn(end)) || (others > 0 && !goesOn(rest) && AreInSheet(first, last, rest, lines));
+    if (isText || !isSheet) continue;
     for (auto cell = first; cell != last; ++cell) {
       auto const from = cell - std::min(cell - first, kMostInColumn), to = cell + std::min(last - cell, kMostInColumn);
       bool const isInColumn = cell->isInColumn || std::any_of(from, to, [&](Wrapped const& other) {

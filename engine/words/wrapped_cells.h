@@ -72,6 +72,8 @@ class WrappedCells : public LineBlocks {
   Row RowOf(CellLines const& cell, Sheet const& sheet) const;
   bool IsLevelWith(CellLines const& cell, Row const& row, Sheet const& sheet) const;
   bool IsInColumn(CellLines const& cell, Sheet const& sheet) const;
+  bool AreInSheet(std::vector<Wrapped>::const_iterator first, std::vector<Wrapped>::const_iterator last, Place end,
+                  std::vector<uint32_t> const& lines) const;
   std::vector<CellLines> RowAt(Place begin, Place end) const;
   bool IsAmount(Line const& line) const;
 };

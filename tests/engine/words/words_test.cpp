@@ -495,6 +495,21 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(A1) Tj 150 0 Td (2) Tj -150 -24 Td (B2) Tj 150 0 Td (5) Tj -100 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),
        "A1\nBlack\nmouse 2\nB2\nWhite\ncable 5"},
+      {"the same with two columns and a single such cell",
+       Show("(Paper) Tj 150 0 Td (4) Tj 0 -12 Td (31) Tj -150 -24 Td (Pens) Tj 150 0 Td (2) Tj -150 24 Td (Ink for) Tj "
+            "0 -11 Td (the hall) Tj"),
+       "Paper 4\nInk for\nthe hall\n31\nPens 2"},
+      {"the same with rows of nothing but such cells, also at the end",
+       Show(
+           "(Party) Tj 80 0 Td (Address) Tj -80 -38 Td (Oak) Tj 0 26 Td (Hazel) Tj 0 -11 Td (Mills) Tj 80 11 Td (Long) "
+           "Tj 0 -11 Td (Lane) Tj 0 -15 Td (Market) Tj 0 -11 Td (Square) Tj -80 -15 Td (River) Tj 0 -11 Td (Trade) Tj "
+           "80 11 Td (Castle) Tj 0 -11 Td (Road) Tj"),
+       "Party Address\nHazel\nMills\nLong\nLane\nOak Market\nSquare\nRiver\nTrade\nCastle\nRoad"},
+      {"the same with a line that fills its cell",
+       Show(
+           "80 0 Td (Ann) Tj 0 -26 Td (Bob) Tj 0 -26 Td (Eve) Tj -80 52 Td (The roof is) Tj 0 -11 Td (mended) Tj 0 -15 "
+           "Td (A lane to the) Tj 0 -11 Td (mill) Tj 0 -15 Td (Each house) Tj 0 -11 Td (gets a lamp) Tj"),
+       "The roof is\nmended\nAnn\nA lane to the\nmill\nBob\nEach house\ngets a lamp\nEve"},
       {"the same with the numbers of rows, level with the last lines",
        Show("(1.) Tj 150 0 Td (2) Tj -150 -24 Td (2.) Tj 150 0 Td (5) Tj -120 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),

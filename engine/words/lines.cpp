@@ -84,6 +84,9 @@ class LineFinder {
   uint32_t FindRoomFor(Piece const& small, Piece const& line) const;
   void LevelInitials();
   void JoinPieces();
+  std::vector<std::vector<uint32_t>> FindRows() const;
+  void FindGutters(std::vector<std::vector<uint32_t>> const& rows);
+  bool IsGutterBetween(Piece const& left, Piece const& right) const;
   bool AreCells(Piece const& left, Piece const& right) const;
   bool HasBothDirections(Piece const& piece) const;
   bool Belong(Piece& left, Piece& right);
@@ -102,6 +105,7 @@ class LineFinder {
   WordOptions const& options_;
   std::vector<uint32_t> const letters_;
   std::vector<Piece> pieces_;
+  std::vector<std::pair<float, float>> gutters_;  // narrow gaps between pieces that were not drawn one after the other
   struct Letter {
     uint32_t glyph, same;  // the one that it repeats
   };
@@ -409,6 +413,36 @@ bool ReachesFarther(Piece const& a, Piece const& b) {
   return std::abs(farther) > 0.1F * a.size ? farther > 0 : a.begin > b.begin;
 }
 
+void LineFinder::FindGutters(std::vector<std::vector<uint32_t>> const& rows) {
+  for (std::vector<uint32_t> const& row : rows) {
+    for (size_t i = 1; i < row.size(); i++) {
+      Piece const &left = pieces_[row[i - 1]], &right = pieces_[row[i]];
+      bool const isNarrow = right.left > left.right && right.left - left.right < kLargestJoint * left.size;
+      if (isNarrow && left.end != right.begin) gutters_.emplace_back(left.right, right.left);
+    }
+  }
+  std::sort(gutters_.begin(), gutters_.end());
+}
+
+// Whether a column ends right before the next one begins, as numbers do before names: their edges are the same in
+// several rows.
+bool LineFinder::IsGutterBetween(Piece const& left, Piece const& right) const {
+  constexpr int kFewest = 3;  // rows
+  auto const countIn = [&](Piece const& piece) {
+    return std::count_if(page_.glyphs.begin() + piece.begin, page_.glyphs.begin() + piece.end, [](Glyph const& glyph) {
+      return glyph.length && (IsLetter(*glyph.text) || IsDigit(*glyph.text));
+    });
+  };
+  float const near = kVeryPlace * left.size;
+  int rows = 0;
+  for (auto gutter = std::lower_bound(gutters_.begin(), gutters_.end(), std::make_pair(left.right - near, -HUGE_VALF));
+       gutter != gutters_.end() && gutter->first < left.right + near && rows < kFewest; ++gutter) {
+    rows += std::abs(gutter->second - right.left) < near;
+  }
+  char16_t const first = page_.glyphs[right.begin].length ? *page_.glyphs[right.begin].text : u' ';
+  return rows == kFewest && (IsLetter(first) || IsDigit(first)) && std::min(countIn(left), countIn(right)) > 2;
+}
+
 // Whether one was drawn in a row of cells, and the other later, as a line of the cell beside it. Only the blank edges
 // of the cells are between them, which may be narrower than a space.
 bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
@@ -445,6 +479,7 @@ bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
            std::abs(other.left - later.left) < kVeryPlace * first.size;
   };
   if (!isLike(later) || std::abs(later.base - first.base) > kVeryPlace * first.size) return false;
+  if (IsGutterBetween(left, right)) return true;
   // Browsers draw all lines of a cell before the next one.
   Piece const& below = pieces_[next];
   bool const endsCell =
@@ -657,7 +692,8 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
   return isClear;
 }
 
-void LineFinder::JoinPieces() {
+// Pieces that stand on one line each, however far apart, from left to right.
+std::vector<std::vector<uint32_t>> LineFinder::FindRows() const {
   std::vector<uint32_t> order(pieces_.size());
   std::iota(order.begin(), order.end(), 0);
   auto const at = [&](uint32_t i) -> Piece const& { return pieces_[i]; };
@@ -665,21 +701,30 @@ void LineFinder::JoinPieces() {
     if (at(a).direction != at(b).direction) return at(a).direction < at(b).direction;
     return at(a).base != at(b).base ? at(a).base > at(b).base : a < b;
   });
-  std::vector<uint32_t> line;
-  for (size_t begin = 0, end; begin < order.size(); begin = end) {
-    // All that stand on one line, however far apart.
-    Piece const& first = at(order[begin]);
-    for (end = begin + 1; end < order.size(); end++) {
-      Piece const& piece = at(order[end]);
-      float const most = kSameBase * std::min(piece.size, first.size);
-      if (piece.direction != first.direction || first.base - piece.base > most) break;
-    }
-    std::sort(order.begin() + begin, order.begin() + end,
+  std::vector<std::vector<uint32_t>> rows;
+  for (auto begin = order.begin(), end = begin; begin != order.end(); begin = end) {
+    Piece const& first = at(*begin);
+    end = std::find_if(begin + 1, order.end(), [&](uint32_t number) {
+      float const most = kSameBase * std::min(at(number).size, first.size);
+      return at(number).direction != first.direction || first.base - at(number).base > most;
+    });
+    std::sort(begin, end,
               [&](uint32_t a, uint32_t b) { return at(a).left != at(b).left ? at(a).left < at(b).left : a < b; });
-    line.assign(1, order[begin]);
-    uint32_t last = order[begin];  // that reaches farthest
-    for (size_t i = begin + 1; i < end; i++) {
-      uint32_t const next = order[i];
+    rows.emplace_back(begin, end);
+  }
+  return rows;
+}
+
+void LineFinder::JoinPieces() {
+  std::vector<std::vector<uint32_t>> const rows = FindRows();
+  FindGutters(rows);
+  auto const at = [&](uint32_t i) -> Piece const& { return pieces_[i]; };
+  std::vector<uint32_t> line;
+  for (std::vector<uint32_t> const& row : rows) {
+    line.assign(1, row[0]);
+    uint32_t last = row[0];  // that reaches farthest
+    for (size_t i = 1; i < row.size(); i++) {
+      uint32_t const next = row[i];
       if (at(next).owner != at(last).owner || !Belong(pieces_[last], pieces_[next])) {
         AddLine(line);
         line.clear();

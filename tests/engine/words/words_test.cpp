@@ -510,6 +510,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "80 0 Td (Ann) Tj 0 -26 Td (Bob) Tj 0 -26 Td (Eve) Tj -80 52 Td (The roof is) Tj 0 -11 Td (mended) Tj 0 -15 "
            "Td (A lane to the) Tj 0 -11 Td (mill) Tj 0 -15 Td (Each house) Tj 0 -11 Td (gets a lamp) Tj"),
        "The roof is\nmended\nAnn\nA lane to the\nmill\nBob\nEach house\ngets a lamp\nEve"},
+      {"headings of three tables that leave no room between them",
+       Show("(Mail-in) Tj 0 -11 Td (votes) Tj 45 11 Td (Provision) Tj 21 -11 Td (al) Tj -66 -49 Td (Mail-in) Tj 0 -11 "
+            "Td (votes) Tj 45 11 Td (Provision) Tj 21 -11 Td (al) Tj -66 -49 Td (Mail-in) Tj 0 -11 Td (votes) Tj 45 11 "
+            "Td (Provision) Tj 21 -11 Td (al) Tj -66 -49 Td"),
+       "Mail-in\nvotes\nProvision\nal\nMail-in\nvotes\nProvision\nal\nMail-in\nvotes\nProvision\nal"},
       {"the same with the numbers of rows, level with the last lines",
        Show("(1.) Tj 150 0 Td (2) Tj -150 -24 Td (2.) Tj 150 0 Td (5) Tj -120 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),

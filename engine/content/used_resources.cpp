@@ -9,6 +9,7 @@
 #include "engine/content/resource_walk.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
+#include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
 #include "engine/syntax/lexer.h"
 
@@ -172,7 +173,10 @@ void UsedResources::DropOthers() {
       PutEntry(rest, CategoryOf(kind), found->second);
     }
     if (!rest) continue;
-    for (auto const& [owner, key] : resources.owners) PutEntry(QorObj{owner}, key, rest);
+    for (auto const& [owner, key] : resources.owners) {
+      document_.Part<CopiedFields>().ExpectChange({owner});
+      PutEntry({owner}, key, rest);
+    }
   }
 }
 

@@ -29,6 +29,8 @@
 #include "engine/redaction/unseen_texts.h"
 #include "engine/redaction/unseen_values.h"
 #include "engine/redaction/unused_parts.h"
+#include "engine/structure/form_fields.h"
+#include "engine/structure/looks.h"
 #include "engine/structure/signatures.h"
 #include "engine/words/words.h"
 
@@ -467,6 +469,9 @@ void Redaction::FindUses() {
 void Redaction::Rewrite() {
   document_.RequireFullSave();
   RemoveSignatures(document_);
+  for (QorObj const widget : WidgetsOn(document_, document_.Part<Pages>().All())) {
+    ForEachLook(widget, [this](Look const& look) { document_.Part<CopiedFields>().ExpectChange(look.form); });
+  }
   filter_.Apply();
   structure_.Apply();
   leftovers_.Destroy();

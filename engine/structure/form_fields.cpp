@@ -655,6 +655,10 @@ void CopiedFields::AcceptLook(QorObj widget) {
   if (!IsNull(look)) looks_.insert(look.value);
 }
 
+void CopiedFields::ExpectChange(QorObj look) {
+  if (TypeOf(look) == ObjectType::Stream && !HasChanged(look)) looks_.insert(look.value);
+}
+
 std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
   auto const field = fields_.find(widget.value);
   if (field == fields_.end() || field->second.look != NormalLook(widget).value) return std::nullopt;

@@ -97,6 +97,7 @@ class CopiedFields : public DocumentPart {
   enum class Shows : bool { Value, OlderValue };
   void Add(QorObj widget, Shows shows);
   void AcceptLook(QorObj widget);  // it shows what is now the value
+  void ExpectChange(QorObj look);  // by a service: looks that callers change are their own, and stay
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
   // Whether the look is that of the field's value; null when nobody knows.
   std::optional<bool> ShowsValue(QorObj widget) const;

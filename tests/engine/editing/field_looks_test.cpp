@@ -734,6 +734,22 @@ TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
   EXPECT_EQ("new", WordsInCopy(document));
 }
 
+// Office programs give pages and looks the same resources, of which the last save leaves out what only a deleted page
+// showed.
+TEST(FilledFields, ShowTheirNewValueAfterTheirResourcesWereReduced) {
+  ThrowErrors const throws;
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]/Resources 7 0 R>>",
+               "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>", "<</Type/Page/Parent 2 0 R>>",
+               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 6 0 R>>>>",
+               "<</Subtype/Form/BBox[0 0 90 20]/Resources 7 0 R/Length 12>>stream\n0 0 9 9 re f\nendstream",
+               "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>"}));
+  RARuziv::DeletePages(document, 1, 1, nullptr, nullptr);
+  PutEntry(document.Object(5), Names::V, NewString({}, "new"));
+  EXPECT_EQ("new", WordsInCopy(document));
+}
+
 // As LaTeX leaves boxes to viewers, of which most show nothing then.
 TEST(FilledFields, GetASignWhereTheyHaveNoLooks) {
   ThrowErrors const throws;

@@ -1895,6 +1895,30 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
   }
 }
 
+// Although their looks have got new codes, which no caller has drawn.
+TEST(Redaction, LeavesFieldsToBeFilledIn) {
+  ThrowErrors const throws;
+  Folder const folder;
+  std::string const path = folder / "form.pdf";
+  {
+    TestDocument const made(Numbered(Numbering::Simple, FontPlace::OfItsOwn));
+    QorObj const page = made.Object(3), forms = GetEntry(GetEntry(page, Names::Resources), Names::XObject),
+                 field = NewDictionary(GetStore(page), Indirect::Yes), looks = NewDictionary({});
+    PutEntry(looks, Names::N, GetEntry(forms, MakeAtom("Own")));
+    PutEntry(field, Names::AP, looks);
+    PutEntry(field, Names::Subtype, NewName({}, Names::Widget));
+    PutEntry(field, Names::FT, NewName({}, Names::Tx));
+    PutEntry(field, Names::Rect, NewBox({}, {55, 55, 99, 99}));
+    InsertItem(GetEntry(page, Names::Annots), 1, field);
+    Save(made, Target(SaveFlags::Full | SaveFlags::Copy, path));
+  }
+  TestDocument const document(OpenOnDisk(path));
+  RARuziv::ApplyRedactions(document, nullptr);
+  QorObj const page = Document::Of(document).Part<Pages>().At(0);
+  PutEntry(GetItem(GetEntry(page, Names::Annots), 0), Names::V, NewString({}, "new"));
+  EXPECT_NE(TextForOthers(document).find("new"), std::string::npos);
+}
+
 // They hold what they have got from this one, and write it again with their next edit. It does not come back here.
 TEST(Redaction, LeavesOtherDocumentsWhatTheyHave) {
   constexpr FontPlace kPlaces[] = {FontPlace::OfItsOwn, FontPlace::InResources, FontPlace::InFields};

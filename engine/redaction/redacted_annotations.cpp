@@ -194,13 +194,16 @@ bool LiesIn(RedactedArea const& area, QorObj annotation, Matrix const& place) {
   return lines.empty() || TouchesAny(area, lines);
 }
 
-// Those that show a text in a frame tell nothing by a corner of this. Where the look in the file is not the one that is
-// seen, nobody can tell by it what the area covers.
+// Those that show a text in a frame tell nothing by a corner of this, nor do those that nobody has filled in. Where the
+// look in the file is not the one that is seen, nobody can tell by it what the area covers.
 bool IsTextField(Document& document, QorObj annotation) {
-  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget || !HasNormalLook(annotation)) return false;
-  if (document.Part<FilledFields>().HasOldLook(annotation)) return false;
+  constexpr size_t kEnough = 100;
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget) return false;
   Atom const kind = GetName(InheritedEntry(annotation, Names::FT));
-  return kind == Names::Tx || kind == Names::Ch;
+  if (kind != Names::Tx && kind != Names::Ch) return false;
+  QorObj const value = InheritedEntry(annotation, Names::V);  // of several choices, a list
+  if (CountItems(value) == 0 && TextOfValue(value, kEnough).empty()) return true;
+  return HasNormalLook(annotation) && !document.Part<FilledFields>().HasOldLook(annotation);
 }
 
 bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookFinder& looks, Document& document) {

@@ -1089,6 +1089,9 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       {"/Subtype/Watermark/Rect[0 0 100 100]", "0 0 1 1 re f", false},
       {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", frame.c_str(), true},
       {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", frame.c_str(), false},
+      {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", nullptr, false},  // nobody has filled it in
+      {"/Subtype/Widget/FT/Tx/T(a)/V()/Rect[45 30 75 50]", "q Q", false, form},
+      {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", nullptr, true},
       {"/Subtype/Widget/FT/Btn/Rect[45 30 75 50]", frame.c_str(), true},
       // Viewers show the value here, which reaches into the area, and not the look.
       {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), true, form},

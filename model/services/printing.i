@@ -58,7 +58,8 @@ class CPrintParams {
   /// Whether white is printed for black, and black for white.
   OPTION(bool, negative, Negative)
 
-  /// The version of PostScript that is written, 2 or 3.
+  /// The version of PostScript that is written, 2 or 3. Choose 3 for programs that make PDF files of it: from 2, images
+  /// with transparency come out pale.
   OPTION(int32_t, psLevel, PsLevel)
   /// Whether a page is written for a printer, or to be placed in other documents.
   OPTION(OutputType, outputType, OutputType)

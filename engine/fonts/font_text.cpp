@@ -759,6 +759,11 @@ std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstM
     if (sign) code = &*sign;
     // Ligatures only where the font has nothing else.
     while (!code && size < std::min(codes.longest, rest.size())) code = find(rest.substr(0, ++size));
+    for (Ligature const& ligature : kLigatures) {
+      if (code || rest.substr(0, ligature.letters.size()) != ligature.letters) continue;
+      code = find({&ligature.character, 1});
+      size = ligature.letters.size();
+    }
     if (!code) {
       if (firstMissing) *firstMissing = at;
       return std::nullopt;

@@ -662,6 +662,8 @@ TEST(Fonts, NewTextIsSeen) {
       "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType0/CIDSystemInfo<</Registry(Adobe)"
       "/Ordering(Identity)/Supplement 0>>/FontDescriptor<</FontFile3 17 0 R>>>>]>>",
       program({{' ', "space", 0, {}}, {'T', "T", 0.5, box}, {'e', "e.sups", 0.5, box}}),
+      font + "19 0 R>>/FirstChar 5/Widths[500 500]/Encoding<</Differences[5/fi/n]>>>>",
+      program({{5, "fi", 0.5, box}, {6, "n", 0.5, box}}),
   }));
   struct Row {
     int32_t object;
@@ -683,6 +685,8 @@ TEST(Fonts, NewTextIsSeen) {
       {16, u"T", std::string("\0\2", 2)},
       {16, u"e", std::nullopt},
       {16, u" ", std::nullopt},
+      {18, u"fin", "\5\6"},
+      {18, u"f", std::nullopt},
   };
   for (Row const& row : rows) {
     EXPECT_EQ(Font::Of(document.Object(row.object))->Encode(row.text), row.codes) << row.object << Utf8(row.text);

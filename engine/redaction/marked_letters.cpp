@@ -18,17 +18,20 @@ constexpr double kEdge = 0.02;  // ems
 // Whoever marks a word of usual size does not mean a stamp across the page: its letters are much larger, or turned, and
 // most of them stays readable.
 bool IsOfStamp(Polygon const& letter, double hidden, ConvexPart const& mark) {
-  constexpr double kThinnest = 5;   // points: less is no line of text
+  constexpr double kThinnest = 5;   // points: less is no line of text, but may be a single letter
+  constexpr double kNarrowest = 6;  // times that such a letter is higher than wide, at the most
   constexpr double kTurned = 0.17;  // the sine times the cosine of 10 degrees
   Polygon const& corners = mark.Corners();
   Point const side = corners[1] - corners[0], next = corners[2] - corners[1], along = letter[1] - letter[0],
               up = letter[2] - letter[1];
-  double const length = std::hypot(side.x, side.y), thickness = std::min(length, std::hypot(next.x, next.y)),
+  double const length = std::hypot(side.x, side.y), other = std::hypot(next.x, next.y),
+               shorter = std::min(length, other), longer = std::max(length, other),
+               height = shorter > kThinnest || longer > kNarrowest * shorter ? shorter : longer,
                size = length * std::hypot(along.x, along.y), sine = (side.x * along.y - side.y * along.x) / size,
                cosine = (side.x * along.x + side.y * along.y) / size;
   bool const isTurned = std::abs(sine * cosine) > kTurned;
   double const mostHidden = isTurned ? 0.5 : 0.15, times = isTurned ? 1.5 : 4;
-  return hidden < mostHidden && thickness > kThinnest && std::hypot(up.x, up.y) > times * thickness;
+  return hidden < mostHidden && height > kThinnest && std::hypot(up.x, up.y) > times * height;
 }
 
 // Vowels and the like of Indian scripts, which are drawn above or below the letters beside them.

@@ -2211,6 +2211,9 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
       {"[20 20 50 40]", "BT /F 0 Tf 30 26 Td (S) Tj /F 9 Tf 0 44 Td (K) Tj ET", "BT /F 9 Tf 30 70 Td (K) Tj ET"},
       // A sixth of its height covers more than half of the area's.
       {"[20 20 50 40]", "BT /F 100 Tf 25 -40 Td (I) Tj /F 9 Tf 0 99 Td (K) Tj ET", "BT /F 9 Tf 25 59 Td (K) Tj ET"},
+      // A single letter beneath a stamp across the page.
+      {"[30 20 33 30]", "BT /F 200 Tf (D) Tj /F 10 Tf 30 22 Td (l) Tj 20 0 Td (K) Tj ET",
+       "BT /F 200 Tf (D) Tj /F 10 Tf 50 22 Td (K) Tj ET"},
       // The last letter has the text of all four, and the others none.
       {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCD) Tj /F 9 Tf 0 -20 Td (K) Tj ET", "BT /F 9 Tf 20 6 Td (K) Tj ET"},
       {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCE) Tj /F 9 Tf 0 -20 Td (K) Tj ET", "BT /F 9 Tf 20 6 Td (K) Tj ET"},

@@ -81,9 +81,9 @@ bool SaysMoreThanItShows(Font const& font, FontCode code) {
   constexpr double kNarrowest = 0.15;  // ems
   std::u16string_view const text = font.TextOf(code);
   if (text.size() < kWord) return false;
-  size_t const letters = std::count_if(text.begin(), text.end(), [](char32_t unit) {
+  size_t const letters = std::count_if(text.begin(), text.end(), [](char16_t unit) {
     CharacterKind const kind = KindOf(unit);
-    return unit > ' ' && (kind == CharacterKind::Other || kind == CharacterKind::RightToLeft);
+    return unit > ' ' && !IsLowSurrogate(unit) && (kind == CharacterKind::Other || kind == CharacterKind::RightToLeft);
   });
   return letters >= kWord && font.WidthOf(code) < kNarrowest * letters;
 }

@@ -831,14 +831,17 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/OpenAction 20 0 R",
        "/Resources<</Font<</F 9 0 R>>/Properties<</P 21 0 R>>>>",
        {"x = 'redacted1'", "(Map of redacted1)"}},
-      // A letter that has the text of its whole line, and stays elsewhere, as does an icon.
-      {"BT /L 10 Tf 20 26 Td (AB) Tj 0 44 Td (BCK) Tj ET",
-       {"<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[500 500 0 0 0 0 0 0 0 0 500]/ToUnicode 21 0 R>>",
-        Stream("1 begincodespacerange <00> <FF> endcodespacerange 4 beginbfchar <41> <> <42> <05D0002005D105D205D3> "
-               "<43> <D83DDCDE005A0045004200520041> <4B> <004B> endbfchar")},
+      // A letter that has the text of its whole line, and stays elsewhere, as do an icon and a letter of a formula,
+      // which
+      // office programs write twice.
+      {"BT /L 10 Tf 20 26 Td (AB) Tj 0 44 Td (BCKL) Tj ET",
+       {"<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[500 500 0 0 0 0 0 0 0 0 500 500]/ToUnicode 21 0 "
+        "R>>",
+        Stream("1 begincodespacerange <00> <FF> endcodespacerange 5 beginbfchar <41> <> <42> <05D0002005D105D205D3> "
+               "<43> <D83DDCDE005A0045004200520041> <4B> <004B> <4C> <D835DC61D835DC61> endbfchar")},
        "",
        "/Resources<</Font<</L 20 0 R>>>>",
-       {"><0042>", "><D83DDCDE>", "><004B>"}},
+       {"><0042>", "><D83DDCDE>", "><004B>", "><D835DC61D835DC61>"}},
       // A sign that has the text behind it, too, though the letters there have their own.
       {"BT /L 10 Tf 20 26 Td (AB) Tj 0 44 Td (BK) Tj ET",
        {"<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[500 500 0 0 0 0 0 0 0 0 500]/ToUnicode 21 0 R>>",

@@ -173,14 +173,12 @@ void UsedResources::DropOthers() {
       PutEntry(rest, CategoryOf(kind), found->second);
     }
     if (!rest) continue;
-    for (auto const& [owner, key] : resources.owners) {
-      document_.Part<CopiedFields>().ExpectChange({owner});
-      PutEntry({owner}, key, rest);
-    }
+    for (auto const& [owner, key] : resources.owners) PutEntry(QorObj{owner}, key, rest);
   }
 }
 
 void DropUnusedResources(Document& document, std::unordered_set<uint64_t> const* doubtful) {
+  document.Part<CopiedFields>().ExpectChanges();
   UsedResources used(document, doubtful);
   for (QorObj const page : document.Part<Pages>().All()) used.AddPage(page);
   for (QorObj const page : TemplatesOf(document)) used.AddPage(page);

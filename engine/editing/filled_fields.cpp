@@ -24,6 +24,7 @@
 #include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
+#include "engine/objects/inner_changes.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
 #include "engine/structure/signatures.h"
@@ -217,6 +218,17 @@ bool IsStretched(Document& document, QorObj widget) {
   return TextIn(document, look) == TextIn(document, MakeFieldLook(document, widget));
 }
 
+// Callers may set the value that the file has, while the look is older: some programs fill in forms without looks. What
+// a script of the form has written there stays.
+bool IsSetAgain(Document& document, QorObj widget) {
+  QorObj const holder = HolderOfValue(widget), look = GetEntry(GetEntry(widget, Names::AP), Names::N);
+  if (!HasText(widget) || IsNull(holder) || IsNew(holder) || !HasSetValue(holder)) return false;
+  std::u16string const old = TextIn(document, look);
+  if (!old.empty() && HasEntry(InheritedEntry(widget, Names::AA), Names::F)) return false;
+  std::u16string const text = TextIn(document, MakeFieldLook(document, widget));
+  return text.empty() ? !old.empty() : old.find(text) == old.npos;
+}
+
 }  // namespace
 
 bool FilledFields::IsCallersOwn(QorObj look) const {
@@ -244,7 +256,8 @@ bool FilledFields::HasOldLook(QorObj annotation) const {
 
 bool FilledFields::NeedsLook(QorObj widget) const {
   if (IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return false;
-  return HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget) || IsStretched(document_, widget);
+  return HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget) || IsStretched(document_, widget) ||
+         IsSetAgain(document_, widget);
 }
 
 bool FilledFields::HasOldSign(QorObj button) const {

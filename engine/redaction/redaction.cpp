@@ -30,7 +30,6 @@
 #include "engine/redaction/unseen_values.h"
 #include "engine/redaction/unused_parts.h"
 #include "engine/structure/form_fields.h"
-#include "engine/structure/looks.h"
 #include "engine/structure/signatures.h"
 #include "engine/words/words.h"
 
@@ -469,9 +468,7 @@ void Redaction::FindUses() {
 void Redaction::Rewrite() {
   document_.RequireFullSave();
   RemoveSignatures(document_);
-  for (QorObj const widget : WidgetsOn(document_, document_.Part<Pages>().All())) {
-    ForEachLook(widget, [this](Look const& look) { document_.Part<CopiedFields>().ExpectChange(look.form); });
-  }
+  document_.Part<CopiedFields>().ExpectChanges();
   filter_.Apply();
   structure_.Apply();
   leftovers_.Destroy();

@@ -11,10 +11,12 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
+#include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/inner_changes.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/default_appearance.h"
+#include "engine/structure/looks.h"
 #include "engine/structure/signatures.h"
 #include "engine/writing/spelling.h"
 
@@ -655,8 +657,12 @@ void CopiedFields::AcceptLook(QorObj widget) {
   if (!IsNull(look)) looks_.insert(look.value);
 }
 
-void CopiedFields::ExpectChange(QorObj look) {
-  if (TypeOf(look) == ObjectType::Stream && !HasChanged(look)) looks_.insert(look.value);
+void CopiedFields::ExpectChanges() {
+  for (QorObj const widget : WidgetsOn(document_, document_.Part<Pages>().All())) {
+    ForEachLook(widget, [this](Look const& look) {
+      if (!HasChanged(look.form)) looks_.insert(look.form.value);
+    });
+  }
 }
 
 std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {

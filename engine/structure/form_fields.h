@@ -92,12 +92,12 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
 // Fields that came with pages, and their looks: new objects, though nobody has filled them in since.
 class CopiedFields : public DocumentPart {
  public:
-  explicit CopiedFields(Document&) {}
+  explicit CopiedFields(Document& document) : document_(document) {}
 
   enum class Shows : bool { Value, OlderValue };
   void Add(QorObj widget, Shows shows);
   void AcceptLook(QorObj widget);  // it shows what is now the value
-  void ExpectChange(QorObj look);  // by a service: looks that callers change are their own, and stay
+  void ExpectChanges();            // of all looks, by a service: those that callers change are their own, and stay
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
   // Whether the look is that of the field's value; null when nobody knows.
   std::optional<bool> ShowsValue(QorObj widget) const;
@@ -125,6 +125,7 @@ class CopiedFields : public DocumentPart {
     uint64_t look;
     uint32_t value;
   };
+  Document& document_;
   std::unordered_map<uint64_t, Field> fields_;                      // by their widgets
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;

@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
+#include "engine/editing/embed_fonts.h"
 #include "engine/editing/filled_fields.h"
 #include "engine/editing/layer_flattening.h"
 #include "engine/editing/lettering.h"
@@ -734,20 +735,52 @@ TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
   EXPECT_EQ("new", WordsInCopy(document));
 }
 
-// Office programs give pages and looks the same resources, of which the last save leaves out what only a deleted page
-// showed.
-TEST(FilledFields, ShowTheirNewValueAfterTheirResourcesWereReduced) {
+// Services change looks where they are, too: of resources that pages and looks share, as in files of office programs,
+// the last save leaves out what only a deleted page showed.
+TEST(FilledFields, ShowTheirNewValueAfterTheirResourcesHaveChanged) {
   ThrowErrors const throws;
-  TestDocument const document(
-      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",
-               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]/Resources 7 0 R>>",
-               "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>", "<</Type/Page/Parent 2 0 R>>",
-               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 6 0 R>>>>",
-               "<</Subtype/Form/BBox[0 0 90 20]/Resources 7 0 R/Length 12>>stream\n0 0 9 9 re f\nendstream",
-               "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>"}));
-  RARuziv::DeletePages(document, 1, 1, nullptr, nullptr);
-  PutEntry(document.Object(5), Names::V, NewString({}, "new"));
-  EXPECT_EQ("new", WordsInCopy(document));
+  constexpr char kFonts[] = "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>/G 8 0 R>>>>";
+  struct {
+    std::string resources;
+    std::function<void(CoreDoc)> change;
+  } const cases[] = {
+      {"7 0 R", [](CoreDoc document) { RARuziv::DeletePages(document, 1, 1, nullptr, nullptr); }},
+      {kFonts, [](CoreDoc document) { EmbedFonts(Document::Of(document), nullptr, EmbedFlags::None, nullptr); }}};
+  for (auto const& [resources, change] : cases) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",
+                 "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]/Resources 7 0 R>>",
+                 "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>", "<</Type/Page/Parent 2 0 R>>",
+                 "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 6 0 R>>>>",
+                 Stream("BT /F 9 Tf (old) Tj ET", "/Subtype/Form/BBox[0 0 90 20]/Resources " + resources), kFonts,
+                 "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}));
+    change(document);
+    PutEntry(document.Object(5), Names::V, NewString({}, "new"));
+    EXPECT_EQ("new", WordsInCopy(document)) << resources;
+  }
+}
+
+// Some programs fill in forms without looks, and others after them give the same values.
+TEST(FilledFields, ShowTheValueThatIsSetAgain) {
+  ThrowErrors const throws;
+  constexpr char kFormat[] = "/AA<</F<</S/JavaScript/JS(format)>>>>";
+  struct {
+    std::string value, drawn, more, shown;
+  } const cases[] = {{"new", "", "", "new"},      {"new", "old", "", "new"},      {"", "old", "", ""},
+                     {"5", "5 EUR", "", "5 EUR"}, {"5", "5.00", kFormat, "5.00"}, {"5", "", kFormat, "5"}};
+  for (auto const& [value, drawn, more, shown] : cases) {
+    SCOPED_TRACE(value + ' ' + drawn + more);
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(" + value + ")/AP<</N 5 0 R>>" + more + ">>",
+                 Stream("/Tx BMC BT /F 9 Tf 2 5 Td (" + drawn + ") Tj ET EMC",
+                        "/Subtype/Form/BBox[0 0 90 20]/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+                        "/BaseFont/Courier>>>>>>")}));
+    EXPECT_EQ(drawn, WordsInCopy(document));
+    PutEntry(document.Object(4), Names::V, NewString({}, value));
+    EXPECT_EQ(shown, WordsInCopy(document));
+  }
 }
 
 // As LaTeX leaves boxes to viewers, of which most show nothing then.

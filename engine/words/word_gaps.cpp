@@ -51,9 +51,12 @@ bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) const {
              isSingle = blank - 1 == line.begin || page_.At(lines_.glyphs[blank - 2]).kind == CharacterKind::Blank ||
                         page_.At(lines_.glyphs[blank - 2]).look != before.look;
   if (isOnLetter && isSingle && std::abs(next.start - before.end) < same) return true;
+  if (glyph.end - glyph.start <= same || next.kind == CharacterKind::Blank) return false;
   bool const isAtLetter = std::abs(before.end - glyph.start) < little;  // letters may be spaced
-  return isAtLetter && std::abs(next.start - glyph.start) < same && glyph.end - glyph.start > same &&
-         next.kind != CharacterKind::Blank;
+  if (isAtLetter && std::abs(next.start - glyph.start) < same) return true;
+  // Printed files that became PDF have kerned letters as narrow blanks, such as "VA T".
+  bool const isWithinLetter = glyph.start > before.end - kWidestKerning * line.size && glyph.start < before.end;
+  return isWithinLetter && next.start < before.end && next.start > glyph.start - same;
 }
 
 // Some offices underline words with blanks that they draw over the letters, or twice in one place.

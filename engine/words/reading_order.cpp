@@ -246,12 +246,16 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
     std::vector<uint32_t> left, right;
     size_t blockCount = 0;
     float bottom = blocks[0]->bottom;
+    float gap = 0;  // above the last row
     int last = first;
     for (; last < rows.Count(); last++) {
       Block const& lone = *blocksOf[last][0];
       bool const isFooter = last + 1 == rows.Count() && blocksOf[last].size() == 1 && lone.end - lone.begin == 1 &&
                             bottom - lone.top > 2 * lone.size;
       if (isFooter) break;  // it belongs to none of the columns
+      float top = -HUGE_VALF;
+      for (Block const* const block : blocksOf[last]) top = std::max(top, block->top);
+      gap = bottom - top;
       float const middle = (from + to) / 2;
       float newFrom = from, newTo = to;
       for (Block const* const block : blocksOf[last]) {
@@ -278,6 +282,17 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
       bool const areLong = blockCount * 3 < left.size() + right.size();
       std::vector<bool> const goOn = GoOnBelow(blocksOf, first, last, rows.crossings, (from + to) / 2);
       for (int i = first; i < last - 1; i++) joined[i] = !areLong || goOn[i - first];
+      // The parts of a footer are drawn one after the other, wherever the columns are.
+      std::vector<Block const*> const& lowest = blocksOf[last - 1];
+      auto const isOfFooter = [&](Block const* const& block) {
+        bool const isNext = &block == lowest.data() || block == *(&block - 1) + 1;
+        return isNext && block->end - block->begin == 1 && gap > 2 * block->size;
+      };
+      constexpr size_t kFewest = 8;  // lines of a column: signatures of two people are none
+      bool const areColumns = last > first + 1 && std::min(left.size(), right.size()) > kFewest;
+      if (last == rows.Count() && areColumns && std::all_of(lowest.begin(), lowest.end(), isOfFooter)) {
+        joined[last - 2] = false;
+      }
     }
     first = last - 1;
   }

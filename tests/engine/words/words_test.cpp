@@ -432,6 +432,14 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(the first goes) Tj 0 -12 Td (on down here) Tj 150 12 Td (and the next) Tj 0 -12 Td (is read then) Tj "
             "-120 -36 Td (7) Tj"),
        "the first goes\non down here\nand the next\nis read then\n7"},
+      {"a footer in two parts below such columns",
+       Show("12 TL (the first goes) Tj T* (on down here) Tj T* (to its end now) Tj T* (where it stops) Tj T* (and you "
+            "go up) Tj T* (to the second) Tj T* (where you read) Tj T* (the other half) Tj 150 84 Td (and the next) Tj "
+            "T* (is read then) Tj T* (as it is used) Tj T* (to be in text) Tj T* (that has some) Tj T* (long columns) "
+            "Tj T* (for its tales) Tj T* (and no tables) Tj -150 -36 Td (Mill) Tj 200 0 Td (7) Tj"),
+       "the first goes\non down here\nto its end now\nwhere it stops\nand you go up\nto the second\nwhere you "
+       "read\nthe other half\nand the next\nis read then\nas it is used\nto be in text\nthat has some\nlong "
+       "columns\nfor its tales\nand no tables\nMill 7"},
       {"a table", Show("(Name) Tj 150 0 Td (Age) Tj -150 -12 Td (Ann) Tj 150 0 Td (31) Tj"), "Name Age\nAnn 31"},
       {"a table whose names are drawn before its rows of numbers",
        Show("(Ann) Tj 0 -12 Td (Bob) Tj 0 -12 Td (Joe) Tj 60 24 Td (31) Tj 60 0 Td (7) Tj -60 -12 Td (45) Tj 60 0 Td "

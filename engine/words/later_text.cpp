@@ -105,8 +105,15 @@ bool LaterText::FindRoomForCells(Place first, Place later, Place end, Moves& mov
 
 // ---- Marks of lists -------------------------------------------------------------------------------------------------
 
-// Some programs draw the text of a page first, and then the numbers and bullets of all lists in it.
+// Some programs draw the text of a page first, and then the numbers and bullets of all lists in it. Browsers draw the
+// raised numbers of footnotes so.
 void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
+  PutBeforeItems(lines, &LaterText::IsMarkOfList, &LaterText::IsItem);
+  PutBeforeItems(lines, &LaterText::IsShortNumber, &LaterText::IsFootnote);
+}
+
+void LaterText::PutBeforeItems(std::vector<uint32_t>& lines, bool (LaterText::*isMark)(Line const&) const,
+                               bool (LaterText::*isItem)(Line const&, Line const&) const) {
   constexpr float kFarthest = 4;  // ems, from a mark to its item
   constexpr size_t kFewest = 2;
   std::vector<uint32_t> marks;
@@ -120,7 +127,7 @@ void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
     // The number of a row may stand level with another line of the next cell than the first.
     bool const isBefore = i + 1 < lines.size() && (isBeside(At(lines[i + 1]), line) || wrapped_.count(lines[i + 1])),
                isBehind = i > 0 && isBeside(line, At(lines[i - 1]));
-    if (!isBefore && !isBehind && !line.owner && IsMarkOfList(line)) marks.push_back(lines[i]);
+    if (!isBefore && !isBehind && !line.owner && (this->*isMark)(line)) marks.push_back(lines[i]);
   }
   if (marks.size() < kFewest) return;
   std::vector<uint32_t> byHeight = lines;
@@ -134,8 +141,8 @@ void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
     float nearest = kFarthest * line.size;
     uint32_t item = mark;
     auto const last = byHeight.end() - other < kMostInRow ? byHeight.end() : other + kMostInRow;
-    for (; other != last && AreLevel(line, *other); ++other) {
-      if (!IsReadBehind(At(*other), line) || At(*other).owner) continue;
+    for (; other != last && At(*other).base > line.base - line.size; ++other) {
+      if (!IsReadBehind(At(*other), line) || At(*other).owner || !(this->*isItem)(At(*other), line)) continue;
       float const gap = isRightToLeft_ ? line.left - At(*other).right : At(*other).left - line.right;
       if (gap < nearest) nearest = gap, item = *other;
     }
@@ -146,6 +153,19 @@ void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
   if (moves.moved.empty()) return;
   inRows_.insert(moves.moved.begin(), moves.moved.end());
   Move(lines, moves.moved, moves.before, moves.behind);
+}
+
+bool LaterText::IsShortNumber(Line const& line) const {
+  constexpr uint32_t kMost = 2;  // digits
+  return line.end - line.begin <= kMost && CountIn(line, IsDigit) == line.end - line.begin;
+}
+
+bool LaterText::IsFootnote(Line const& line, Line const& number) const {
+  constexpr float kLargest = 0.8F, kLowest = 0.15F, kHighest = 0.6F;  // ems of the footnote
+  constexpr size_t kFewest = 4;                                       // letters
+  float const step = number.base - line.base;
+  return number.size < kLargest * line.size && step > kLowest * line.size && step < kHighest * line.size &&
+         CountIn(line, IsLetter) >= kFewest;
 }
 
 // Whether it is nothing but a bullet, or a number or letter such as "1.", "2.1." "b)" or "iv.". "(1)" is mostly the

@@ -16,7 +16,12 @@ class LaterText : public WrappedCells {
 
  private:
   bool FindRoomForCells(Place first, Place later, Place end, Moves& moves) const;
+  void PutBeforeItems(std::vector<uint32_t>& lines, bool (LaterText::*isMark)(Line const&) const,
+                      bool (LaterText::*isItem)(Line const&, Line const&) const);
   bool IsMarkOfList(Line const& line) const;
+  bool IsShortNumber(Line const& line) const;
+  bool IsItem(Line const& line, Line const& mark) const { return std::abs(line.base - mark.base) <= 0.1F * mark.size; }
+  bool IsFootnote(Line const& line, Line const& number) const;
   bool AreLevel(Line const& line, uint32_t other) const {
     return std::abs(At(other).base - line.base) <= 0.1F * line.size;
   }

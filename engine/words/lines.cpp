@@ -82,6 +82,7 @@ class LineFinder {
   void LevelFonts();
   void LevelSmallPieces();
   uint32_t FindRoomFor(Piece const& small, Piece const& line) const;
+  bool IsNumber(Piece const& piece) const;
   void LevelInitials();
   void JoinPieces();
   std::vector<std::vector<uint32_t>> FindRows() const;
@@ -89,6 +90,7 @@ class LineFinder {
   bool IsGutterBetween(Piece const& left, Piece const& right) const;
   bool AreCells(Piece const& left, Piece const& right) const;
   bool HasBothDirections(Piece const& piece) const;
+  bool HasIndexBetween(Piece const& left, Piece const& right) const;
   bool Belong(Piece& left, Piece& right);
   bool StandsInGaps(Piece const& one, Piece const& other) const;
   bool DropDoubles(Piece& piece, Piece const& over);
@@ -244,7 +246,12 @@ void LineFinder::NoteParagraphs() {
     float const size = line.size, step = line.base - next.base;
     if (line.direction != next.direction) continue;
     bool const areLetters = line.end == line.begin + 1 && next.begin == line.end && next.end == next.begin + 1;
-    if ((step > 0.7F * size && step < 2.2F * size && std::abs(line.left - next.left) < 1.5F * size) ||
+    // The first line of a clause may be indented, and those of headings be set at the right.
+    auto const [fewer, more] = std::minmax(line.letters, next.letters);
+    bool const areWords = fewer > 1 && more > 3;  // not a fraction
+    bool const isAligned = std::abs(line.left - next.left) < 1.5F * size ||
+                           (areWords && std::abs(line.right - next.right) < kVeryPlace * size);
+    if ((step > 0.7F * size && step < 2.2F * size && isAligned) ||
         (areLetters && RunsDown(page_.glyphs[line.begin], page_.glyphs[next.begin]))) {
       line.isInParagraph = next.isInParagraph = true;
     }
@@ -337,26 +344,40 @@ void LineFinder::LevelSmallPieces() {
   }
 }
 
+bool LineFinder::IsNumber(Piece const& piece) const {
+  return std::all_of(page_.glyphs.begin() + piece.begin, page_.glyphs.begin() + piece.end, [](Glyph const& glyph) {
+    return glyph.kind == CharacterKind::Blank || (glyph.length == 1 && IsDigit(*glyph.text));
+  });
+}
+
 // For a raised or lowered letter that stands in a gap of a line, or at its end, right behind the letter before: the
-// glyph behind that one. Else kNone.
+// glyph behind that one. A raised number may also begin a line, or a fraction in it. Else kNone.
 uint32_t LineFinder::FindRoomFor(Piece const& small, Piece const& line) const {
-  constexpr float kMostSize = 0.8F, kNear = 0.15F;
+  constexpr float kMostSize = 0.8F, kNear = 0.15F, kBlank = 0.4F;
   bool const isInvisible = LookOf(page_.glyphs[small.begin]).isInvisible;  // recognised letters have any size
   if (isInvisible || small.size > kMostSize * line.size || small.direction != line.direction ||
-      small.owner != line.owner || !line.isSorted || line.end == small.begin || small.end == line.begin ||
-      small.left < line.left)
+      small.owner != line.owner || !line.isSorted || line.end == small.begin || small.end == line.begin)
     return kNone;
   float const overlap = std::min(small.base + small.ascent, line.base + line.ascent) -
                         std::max(small.base + small.descent, line.base + line.descent);
   if (overlap * 3 < small.ascent - small.descent) return kNone;
+  float const near = kNear * line.size;
+  bool const isRaisedNumber = small.base > line.base + near && IsNumber(small);
+  if (small.left < line.left) {
+    float const gap = line.left - small.right;
+    return isRaisedNumber && gap > -near && gap < kBlank * line.size ? line.begin : kNone;
+  }
   uint32_t const next = FirstFrom(line, (small.left + small.right) / 2);
   uint32_t before = next, behind = next;
   while (before > line.begin && page_.glyphs[before - 1].kind == CharacterKind::Blank) before--;
   while (behind < line.end && page_.glyphs[behind].kind == CharacterKind::Blank) behind++;
-  float const near = kNear * line.size;
+  if (behind < line.end && page_.glyphs[behind].start <= small.right - near) return kNone;
   bool const isBehind = before > line.begin && EndsWord(page_.glyphs[before - 1]) &&
                         std::abs(page_.glyphs[before - 1].end - small.left) < near;
-  return isBehind && (behind == line.end || page_.glyphs[behind].start > small.right - near) ? before : kNone;
+  if (isBehind) return before;
+  bool const isOfFraction = isRaisedNumber && next < line.end && page_.glyphs[next].Text() == u"/" &&
+                            page_.glyphs[next].start < small.right + near;
+  return isOfFraction ? next : kNone;
 }
 
 // An initial of several lines stands at the foot of the last one, but belongs to the first.
@@ -505,6 +526,16 @@ bool LineFinder::HasBothDirections(Piece const& piece) const {
   return hasLeft && hasRight;
 }
 
+// Whether a line goes on behind a raised or lowered letter, or a fraction.
+bool LineFinder::HasIndexBetween(Piece const& left, Piece const& right) const {
+  constexpr uint32_t kMost = 6;  // glyphs
+  if (right.begin <= left.end || right.begin - left.end > kMost) return false;
+  float const size = std::max(left.size, right.size);
+  return std::all_of(page_.glyphs.begin() + left.end, page_.glyphs.begin() + right.begin, [&](Glyph const& glyph) {
+    return glyph.start > left.right - kSamePlace * size && std::abs(glyph.base - right.base) < 0.9F * size;
+  });
+}
+
 // Whether the one behind continues the line.
 bool LineFinder::Belong(Piece& left, Piece& right) {
   if (left.isInitial) return true;
@@ -517,15 +548,16 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   float const width = std::min(left.right - left.left, right.right - right.left);
   bool const areOver = left.letters > 1 && right.letters > 1 && gap < -width / 2;
   if (gap > -0.25F * size && !areOver) {
-    return isNext || !((left.isInParagraph && right.isInParagraph) || AreCells(left, right));
+    bool const areInParagraphs = left.isInParagraph && right.isInParagraph && !HasIndexBetween(left, right);
+    return isNext || !(areInParagraphs || AreCells(left, right));
   }
   // What reaches farther stays whole, for others may repeat it, too.
   Piece &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
   if (!options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other))) return true;
   // One text over another is none of it, but letters may be drawn one by one, and accents after them.
   constexpr uint32_t kFew = 3;
-  if (right.end - right.begin < kFew) return !LiesOver(right, left);
-  if (left.end - left.begin < kFew) return !LiesOver(left, right);
+  if (right.letters < kFew) return !LiesOver(right, left);
+  if (left.letters < kFew) return !LiesOver(left, right);
   return StandsInGaps(right, left);
 }
 

@@ -313,6 +313,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "1353 1462 1505"},
       {"a number on a sloping line, drawn digit by digit",
        Show("(2) Tj 6.5 0.2 Td (0) Tj 6.5 0.2 Td (2) Tj 6.5 0.2 Td (4) Tj"), "2024"},
+      {"raised letters that are drawn behind the whole text",
+       Show("(18) Tj 25 0 Td (Floor) Tj -25 -12 Td (Rome) Tj 12 15 Td /F 6 Tf (th ) Tj"), "18th Floor\nRome"},
+      {"the numerator of a fraction, and the number of a footnote, drawn in the same way",
+       Show("(2) Tj 15.6 0 Td (/2 days) Tj -10 -12 Td (Note) Tj 6.4 15 Td /F 6 Tf (1) Tj -12 -12 Td (3) Tj"),
+       "2 1/2 days\n3 Note"},
       {"a raised sign that is as large as the others", Show("(5) Tj 5 Ts (th) Tj 0 Ts ( row) Tj"), "5th row"},
       {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
       {"a stroke drawn before its letter",
@@ -440,6 +445,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "the first goes\non down here\nto its end now\nwhere it stops\nand you go up\nto the second\nwhere you "
        "read\nthe other half\nand the next\nis read then\nas it is used\nto be in text\nthat has some\nlong "
        "columns\nfor its tales\nand no tables\nMill 7"},
+      {"two columns that almost touch, where a paragraph of the first one is indented",
+       Show("18 0 Td (If any part) Tj -18 -12 Td (be invalid now) Tj 0 -12 Td (the rest holds) Tj 0 -12 Td (and is "
+            "binding) Tj 0 -12 Td (on both of you) Tj 85.5 48 Td (Sign it twice) Tj 0 -12 Td (and in person) Tj 0 -12 "
+            "Td (with your name) Tj 0 -12 Td (and the date) Tj 0 -12 Td (in blue ink) Tj"),
+       "If any part\nbe invalid now\nthe rest holds\nand is binding\non both of you\nSign it twice\nand in "
+       "person\nwith your name\nand the date\nin blue ink"},
       {"a table", Show("(Name) Tj 150 0 Td (Age) Tj -150 -12 Td (Ann) Tj 150 0 Td (31) Tj"), "Name Age\nAnn 31"},
       {"a table whose names are drawn before its rows of numbers",
        Show("(Ann) Tj 0 -12 Td (Bob) Tj 0 -12 Td (Joe) Tj 60 24 Td (31) Tj 60 0 Td (7) Tj -60 -12 Td (45) Tj 60 0 Td "
@@ -575,6 +586,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"the same from right to left",
        Show("/H 10 Tf (cba cba) Tj 0 -12 Td (cba cab) Tj 48 12 Td (1. ) Tj 0 -12 Td (2. ) Tj"),
        "1. אבג אבג\n2. באג אבג"},
+      {"footnotes whose raised numbers are drawn behind all text",
+       Show(
+           "(b\\)) Tj 24 0 Td (The rent is due) Tj 0 -12 Td (in advance) Tj 0 -18 Td (as of May) Tj 0 -12 Td (in euros "
+           "only) Tj /F 6 Tf -24 16 Td (1) Tj 0 -12 Td (2) Tj"),
+       "b) The rent is due\nin advance\n1\nas of May\n2\nin euros only"},
       {"the same with the others at the top, and such cells in the last column",
        Show("(A1) Tj 50 0 Td (2) Tj -50 -24 Td (B2) Tj 50 0 Td (5) Tj 50 24 Td (Black) Tj 0 -11 Td (mouse) Tj 0 -13 Td "
             "(White) Tj 0 -11 Td (cable) Tj"),

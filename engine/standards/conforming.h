@@ -56,6 +56,7 @@ void ConformStreams(Document& document, Standard standard);
 
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);
+void CompleteInks(Document& document, Standard standard);  // for new mixtures in a finished copy
 
 // Changes the profiles of pictures and other content; color spaces without a meaning go.
 void ConformProfiles(Document& document, Standard standard);

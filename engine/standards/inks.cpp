@@ -15,6 +15,14 @@ namespace {
 
 bool IsSpot(Atom ink) { return !IsOneOf(ink, {"Cyan", "Magenta", "Yellow", "Black", "None", "All"}); }
 
+bool IsSeparation(QorObj container) {
+  return GetName(GetItem(container, 0)) == Names::Separation && CountItems(container) == 4;
+}
+
+bool IsMixture(QorObj container) {
+  return GetName(GetItem(container, 0)) == Names::DeviceN && CountItems(container) >= 4;
+}
+
 class Inks {
  public:
   Inks(Document& document, Standard standard) : document_(document), standard_(standard) {}
@@ -22,12 +30,25 @@ class Inks {
   void Conform() {
     std::vector<QorObj> mixtures;
     ForEachSaved(document_, [&](QorObj container) {
-      Atom const family = GetName(GetItem(container, 0));
-      if (family == Names::Separation && CountItems(container) == 4) {
+      if (IsSeparation(container)) {
         auto const [known, isNew] = separations_.emplace(GetName(GetItem(container, 1)), container);
         if (!isNew && !standard_.IsOld()) Unify(known->second, container);
       }
-      if (family == Names::DeviceN && CountItems(container) >= 4) mixtures.push_back(container);
+      if (IsMixture(container)) mixtures.push_back(container);
+    });
+    for (QorObj const mixture : mixtures) Complete(mixture);
+  }
+
+  void CompleteNew() {
+    std::vector<QorObj> mixtures;
+    for (QorObj const changed : document_.Store().ChangedObjects()) {
+      ForEachContainer(changed, [&](QorObj container) {
+        if (IsMixture(container)) mixtures.push_back(container);
+      });
+    }
+    if (mixtures.empty()) return;
+    ForEachSaved(document_, [&](QorObj container) {
+      if (IsSeparation(container)) separations_.emplace(GetName(GetItem(container, 1)), container);
     });
     for (QorObj const mixture : mixtures) Complete(mixture);
   }
@@ -114,3 +135,5 @@ class Inks {
 }  // namespace
 
 void ConformInks(Document& document, Standard standard) { Inks(document, standard).Conform(); }
+
+void CompleteInks(Document& document, Standard standard) { Inks(document, standard).CompleteNew(); }

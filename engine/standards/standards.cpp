@@ -332,6 +332,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   bool const looksAtAttachments = standard.kind == Standard::A3 || HasNewAttachment(document);
   std::string const reason = ReasonAgainst([&] {
     if (looksAtAttachments) ConformAttachments(document, standard);
+    if (!standard.IsOld()) CompleteInks(document, standard);
   });
   if (!reason.empty()) return reason;
   if (!standard.IsOld()) {

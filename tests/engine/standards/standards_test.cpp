@@ -7,6 +7,7 @@
 #include "engine/codecs/filters.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
+#include "engine/flattening/flattening.h"
 #include "engine/fonts/cff_writer.h"
 #include "engine/fonts/font.h"
 #include "engine/objects/object.h"
@@ -14,7 +15,7 @@
 #include "engine/standards/font_faults.h"
 #include "engine/standards/standards.h"
 #include "engine/words/words.h"
-#include "tests/engine/document_support.h"
+#include "tests/engine/save_support.h"
 
 namespace {
 
@@ -116,6 +117,20 @@ TEST(Standards, KeepBlackInkAloneFromArchivesToPresses) {
     EXPECT_NE(text.find(wanted, text.find("\nContent: ")), text.npos) << text;
     EXPECT_NE(text.find("/ColorSpace/DeviceGray"), text.npos) << text;
   }
+}
+
+// Archives want to know what each spot color looks like alone.
+TEST(Standards, TakeSpotColorsThatFlatteningMixes) {
+  ThrowErrors const errors;
+  TestDocument const label(PdfWith("", "", "/Gold cs 1 scn 0 0 90 90 re f /Half gs 0 1 0 0 k 0 0 50 50 re f"));
+  TestDocument const archive(*ConvertToStandard(Document::Of(label), {Standard::A2}, {}));
+  Document& document = Document::Of(archive);
+  EXPECT_EQ(FlattenTransparency(document, document.Part<Pages>().All(), {}), 1);
+  Folder const folder;
+  Save(archive, Target(SaveFlags::Full, folder / "flat.pdf"));
+  std::string const text = GraphOf(document.Store());
+  EXPECT_NE(text.find("/DeviceN["), text.npos);
+  EXPECT_NE(text.find("/Colorants<</Gold"), text.npos) << text;
 }
 
 // Else a price that was struck out would be valid again.

@@ -54,6 +54,7 @@ bool HasNewValue(QorObj field) {
 
 // Font, colors, border or alignment, which callers may change without the value.
 bool HasNewStyle(QorObj widget) {
+  if (Document::Of(widget).Part<CopiedFields>().HasStyle(widget)) return false;
   for (QorObj const one : {widget, FieldOf(widget)}) {
     if (IsNew(one)) continue;  // such as a copy, whose look came along
     for (Atom const key : {Names::DA, Names::MK, Names::Q}) {

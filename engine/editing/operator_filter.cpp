@@ -79,8 +79,10 @@ void OperatorFilter::Apply() {
   TagReferences tags(document_, pages_);
   for (auto const& [form, to] : movedTags_) tags.Move({{form}}, to);
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
+  CopiedFields& fields = document_.Part<CopiedFields>();
   for (Change const& change : changes_) {  // until somebody fills the fields in
-    if (change.key == Names::AP) document_.Part<CopiedFields>().AcceptLook(change.owner);
+    if (change.key == Names::AP) fields.AcceptLook(change.owner);
+    if (change.key == Names::DA || change.key == Names::MK) fields.AcceptStyle(change.owner);
   }
   tags.Apply();
   undo_->IsDone();

@@ -630,6 +630,24 @@ NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedFi
   return newNames;
 }
 
+namespace {
+
+uint32_t HashOfStyle(QorObj widget) {
+  uint32_t hash = 1;
+  auto const add = [&hash](QorObj value) { hash = 31 * hash + HashOfValue(value); };
+  for (QorObj const one : {widget, FieldOf(widget)}) {
+    for (Atom const key : {Names::DA, Names::Q}) add(GetEntry(one, key));
+    EnumerateEntries(GetEntry(one, Names::MK), [&add](QorObj key, QorObj value) {
+      add(key);
+      add(value);
+      return true;
+    });
+  }
+  return hash;
+}
+
+}  // namespace
+
 void CopiedFields::Add(QorObj widget, Shows shows) {
   if (QorObj const look = NormalLook(widget); !IsNull(look)) looks_.insert(look.value);
   bool const isOlder = shows == Shows::OlderValue && GetName(InheritedEntry(widget, Names::FT)) != Names::Btn;
@@ -655,6 +673,13 @@ void CopiedFields::AcceptLook(QorObj widget) {
   QorObj const look = NormalLook(widget);
   fields_[widget.value] = {look.value, HashOfValue(ValueOf(widget))};
   if (!IsNull(look)) looks_.insert(look.value);
+}
+
+void CopiedFields::AcceptStyle(QorObj widget) { styles_[widget.value] = HashOfStyle(widget); }
+
+bool CopiedFields::HasStyle(QorObj widget) const {
+  auto const style = styles_.find(widget.value);
+  return style != styles_.end() && style->second == HashOfStyle(widget);
 }
 
 void CopiedFields::ExpectChanges() {

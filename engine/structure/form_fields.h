@@ -96,8 +96,10 @@ class CopiedFields : public DocumentPart {
 
   enum class Shows : bool { Value, OlderValue };
   void Add(QorObj widget, Shows shows);
-  void AcceptLook(QorObj widget);  // it shows what is now the value
-  void ExpectChanges();            // of all looks, by a service: those that callers change are their own, and stay
+  void AcceptLook(QorObj widget);   // it shows what is now the value
+  void AcceptStyle(QorObj widget);  // it has the font and the colors that the field names now
+  bool HasStyle(QorObj widget) const;
+  void ExpectChanges();  // of all looks, by a service: those that callers change are their own, and stay
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
   // Whether the look is that of the field's value; null when nobody knows.
   std::optional<bool> ShowsValue(QorObj widget) const;
@@ -129,6 +131,7 @@ class CopiedFields : public DocumentPart {
   std::unordered_map<uint64_t, Field> fields_;                      // by their widgets
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
+  std::unordered_map<uint64_t, uint32_t> styles_;  // hashes, by the widgets
   std::unordered_map<uint64_t, Atom> followers_;
   std::unordered_map<uint64_t, uint32_t> settled_;  // hashes of their values
   bool hasWish_ = false, areFormsMixed_ = false;

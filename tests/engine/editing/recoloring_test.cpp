@@ -8,6 +8,7 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "engine/editing/filled_fields.h"
 #include "engine/imagecodecs/image_codecs.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
@@ -470,10 +471,13 @@ TEST(Recoloring, ChangesColorsThatProgramsDrawAnnotationsWith) {
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
       "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
-      "<</Subtype/Widget/Rect[0 0 9 9]/C[1 1 1]/IC[]/MK<</BC[0 0 0]/BG[.5]/CA(A)>>/DA(/F 9 Tf 1 1 1 rg 0 Tc)>>",
+      "<</Subtype/Widget/Rect[0 0 9 9]/C[1 1 1]/IC[]/MK<</BC[0 0 0]/BG[.5]/CA(A)>>/DA(/F 9 Tf 1 1 1 rg 0 Tc)"
+      "/FT/Tx/V(1234.5)/AP<</N 5 0 R>>>>",
+      Stream("BT /F 9 Tf 1 1 1 rg ($1,234.50) Tj ET", "/Subtype/Form/BBox[0 0 9 9]"),
   }));
   ThrowErrors const throws;
   Rules rules("GG22");
+  FilledFields const& fields = Document::Of(document).Part<FilledFields>();
   for (bool const isEmbedded : {true, false}) {  // there is no place for a profile
     rules.rule.embedProfile = isEmbedded;
     rules.Apply(document);
@@ -482,7 +486,10 @@ TEST(Recoloring, ChangesColorsThatProgramsDrawAnnotationsWith) {
     EXPECT_EQ(NumbersOf(GetEntry(look, Names::BC)), std::vector<double>(isEmbedded ? 3 : 1, 0));
     EXPECT_EQ(GetString(GetEntry(look, MakeAtom("CA"))), "A");
     EXPECT_EQ(GetString(GetEntry(annotation, Names::DA)), isEmbedded ? "/F 9 Tf 1 1 1 rg 0 Tc" : "/F 9 Tf 1 g 0 Tc");
+    EXPECT_FALSE(fields.HasOldLook(annotation)) << "others would write the value in a size and a way of their own";
   }
+  PutEntry(document.Object(4), Names::DA, NewString({}, "/F 9 Tf 0 g"));
+  EXPECT_TRUE(fields.HasOldLook(document.Object(4)));
 }
 
 TEST(Recoloring, TakesProfilesAwayBehindPalettesToo) {

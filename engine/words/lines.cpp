@@ -448,20 +448,21 @@ void LineFinder::FindGutters(std::vector<std::vector<uint32_t>> const& rows) {
 // Whether a column ends right before the next one begins, as numbers do before names: their edges are the same in
 // several rows.
 bool LineFinder::IsGutterBetween(Piece const& left, Piece const& right) const {
-  constexpr int kFewest = 3;  // rows
+  constexpr int kFewest = 3;              // rows
+  constexpr std::ptrdiff_t kMost = 1000;  // real pages have less there
   auto const countIn = [&](Piece const& piece) {
     return std::count_if(page_.glyphs.begin() + piece.begin, page_.glyphs.begin() + piece.end, [](Glyph const& glyph) {
       return glyph.length && (IsLetter(*glyph.text) || IsDigit(*glyph.text));
     });
   };
   float const near = kVeryPlace * left.size;
-  int rows = 0;
-  for (auto gutter = std::lower_bound(gutters_.begin(), gutters_.end(), std::make_pair(left.right - near, -HUGE_VALF));
-       gutter != gutters_.end() && gutter->first < left.right + near && rows < kFewest; ++gutter) {
-    rows += std::abs(gutter->second - right.left) < near;
-  }
+  auto const from = std::lower_bound(gutters_.begin(), gutters_.end(), std::make_pair(left.right - near, -HUGE_VALF)),
+             last = from + std::min(kMost, gutters_.end() - from);
+  auto const rows = std::count_if(from, last, [&](std::pair<float, float> const& gutter) {
+    return gutter.first < left.right + near && std::abs(gutter.second - right.left) < near;
+  });
   char16_t const first = page_.glyphs[right.begin].length ? *page_.glyphs[right.begin].text : u' ';
-  return rows == kFewest && (IsLetter(first) || IsDigit(first)) && std::min(countIn(left), countIn(right)) > 2;
+  return rows >= kFewest && (IsLetter(first) || IsDigit(first)) && std::min(countIn(left), countIn(right)) > 2;
 }
 
 // Whether one was drawn in a row of cells, and the other later, as a line of the cell beside it. Only the blank edges

@@ -464,7 +464,7 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
   constexpr uint32_t kMostDrawn = 2000;  // lines between what belongs together
   std::unordered_map<uint32_t, Cell> neighbours;
   std::vector<uint32_t> names, moved;
-  size_t named = 0, below = 0, ofRows = 0;
+  size_t named = 0, below = 0, ofRows = 0, opening = 0;
   uint32_t first = UINT32_MAX, end = 0;  // of what was drawn from the neighbours to their numbers
   Line const* last = nullptr;
   for (Cell const& cell : column) {
@@ -473,8 +473,8 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
     if (!before) continue;
     float const gap = number.left - At(before->line).right;
     Cells const behind = CellsBehind(number, byHeight);
-    bool const beginsText = !behind.empty() && !behind[0].isNumber && At(behind[0].line).left - number.right < gap &&
-                            std::any_of(behind.begin(), behind.end(), [&](Cell const& cell) { return IsWord(cell); });
+    bool const hasWords = std::any_of(behind.begin(), behind.end(), [&](Cell const& other) { return IsWord(other); });
+    bool const beginsText = hasWords && !behind[0].isNumber && At(behind[0].line).left - number.right < gap;
     if (beginsText || (before->isNumber && gap > kWidestGap * number.size)) continue;
     if (IsDrawnBeside(cell, *before)) {
       // Years above a table that was drawn row by row belong to its heading.
@@ -486,6 +486,7 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
       first = std::min(first, from);
       end = std::max(end, to);
     }
+    opening += !hasWords && (cell.drawn == 0 || !IsLevel(At(inBlocks_[cell.drawn - 1]), number));
     neighbours.emplace(cell.line, *before);
     below += before->isNumber || !last || IsBelow(At(before->line), *last);
     last = &At(before->line);
@@ -494,7 +495,9 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
   }
   bool const areInTable = neighbours.size() * 4 >= column.size() * 3 && below * 4 >= neighbours.size() * 3;
   bool const areNamed = named * 2 > neighbours.size();
-  if (!areInTable || ofRows * 2 > moved.size() || (areNamed && IsRunningText(names))) return {};
+  // Rows of numbers are a table of their own, unless all stand beside names that were drawn apart, as those of forms.
+  bool const areOwnRows = ofRows * 2 > moved.size() && (!areNamed || opening * 4 < column.size() * 3);
+  if (!areInTable || areOwnRows || (areNamed && IsRunningText(names))) return {};
   if (areNamed) {  // another number may stand beside one of them by chance
     for (uint32_t const number : moved) {
       auto const neighbour = neighbours.find(number);
@@ -540,7 +543,17 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
       neighbour = alone.find(number);
       if (!firsts.count(neighbour->second.line)) continue;
     }
-    auto const first = firsts.find(neighbour->second.line);
+    auto first = firsts.find(neighbour->second.line);
+    if (first == firsts.end() && neighbour->second.isNumber && neighbour->second.drawn > 0) {
+      // One that stands in no column goes with that before which it was drawn.
+      uint32_t const next = neighbour->second.line, last = inBlocks_[neighbour->second.drawn - 1];
+      auto const before = firsts.find(last);
+      if (before != firsts.end() && IsLevelBehind(At(next), At(last))) {
+        Cell const ofRow = before->second;
+        (ofRow.isNumber ? unnamed : rows)[ofRow.line].push_back(next);
+        first = firsts.emplace(next, ofRow).first;
+      }
+    }
     Cell const cell = first == firsts.end() ? neighbour->second : first->second;
     firsts.emplace(number, cell);
     (cell.isNumber ? unnamed : rows)[cell.line].push_back(number);

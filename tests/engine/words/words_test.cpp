@@ -535,6 +535,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "Td (votes) Tj 45 11 Td (Provision) Tj 21 -11 Td (al) Tj -66 -49 Td (Mail-in) Tj 0 -11 Td (votes) Tj 45 11 "
             "Td (Provision) Tj 21 -11 Td (al) Tj -66 -49 Td"),
        "Mail-in\nvotes\nProvision\nal\nMail-in\nvotes\nProvision\nal\nMail-in\nvotes\nProvision\nal"},
+      {"rows of numbers behind the names of a form, which was drawn first",
+       Show("(1. Wages) Tj 0 -30 Td (2. Rent) Tj 0 -30 Td (3. Fees) Tj 100 60 Td (10) Tj 60 0 Td (20) Tj -60 -30 Td "
+            "(30) Tj 60 0 Td (40) Tj -60 -30 Td (50) Tj 60 0 Td (60) Tj"),
+       "1. Wages 10 20\n2. Rent 30 40\n3. Fees 50 60"},
       {"the same with the numbers of rows, level with the last lines",
        Show("(1.) Tj 150 0 Td (2) Tj -150 -24 Td (2.) Tj 150 0 Td (5) Tj -120 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),

@@ -9,7 +9,6 @@
 #include "engine/content/resource_walk.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
-#include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
 #include "engine/syntax/lexer.h"
 
@@ -178,7 +177,6 @@ void UsedResources::DropOthers() {
 }
 
 void DropUnusedResources(Document& document, std::unordered_set<uint64_t> const* doubtful) {
-  document.Part<CopiedFields>().ExpectChanges();
   UsedResources used(document, doubtful);
   for (QorObj const page : document.Part<Pages>().All()) used.AddPage(page);
   for (QorObj const page : TemplatesOf(document)) used.AddPage(page);

@@ -17,7 +17,6 @@
 #include "engine/fonts/made_font.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
-#include "engine/structure/form_fields.h"
 
 namespace {
 
@@ -155,7 +154,6 @@ void EmbedFonts(Document& document, std::vector<QorObj> const* fonts, EmbedFlags
     if (!embedding.IsNeeded()) return;
     embedding.ReadText(progress);
   }
-  document.Part<CopiedFields>().ExpectChanges();
   embedding.Run(listener);
 }
 

@@ -233,7 +233,9 @@ bool IsSetAgain(Document& document, QorObj widget) {
 }  // namespace
 
 bool FilledFields::IsCallersOwn(QorObj look) const {
-  return HasChanged(look) && !made_.count(look.value) && !document_.Part<CopiedFields>().Has(look);
+  // One with other fonts, layers or resources alone was changed by a service.
+  bool const isDrawn = IsNew(look) || (HasChanged(look) && HasNewData(look));
+  return isDrawn && !made_.count(look.value) && !document_.Part<CopiedFields>().Has(look);
 }
 
 // Callers ask for looks out of habit when they fill in a form: the others are right as they are, but for those that

@@ -11,3 +11,6 @@ bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path);
 
 // Whether the "V" of an indirect one has been set, be it to what it was.
 bool HasSetValue(QorObj dictionary);
+
+// Whether a stream has other data than in the file.
+bool HasNewData(QorObj stream);

@@ -544,6 +544,11 @@ void ReplaceStreamData(QorObj stream, Reader& data, Encoding encoding, QorObj di
   Destroy(entries);
 }
 
+bool HasNewData(QorObj stream) {
+  StreamNode const* const node = objects::Resolve(stream).Stream();
+  return node && node->data;
+}
+
 QorObj NewFlateStream(QorDoc store, std::string_view data, QorObj dictionary) {
   std::string const packed = Deflate(data);
   ViewReader reader(packed);

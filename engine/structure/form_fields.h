@@ -99,7 +99,7 @@ class CopiedFields : public DocumentPart {
   void AcceptLook(QorObj widget);   // it shows what is now the value
   void AcceptStyle(QorObj widget);  // it has the font and the colors that the field names now
   bool HasStyle(QorObj widget) const;
-  void ExpectChanges();  // of all looks, by a service: those that callers change are their own, and stay
+  void ExpectChanges();  // of what looks draw, by a service: those that callers draw anew are their own
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
   // Whether the look is that of the field's value; null when nobody knows.
   std::optional<bool> ShowsValue(QorObj widget) const;

@@ -18,6 +18,7 @@
 #include "engine/objects/import.h"
 #include "engine/render/page_drawing.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/layer_parts.h"
 #include "engine/words/words.h"
 #include "tests/engine/save_support.h"
 
@@ -735,25 +736,27 @@ TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
   EXPECT_EQ("new", WordsInCopy(document));
 }
 
-// Services change looks where they are, too: of resources that pages and looks share, as in files of office programs,
-// the last save leaves out what only a deleted page showed.
+// As services do: of those that pages and looks share, as in files of office programs, the next save leaves out what
+// only a deleted page showed.
 TEST(FilledFields, ShowTheirNewValueAfterTheirResourcesHaveChanged) {
   ThrowErrors const throws;
   constexpr char kFonts[] = "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>/G 8 0 R>>>>";
   struct {
     std::string resources;
-    std::function<void(CoreDoc)> change;
+    std::function<void(TestDocument const&)> change;
   } const cases[] = {
-      {"7 0 R", [](CoreDoc document) { RARuziv::DeletePages(document, 1, 1, nullptr, nullptr); }},
-      {kFonts, [](CoreDoc document) { EmbedFonts(Document::Of(document), nullptr, EmbedFlags::None, nullptr); }}};
+      {"7 0 R", [](auto const& document) { RARuziv::DeletePages(document, 1, 1, nullptr, nullptr); }},
+      {kFonts, [](auto const& document) { EmbedFonts(Document::Of(document), nullptr, EmbedFlags::None, nullptr); }},
+      {"<</Properties<</L 9 0 R>>>>",
+       [](auto const& document) { ReplaceGroup(document.Object(9), document.Object(10)); }}};
   for (auto const& [resources, change] : cases) {
     TestDocument const document(
-        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>/OCProperties<</OCGs[9 0 R 10 0 R]/D<<>>>>>>",
                  "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]/Resources 7 0 R>>",
                  "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>", "<</Type/Page/Parent 2 0 R>>",
                  "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 6 0 R>>>>",
                  Stream("BT /F 9 Tf (old) Tj ET", "/Subtype/Form/BBox[0 0 90 20]/Resources " + resources), kFonts,
-                 "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}));
+                 "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>", "<</Type/OCG/Name(a)>>", "<</Type/OCG/Name(a)>>"}));
     change(document);
     PutEntry(document.Object(5), Names::V, NewString({}, "new"));
     EXPECT_EQ("new", WordsInCopy(document)) << resources;

@@ -8,7 +8,8 @@ enum class SmoothSwitches : uint32_t;
 // What is done about damage in files, from strict to lenient. Each allows what those before it do.
 enum class Damage : uint8_t {
   Refuse,  // it raises, whether or not it could be mended
-  Repair,  // what surely can be mended is, such as damaged cross-reference data; a malformed object raises
+  Repair,  // what surely can be mended is, such as damaged cross-reference data or an odd number; other malformed
+           // objects raise
   Guess,   // a malformed object reads as what other programs take it for; where nothing can be guessed, it raises
   Accept,  // nothing raises: what is lost reads as null
 };

@@ -53,7 +53,8 @@ struct Parser::Run {
     while (!isDone) {
       if (!lexer.Next(token)) return ReachEnd();
       if (token.isCut && !rules.isWhole) return Stop(Outcome::TooShort);
-      if (!token.isMalformed || Tolerate()) Read(token);
+      bool const isFine = !token.isMalformed || (rules.takesOddNumbers && token.kind == TokenKind::Number);
+      if (isFine || Tolerate()) Read(token);
     }
   }
 

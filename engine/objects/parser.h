@@ -20,8 +20,9 @@ class Parser {
 
   // How to read a text.
   struct Rules {
-    bool isWhole = true;     // nothing comes after the text
-    bool isRelaxed = false;  // malformed values are read with a best guess
+    bool isWhole = true;           // nothing comes after the text
+    bool takesOddNumbers = false;  // such as "0.000-248", which some programs write for what is nearly 0
+    bool isRelaxed = false;        // all that is malformed is read with a best guess
     // Strings are encrypted with this object's number.
     Encryption const* encryption = nullptr;
     uint32_t number = 0;

@@ -228,9 +228,10 @@ StoreBody::Outcome StoreBody::Parse(std::string_view text, size_t& position, Par
   Parser::Outcome outcome = parser.Parse(text, position, rules, value);
   if (outcome != Parser::Outcome::Good) MaySearch(position - start);
   isMalformed_ = outcome == Parser::Outcome::Malformed;
-  if (isMalformed_ && Leniency() >= Damage::Guess) {
+  if (isMalformed_ && Leniency() >= Damage::Repair) {
     position = start;
-    rules.isRelaxed = true;
+    rules.takesOddNumbers = true;
+    rules.isRelaxed = Leniency() >= Damage::Guess;
     outcome = parser.Parse(text, position, rules, value);
   }
   isTooShort = outcome == Parser::Outcome::TooShort;

@@ -113,6 +113,13 @@ TEST(Syntax, MalformedObjectsAreRefusedUnlessSyntaxIsRelaxed) {
   }
 }
 
+TEST(Syntax, OddNumbersAreRefusedOnlyToThoseWhoWantASoundFile) {
+  std::string const pdf = MakePdf({kCatalog, "2", "<</Rect[.0001 0.000-2480315 --7 1.2.3]>>"});
+  EXPECT_EQ("<</Rect[.0001 0 -7 1.2]>>", TextOf(OpenPdf(pdf)->FindByNumber(3)));
+  auto const strict = OpenPdf(pdf, Damage::Refuse);
+  EXPECT_FAILS(Damaged, TypeOf(strict->FindByNumber(3)));
+}
+
 TEST(Damage, IsRecordedOnceAndRaisesForWhoIsLessLenient) {
   std::string const tooDeep(1000, '[');
   for (Damage const opened : {Damage::Refuse, Damage::Repair}) {

@@ -831,9 +831,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "/OpenAction 20 0 R",
        "/Resources<</Font<</F 9 0 R>>/Properties<</P 21 0 R>>>>",
        {"x = 'redacted1'", "(Map of redacted1)"}},
-      // A letter that has the text of its whole line, and stays elsewhere, as do an icon and a letter of a formula,
-      // which
-      // office programs write twice.
+      // A letter that has the text of its whole line, and stays elsewhere, as do an icon and a letter of a formula.
       {"BT /L 10 Tf 20 26 Td (AB) Tj 0 44 Td (BCKL) Tj ET",
        {"<</Type/Font/Subtype/Type1/BaseFont/Own/FirstChar 65/Widths[500 500 0 0 0 0 0 0 0 0 500 500]/ToUnicode 21 0 "
         "R>>",

@@ -119,15 +119,25 @@ void LaterText::PutBeforeItems(std::vector<uint32_t>& lines, bool (LaterText::*i
   std::vector<uint32_t> marks;
   for (size_t i = 0; i < lines.size(); i++) {
     Line const& line = At(lines[i]);
+    if (line.owner || !(this->*isMark)(line)) continue;
+    auto const isNear = [&](Line const& next, Line const& last) {  // sideways
+      float const gap = isRightToLeft_ ? last.left - next.right : next.left - last.right;
+      return gap >= 0 && gap < kFarthest * line.size;
+    };
     // A fraction may stand beside it, and dashes are parts of formulas.
     auto const isBeside = [&](Line const& next, Line const& last) {
-      float const gap = isRightToLeft_ ? last.left - next.right : next.left - last.right;
-      return gap >= 0 && gap < kFarthest * line.size && std::abs(next.base - last.base) < line.size;
+      return isNear(next, last) && std::abs(next.base - last.base) < line.size;
     };
+    // Browsers draw it right before its item, but may set it level with the middle of that.
+    constexpr size_t kMost = 50;  // lines
+    size_t const end = i > 0 && (this->*isMark)(At(lines[i - 1])) ? i + 1 : std::min(lines.size(), i + kMost);
+    size_t next = i + 1;
+    while (next < end && isNear(At(lines[next]), line) && At(lines[next]).base >= line.base + line.size) next++;
     // The number of a row may stand level with another line of the next cell than the first.
-    bool const isBefore = i + 1 < lines.size() && (isBeside(At(lines[i + 1]), line) || wrapped_.count(lines[i + 1])),
+    bool const isWrapped = i + 1 < lines.size() && wrapped_.count(lines[i + 1]),
+               isBefore = isWrapped || (next < lines.size() && isBeside(At(lines[next]), line)),
                isBehind = i > 0 && isBeside(line, At(lines[i - 1]));
-    if (!isBefore && !isBehind && !line.owner && (this->*isMark)(line)) marks.push_back(lines[i]);
+    if (!isBefore && !isBehind) marks.push_back(lines[i]);
   }
   if (marks.size() < kFewest) return;
   std::vector<uint32_t> byHeight = lines;

@@ -372,7 +372,7 @@ uint32_t LineFinder::FindRoomFor(Piece const& small, Piece const& line) const {
   while (before > line.begin && page_.glyphs[before - 1].kind == CharacterKind::Blank) before--;
   while (behind < line.end && page_.glyphs[behind].kind == CharacterKind::Blank) behind++;
   if (behind < line.end && page_.glyphs[behind].start <= small.right - near) return kNone;
-  bool const isBehind = before > line.begin && EndsWord(page_.glyphs[before - 1]) &&
+  bool const isBehind = before > line.begin && (isRaisedNumber || EndsWord(page_.glyphs[before - 1])) &&
                         std::abs(page_.glyphs[before - 1].end - small.left) < near;
   if (isBehind) return before;
   bool const isOfFraction = isRaisedNumber && next < line.end && page_.glyphs[next].Text() == u"/" &&

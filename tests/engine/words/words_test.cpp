@@ -314,7 +314,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a number on a sloping line, drawn digit by digit",
        Show("(2) Tj 6.5 0.2 Td (0) Tj 6.5 0.2 Td (2) Tj 6.5 0.2 Td (4) Tj"), "2024"},
       {"raised letters that are drawn behind the whole text",
-       Show("(18) Tj 25 0 Td (Floor) Tj -25 -12 Td (Rome) Tj 12 15 Td /F 6 Tf (th ) Tj"), "18th Floor\nRome"},
+       Show("(18) Tj 25 0 Td (Floor) Tj -25 -12 Td (Rome.) Tj 12 15 Td /F 6 Tf (th ) Tj 18 -12 Td (5) Tj"),
+       "18th Floor\nRome.5"},
       {"the numerator of a fraction, and the number of a footnote, drawn in the same way",
        Show("(2) Tj 15.6 0 Td (/2 days) Tj -10 -12 Td (Note) Tj 6.4 15 Td /F 6 Tf (1) Tj -12 -12 Td (3) Tj"),
        "2 1/2 days\n3 Note"},
@@ -590,6 +591,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"the same from right to left",
        Show("/H 10 Tf (cba cba) Tj 0 -12 Td (cba cab) Tj 48 12 Td (1. ) Tj 0 -12 Td (2. ) Tj"),
        "1. אבג אבג\n2. באג אבג"},
+      {"items whose numbers browsers draw first, level with a line in their middle",
+       Show(
+           "(1.) Tj 30 12 Td (Pay the rent) Tj 0 -12 Td (in advance) Tj 0 -12 Td (each month) Tj -30 -24 Td (2.) Tj 30 "
+           "12 Td (Sign it) Tj 0 -12 Td (in blue ink) Tj 0 -12 Td (on paper) Tj"),
+       "1.\nPay the rent\nin advance\neach month\n2.\nSign it\nin blue ink\non paper"},
       {"footnotes whose raised numbers are drawn behind all text",
        Show(
            "(b\\)) Tj 24 0 Td (The rent is due) Tj 0 -12 Td (in advance) Tj 0 -18 Td (as of May) Tj 0 -12 Td (in euros "

@@ -49,9 +49,11 @@ bool EndHyphens::IsMistaken(EndHyphen const& hyphen, std::u16string_view page, s
     if (hasEnd || (isFirstLong && has(first + u'-'))) return true;
     return !breaksWords && (behind < end || (isFirstLong && has(first)) || (isSecondLong && has(second)));
   }
-  constexpr size_t kShortest = 6;  // both: "CD-ROM" is shorter
+  constexpr size_t kShortest = 6;                                 // both: "CD-ROM" is shorter
+  bool const isShortWord = before.size() == 2 && start == begin;  // IN-FORMATION
+  if (hyphen.isInHeading && before == u"non") return false;       // as in "NON-DISCLOSURE"
   return hyphen.isUnclear && before.size() > 1 && after.size() > 1 && before.size() + after.size() >= kShortest &&
-         !HasWholeWord(page, before) && !HasWholeWord(page, after);
+         (isShortWord || !HasWholeWord(page, before)) && !HasWholeWord(page, after);
 }
 
 // Names in mail addresses may stand elsewhere with capitals.
@@ -62,8 +64,11 @@ bool EndHyphens::LearnFromWholeWords() {
   std::u16string small(all);
   for (char16_t& unit : small) unit = static_cast<char16_t>(utf8proc_tolower(unit));
   constexpr std::ptrdiff_t kFewest = 3;
-  bool const breaksWords = std::count_if(hyphens_.begin(), hyphens_.end(),
-                                         [](EndHyphen const& hyphen) { return hyphen.isLeftOut; }) >= kFewest;
+  auto const broken =
+      std::count_if(hyphens_.begin(), hyphens_.end(), [](EndHyphen const& hyphen) { return hyphen.isLeftOut; });
+  bool const breaksWords = broken >= kFewest;
+  constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
+  bool const mayBreakWords = broken > 0 || all.size() < kLong;
   for (EndHyphen const& hyphen : hyphens_) {
     auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || all[unit] == '-'; };
     size_t begin = hyphen.unit, end = hyphen.unit;
@@ -81,7 +86,10 @@ bool EndHyphens::LearnFromWholeWords() {
       isKnown = hasNow || hasOther;
       if (isKnown) break;
     }
-    if (isKnown || !(breaksWords || hyphen.isLeftOut)) continue;
+    // Headings in capitals are often the only lines of a page that break words.
+    bool const mayBeBroken =
+        mayBreakWords && hyphen.isInHeading && std::count(all.begin() + begin, all.begin() + end, u'-') == 1;
+    if (isKnown || !(breaksWords || hyphen.isLeftOut || mayBeBroken)) continue;
     // German words go on in small letters, and begin with a capital behind a hyphen of their own.
     std::u16string_view const page = hyphen.isLeftOut ? all : small;
     if (hyphen.isInAddress || IsMistaken(hyphen, page, begin, end, breaksWords))

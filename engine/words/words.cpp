@@ -323,7 +323,10 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
     bool const isLong = rest.size() > 1 && IsLetter(rest[1]);  // unlike "e.g."
     bool const mayBeMade = isInWord || (IsInCapitals(text) && IsInCapitals(rest)),
                isUnclear = !isLeftOut && mayBeMade && !isPath && !IsAddress(text) && !IsAddress(rest);
-    hyphens_.Note({read.line, found_.words.back().begin, unit, isLeftOut, isInAddress && !isPath && isLong, isUnclear});
+    constexpr uint32_t kLongestName = 30;  // glyphs, with what stands before it
+    bool const isInHeading = isUnclear && !isInWord && line.end - line.begin > kLongestName;
+    hyphens_.Note({read.line, found_.words.back().begin, unit, isLeftOut, isInAddress && !isPath && isLong, isUnclear,
+                   isInHeading});
   }
   if (isLeftOut) {
     found_.text.pop_back();

@@ -585,11 +585,12 @@ std::string ProgramPrologue(Dialect const& dialect) {
          "/f{fill}b/F{eofill}b/s{stroke}b/W{clip newpath}b/E{eoclip newpath}b/q{gsave}b/Q{grestore}b\n"
          // "Z" and then "R" for each rectangle of a clip. Clips take in all of the printer's pixels that they touch, so
          // that rectangles must be half a pixel smaller on each side, or at an angle, as much as leaves no gaps between
-         // them. What is narrower than a pixel gets one.
+         // them. What is narrower than a pixel gets one. Programs that make PDF files of it, which know "pdfmark", draw
+         // no pixels: gaps would let the paper through.
          "/ZL{dup mul exch dup mul add sqrt}b\n"
          "/Z{1 0 dtransform abs exch abs exch 2 copy ZL/ZX exch def 0 1 dtransform abs exch abs exch 2 copy ZL/ZY exch "
          "def ZY div 3 -1 roll ZX div add 3 1 roll ZY div exch ZX div add 2 copy lt{exch}if pop .98 exch div "
-         "dup ZX div/ZX exch def ZY div/ZY exch def}b\n"
+         "dup ZX div/ZX exch def ZY div/ZY exch def\nsystemdict/pdfmark known{/ZX 0 def/ZY 0 def}if}b\n"
          "/ZS{1 index exch sub 1 index 50 div 2 copy lt{exch}if pop dup 4 1 roll sub 2 div add exch}b\n"
          "/R{exch 4 -1 roll exch ZX ZS 4 2 roll ZY ZS 4 1 roll exch 3 1 roll m dup 0 rlineto exch 0 exch rlineto neg 0 "
          "rlineto h}b\n"

@@ -59,7 +59,7 @@ class CPrintParams {
   OPTION(bool, negative, Negative)
 
   /// The version of PostScript that is written, 2 or 3. Choose 3 for programs that make PDF files of it: from 2, images
-  /// with transparency come out pale.
+  /// with transparency get faint lines across them.
   OPTION(int32_t, psLevel, PsLevel)
   /// Whether a page is written for a printer, or to be placed in other documents.
   OPTION(OutputType, outputType, OutputType)

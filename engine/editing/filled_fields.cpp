@@ -12,6 +12,7 @@
 #include "engine/base/atom.h"
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/color/values.h"
@@ -219,15 +220,31 @@ bool IsStretched(Document& document, QorObj widget) {
   return TextIn(document, look) == TextIn(document, MakeFieldLook(document, widget));
 }
 
+bool HasFormat(QorObj widget) {  // a script that writes its value
+  QorObj field = widget;
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    if (HasEntry(GetEntry(field, Names::AA), Names::F)) return true;
+    field = GetEntry(field, Names::Parent);
+  }
+  return false;
+}
+
+// Numbers and dates are written with other signs than they are kept with.
+std::u16string WithoutSigns(std::u16string text) {
+  auto const isSign = [](char16_t unit) { return unit < 0x80 && !IsDigit(unit) && !IsLetter(unit); };
+  text.erase(std::remove_if(text.begin(), text.end(), isSign), text.end());
+  return text;
+}
+
 // Callers may set the value that the file has, while the look is older: some programs fill in forms without looks. What
-// a script of the form has written there stays.
+// the form has formatted stays.
 bool IsSetAgain(Document& document, QorObj widget) {
   QorObj const holder = HolderOfValue(widget), look = GetEntry(GetEntry(widget, Names::AP), Names::N);
   if (!HasText(widget) || IsNull(holder) || IsNew(holder) || !HasSetValue(holder)) return false;
   std::u16string const old = TextIn(document, look);
-  if (!old.empty() && HasEntry(InheritedEntry(widget, Names::AA), Names::F)) return false;
+  if (!old.empty() && HasFormat(widget)) return false;
   std::u16string const text = TextIn(document, MakeFieldLook(document, widget));
-  return text.empty() ? !old.empty() : old.find(text) == old.npos;
+  return text.empty() ? !old.empty() : WithoutSigns(old).find(WithoutSigns(text)) == old.npos;
 }
 
 }  // namespace

@@ -769,17 +769,22 @@ TEST(FilledFields, ShowTheValueThatIsSetAgain) {
   constexpr char kFormat[] = "/AA<</F<</S/JavaScript/JS(format)>>>>";
   struct {
     std::string value, drawn, more, shown;
-  } const cases[] = {{"new", "", "", "new"},      {"new", "old", "", "new"},      {"", "old", "", ""},
-                     {"5", "5 EUR", "", "5 EUR"}, {"5", "5.00", kFormat, "5.00"}, {"5", "", kFormat, "5"}};
+  } const cases[] = {{"new", "", "", "new"},
+                     {"new", "old", "", "new"},
+                     {"", "old", "", ""},
+                     {"1234.5", "$1,234.50", "", "$1,234.50"},
+                     {"0.5", "50%", kFormat, "50%"},
+                     {"5", "", kFormat, "5"}};
   for (auto const& [value, drawn, more, shown] : cases) {
     SCOPED_TRACE(value + ' ' + drawn + more);
     TestDocument const document(
         MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>",
-                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
-                 "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(" + value + ")/AP<</N 5 0 R>>" + more + ">>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>>", "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
+                 "<</FT/Tx/T(a)/Kids[6 0 R]/V(" + value + ")" + more + ">>",
                  Stream("/Tx BMC BT /F 9 Tf 2 5 Td (" + drawn + ") Tj ET EMC",
                         "/Subtype/Form/BBox[0 0 90 20]/Resources<</Font<</F<</Type/Font/Subtype/Type1"
-                        "/BaseFont/Courier>>>>>>")}));
+                        "/BaseFont/Courier>>>>>>"),
+                 "<</Subtype/Widget/Parent 4 0 R/Rect[0 0 90 20]/AA<<>>/AP<</N 5 0 R>>>>"}));
     EXPECT_EQ(drawn, WordsInCopy(document));
     PutEntry(document.Object(4), Names::V, NewString({}, value));
     EXPECT_EQ(shown, WordsInCopy(document));

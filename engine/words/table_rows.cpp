@@ -616,8 +616,10 @@ void TableRows::PartAmountsOfNames(Blocks& blocks) const {
     for (uint32_t i = block.begin; i < block.end; i++) {
       Line const& name = At(inBlocks_[i]);
       if (!CountIn(name, IsLetter)) continue;
-      Cells const level = CellsBehind(name, byHeight);
-      if (!level.empty() && level[0].isNumber) named[level[0].block].insert(level[0].line);
+      for (Cell const& cell : CellsBehind(name, byHeight)) {
+        if (!cell.isNumber) break;
+        named[cell.block].insert(cell.line);
+      }
     }
   }
   Blocks parted;

@@ -546,6 +546,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(1. Wages) Tj 0 -30 Td (2. Rent) Tj 0 -30 Td (3. Fees) Tj 100 60 Td (10) Tj 60 0 Td (20) Tj -60 -30 Td "
             "(30) Tj 60 0 Td (40) Tj -60 -30 Td (50) Tj 60 0 Td (60) Tj"),
        "1. Wages 10 20\n2. Rent 30 40\n3. Fees 50 60"},
+      {"totals that were drawn from the right, below the last row of a table",
+       Show("(Write-in) Tj 160 0 Td (5) Tj 30 0 Td (0.2%) Tj 0 -12 Td (100%) Tj -80 0 Td (Total) Tj 50 0 Td (25) Tj"),
+       "Write-in 5 0.2%\nTotal 25 100%"},
       {"the same with the numbers of rows, level with the last lines",
        Show("(1.) Tj 150 0 Td (2) Tj -150 -24 Td (2.) Tj 150 0 Td (5) Tj -120 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),

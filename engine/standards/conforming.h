@@ -53,6 +53,7 @@ void ConformSavedStates(Document& document);
 
 // How streams are packed, and what pictures, forms and graphics states say besides what they show.
 void ConformStreams(Document& document, Standard standard);
+void CompleteStreams(Document& document);  // for callers' new ones in a finished copy, such as pictures of TIFF files
 
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);

@@ -335,6 +335,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
     if (!standard.IsOld()) CompleteInks(document, standard);
   });
   if (!reason.empty()) return reason;
+  CompleteStreams(document);
   if (!standard.IsOld()) {
     CompleteLayers(document);
     for (QorObj const changed : document.Store().ChangedObjects()) {

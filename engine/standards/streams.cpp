@@ -233,3 +233,19 @@ void ConformStreams(Document& document, Standard standard) {
   states.Run(document, 0, document.Part<Pages>().Count() - 1);
   ForEachResources(document, [](QorObj) {});
 }
+
+void CompleteStreams(Document& document) {
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (TypeOf(changed) != ObjectType::Stream || !HasFilter(changed, {"LZWDecode"})) continue;
+    Attempt([&] {
+      if (GetName(GetEntry(changed, Names::Subtype)) == Names::Image) {
+        Remaking remaking;
+        remaking.rows = Image::Of(changed).Rows();
+        remaking.encoding = ImageEncoding{Names::FlateDecode};
+        RemakeInPlace(changed, std::move(remaking));
+      } else if (std::optional<std::string> const data = ReadWhole(changed, kMostBytes)) {
+        ReplaceWithFlate(changed, *data);
+      }
+    });
+  }
+}

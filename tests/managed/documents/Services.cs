@@ -121,6 +121,12 @@ trailer <</Root 1 0 R>>");
       copy.Root["OutputIntents"] = null;
       stamp(1)(copy);
     };
+    Action<Document> addScan = copy => {
+      var page = copy.Pages[0];
+      page.GetImage(new Rect(), new PageImageParams()).Save(In("scan.tif"), ImageType.TIFF);
+      page.Content.AddElement(new Image(In("scan.tif"), copy));
+      page.UpdateContent();
+    };
     // A field with a font that is not embedded, since nothing was written in it.
     Action<Document> fillIn = copy => {
       Func<string, PDFName> name = text => new PDFName(text, copy, false);
@@ -170,6 +176,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => copy.Secure(Permissions.Print, "owner", "")),
             Follows = false },
       new { Type = PdfAType.A2b, Change = stampInInk, Follows = false },  // which its output does not define
+      new { Type = PdfAType.A1b, Change = addScan, Follows = true },
       new { Type = PdfAType.A2b, Change = attach, Follows = false },
       new { Type = PdfAType.A3b, Change = attach, Follows = true },
       new { Type = PdfAType.A3b, Change = invoice, Follows = true },

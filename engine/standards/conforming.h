@@ -41,6 +41,7 @@ void GiveNewNotesLooks();  // from now on, to those that callers put into archiv
 
 // Makes documents opaque for standards without transparency.
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options);
+void DropIdleGroups(Document& document, std::vector<QorObj> const& pages);  // of opaque pages in a finished copy
 
 // Numbers that are too large, and names in encodings of their own.
 void ConformValues(Document& document, Standard standard);
@@ -61,6 +62,7 @@ void CompleteInks(Document& document, Standard standard);  // for new mixtures i
 
 // Changes the profiles of pictures and other content; color spaces without a meaning go.
 void ConformProfiles(Document& document, Standard standard);
+void CompleteProfiles(Document& document, Standard standard);  // for callers' new pictures in a finished copy
 
 // Lists of the glyphs in a font's program, which are often wrong, and which only old standards need.
 void DropGlyphLists(QorObj descriptor);

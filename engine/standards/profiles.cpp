@@ -92,3 +92,14 @@ void ConformProfiles(Document& document, Standard standard) {
     if (known.insert(stream.value).second) ConformProfile(stream, standard);
   });
 }
+
+void CompleteProfiles(Document& document, Standard standard) {
+  std::unordered_set<uint64_t> known;
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    ForEachContainer(changed, [&](QorObj container) {
+      QorObj const stream = GetItem(container, 1);
+      bool const isNew = GetName(GetItem(container, 0)) == Names::ICCBased && IsNew(stream);
+      if (isNew && known.insert(stream.value).second) ConformProfile(stream, standard);
+    });
+  }
+}

@@ -333,6 +333,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   std::string const reason = ReasonAgainst([&] {
     if (looksAtAttachments) ConformAttachments(document, standard);
     if (!standard.IsOld()) CompleteInks(document, standard);
+    CompleteProfiles(document, standard);
   });
   if (!reason.empty()) return reason;
   CompleteStreams(document);
@@ -350,6 +351,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
   if (!pages.empty()) {
     DefineNewColors(document, pages, standard);
+    if (standard.IsOld()) DropIdleGroups(document, pages);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);
     // As they will be read, whatever callers hold of them.
     std::vector<std::string> const shown = FaultsOf(*DocumentCopy(document, pages), standard);

@@ -2,6 +2,7 @@
 
 #include "engine/base/names.h"
 #include "engine/content/resource_walk.h"
+#include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/flattening/flattening.h"
 #include "engine/standards/conforming.h"
@@ -34,4 +35,20 @@ void RemoveTransparency(Document& document, Standard standard, ConversionOptions
     return true;
   };
   rest.Run(document, 0, document.Part<Pages>().Count() - 1);
+}
+
+void DropIdleGroups(Document& document, std::vector<QorObj> const& pages) {
+  bool const areOpaque =
+      std::none_of(pages.begin(), pages.end(), [&](QorObj page) { return HasTransparency(document, page, true); });
+  if (!areOpaque) return;
+  auto const drop = [](QorObj owner) {
+    if (HasEntry(owner, Names::Group)) RemoveEntry(owner, Names::Group);
+  };
+  ResourceWalk forms;
+  forms.content = [&](QorObj stream, QorObj) { drop(stream); };
+  for (QorObj const page : pages) {
+    drop(page);
+    int32_t const number = document.Part<Pages>().IndexOf(page);
+    forms.Run(document, number, number);
+  }
 }

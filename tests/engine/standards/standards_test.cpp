@@ -10,6 +10,7 @@
 #include "engine/flattening/flattening.h"
 #include "engine/fonts/cff_writer.h"
 #include "engine/fonts/font.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
 #include "engine/standards/font_faults.h"
@@ -131,6 +132,22 @@ TEST(Standards, TakeSpotColorsThatFlatteningMixes) {
   std::string const text = GraphOf(document.Store());
   EXPECT_NE(text.find("/DeviceN["), text.npos);
   EXPECT_NE(text.find("/Colorants<</Gold"), text.npos) << text;
+}
+
+// As telephones write them into photographs.
+TEST(Standards, MakeProfilesOlderThatComeWithNewPictures) {
+  ThrowErrors const errors;
+  TestDocument const letter(PdfWith(""));
+  TestDocument const archive(*ConvertToStandard(Document::Of(letter), {Standard::A1}, {}));
+  QorDoc const store = Document::Of(archive).Store().Handle();
+  std::string newer(WorkingProfile(WorkingSpace::Rgb)->Bytes());
+  newer[8] = 4;
+  QorObj const profile = NewFlateStream(store, newer, NewFromText("<</N 3>>"));
+  QorObj const space = NewArray(store, Indirect::Yes, {NewName({}, Names::ICCBased), profile});
+  PutEntry(Document::Of(archive).Store().Catalog(), Names::PieceInfo, space);
+  Folder const folder;
+  Save(archive, Target(SaveFlags::Full, folder / "photograph.pdf"));
+  EXPECT_EQ(ReadWhole(profile, 1 << 20)->at(8), 2);
 }
 
 // Else a price that was struck out would be valid again.

@@ -158,6 +158,11 @@ trailer <</Root 1 0 R>>");
     Action<Document> appendDrawn = copy => {
       using (var other = new Document(In("drawn.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
+    // As office programs write pages: in groups, though nothing mixes.
+    Action<Document> appendOffice = copy => {
+      var group = new PDFDict(copy, false) { ["S"] = new PDFName("Transparency", copy, false) };
+      copy.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200)).PDFDict["Group"] = group;
+    };
     // The newest archives say it in XMP alone.
     Action<Document> nameNewest = copy => {
       copy.SetXMPMetadataProperty("http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part", "4");
@@ -177,6 +182,7 @@ trailer <</Root 1 0 R>>");
             Follows = false },
       new { Type = PdfAType.A2b, Change = stampInInk, Follows = false },  // which its output does not define
       new { Type = PdfAType.A1b, Change = addScan, Follows = true },
+      new { Type = PdfAType.A1b, Change = appendOffice, Follows = true },
       new { Type = PdfAType.A2b, Change = attach, Follows = false },
       new { Type = PdfAType.A3b, Change = attach, Follows = true },
       new { Type = PdfAType.A3b, Change = invoice, Follows = true },

@@ -383,7 +383,7 @@ void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, 
         if (!isEnd) continue;
         texts[part - area.Parts().data()].ends.push_back({at - out * std::min(kLetters * letter, length / 2), at,
                                                           isAlone ? at : at + out * next, at + out * beyond,
-                                                          at + out * farthest});
+                                                          at + out * farthest, length / letter});
       }
     }
   }

@@ -122,7 +122,7 @@ class ShownPictures {
 
 // Where a word ends, along its line (see WordEnd).
 struct EndInPixels {
-  double from, begin, end, to, next;
+  double from, begin, end, to, next, letters;
   int Step() const { return to > from ? 1 : -1; }
 };
 
@@ -171,7 +171,49 @@ class PrintedLetters {
     return WithEnds(around, *line, 0);
   }
 
+  // Columns of a table may have been recognised as one word, whose letters then end in the blank between two of them.
+  // Where the others are printed, up to the next word.
+  std::vector<PixelBox> ColumnsBehind() const {
+    constexpr double kWide = 0.8, kLowest = 0.25;  // of the height: the blank, and letters
+    int const edge = place_.Height() / 5;          // where lines of the table may lie
+    std::vector<int> const ink = ink_.InColumns(place_.top + edge, place_.bottom - edge);
+    std::vector<bool> const letters = MoreThan(place_.Height() / 32, ink);
+    std::vector<PixelBox> found;
+    for (EndInPixels const& end : ends_) {
+      int const begin = std::clamp(FloorOf(end.begin), place_.left, place_.right),
+                last = std::min(FloorOf(end.next), window_.right);
+      int blank = 0;
+      while (begin - blank > place_.left && !IsInk(letters, begin - blank - 1)) blank++;
+      if (end.Step() < 0 || blank < kWide * place_.Height() || begin - blank == place_.left) continue;
+      double missing = end.letters - LettersIn(letters, place_.left, begin);
+      for (int first = begin; first < last && missing >= 1; first++) {
+        if (!IsInk(letters, first)) continue;
+        int const behind = EndOfWord(letters, first, last, 1);
+        int const highest =
+            *std::max_element(ink.begin() + (first - window_.left), ink.begin() + (behind - window_.left));
+        if (highest > kLowest * place_.Height()) {
+          missing -= LettersIn(letters, first, behind);
+          if (missing < -1) break;  // something else
+          found.push_back({first, place_.top, behind, place_.bottom});
+        }
+        first = behind;
+      }
+    }
+    return found;
+  }
+
  private:
+  // About so many, as some touch each other.
+  double LettersIn(std::vector<bool> const& columns, int left, int right) const {
+    constexpr double kWidth = 0.5;  // of the height
+    double count = 0;
+    for (int begin = left, end = 0; begin < right; begin = end + 1) {
+      for (end = begin; end < right && IsInk(columns, end);) end++;
+      if (end > begin) count += std::max(1.0, std::round((end - begin) / (kWidth * place_.Height())));
+    }
+    return count;
+  }
+
   bool IsInk(std::vector<bool> const& columns, int x) const {
     return x >= window_.left && x < window_.right && columns[x - window_.left];
   }
@@ -316,18 +358,27 @@ class PrintedLetters {
 
   // With what goes on behind that side, letter by letter, up to a blank as between words.
   int WithWholeWord(std::vector<bool> const& columns, EndInPixels const& end, int side) const {
+    int const step = end.Step(), last = FloorOf(end.next);
+    int first = step > 0 ? side : side - 1;
+    while (IsBlank(columns, first - step)) first -= step;
+    int const behind = EndOfWord(columns, first, last, step);
+    if (behind == last) return side;
+    return step > 0 ? std::max(side, behind) : std::min(side, behind + 1);
+  }
+
+  bool IsBlank(std::vector<bool> const& columns, int x) const {
+    return x >= window_.left && x < window_.right && !columns[x - window_.left];
+  }
+
+  // The first column of the blank behind it, or the last one that is looked at.
+  int EndOfWord(std::vector<bool> const& columns, int first, int last, int step) const {
     constexpr double kBlank = 0.14;  // of the height
-    int const step = end.Step(), last = FloorOf(end.next), first = step > 0 ? side : side - 1;
-    auto const isBlank = [&](int x) { return x >= window_.left && x < window_.right && !columns[x - window_.left]; };
-    int x = first, blank = 0;
-    while (isBlank(x - step)) x -= step;
-    for (; (last - x) * step > 0; x += step) {
-      blank = isBlank(x) ? blank + 1 : 0;
-      if (blank < kBlank * place_.Height()) continue;
-      int const behind = x + step * (1 - blank);  // the first place that is blank
-      return step > 0 ? std::max(side, behind) : std::min(side, behind + 1);
+    int blank = 0;
+    for (int x = first; (last - x) * step > 0; x += step) {
+      blank = IsBlank(columns, x) ? blank + 1 : 0;
+      if (blank >= kBlank * place_.Height()) return x + step * (1 - blank);
     }
-    return side;
+    return last;
   }
 
   // With all of the letter that the side cuts, unless most of it lies behind that: some have a blank in the middle.
@@ -513,6 +564,9 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, std::vect
   for (Point const corner : part.Corners()) corners.push_back(toLine(corner));
   Box const exact = BoundsOf(corners).Intersection(seen);
   if (exact.IsEmpty() || part.ShareOf(PolygonAround(exact, *toPage)) < kUpright) return {};
+  auto const boxOf = [&](Quad const& quad) {
+    return BoundsOf({toLine(quad.topLeft), toLine(quad.topRight), toLine(quad.bottomLeft), toLine(quad.bottomRight)});
+  };
   // As if the part lay so far away.
   auto const lettersAt = [&](Point way, double farthest) {
     PixelBox const place = PixelsAround(exact.Transformed(Matrix::Move(way.x, way.y)));
@@ -522,7 +576,7 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, std::vect
     std::vector<EndInPixels> ends;
     for (WordEnd const& end : text.ends) {
       auto const at = [&](Point point) { return toLine(point).x + way.x; };
-      ends.push_back({at(end.from), at(end.begin), at(end.end), at(end.to), at(end.next)});
+      ends.push_back({at(end.from), at(end.begin), at(end.end), at(end.to), at(end.next), end.letters});
       around.left = std::min({around.left, ends.back().from, ends.back().to});
       around.right = std::max({around.right, ends.back().from, ends.back().to});
     }
@@ -538,14 +592,21 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, std::vect
   std::optional<PixelBox> found;
   if (!text.ends.empty() && close.GoOnBeside()) {
     std::vector<Box> others;
-    for (Quad const& quad : words) {
-      others.push_back(
-          BoundsOf({toLine(quad.topLeft), toLine(quad.topRight), toLine(quad.bottomLeft), toLine(quad.bottomRight)}));
-    }
+    for (Quad const& quad : words) others.push_back(boxOf(quad));
     Point const way = WayToPrint(exact, others, pictures, toLine);
     found = way == Point() ? lettersAt(way, kLine).WithLine() : lettersAt(way, kBeside).WithRests();
   }
   if (!found) found = close.WithRests();
+  for (PixelBox const& column : close.ColumnsBehind()) {
+    bool const isOfOther = std::any_of(words.begin(), words.end(), [&](Quad const& quad) {
+      Box const word = boxOf(quad);
+      Point const middle{(word.left + word.right) / 2, (word.bottom + word.top) / 2};
+      bool const isInLine = middle.y > column.top && middle.y < column.bottom;
+      return isInLine && word.left < column.right && word.right > column.left && !exact.Contains(middle);
+    });
+    if (isOfOther) break;
+    found->Add(column);
+  }
   // Ink fades away in the pixels beside it.
   constexpr double kFading = 1;
   Box const print = BoxOf(*found).Grown(kFading);

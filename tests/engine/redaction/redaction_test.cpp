@@ -1514,6 +1514,13 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
        {{20, 45, 29, 52}, {31, 45, 39, 52}, {41, 45, 50, 52}, {20, 57, 29, 64}, {31, 57, 39, 64}, {41, 57, 50, 64}},
        {{25, 46}, {35, 46}, {48, 46}},
        {{25, 62}, {35, 62}, {48, 62}}},
+      // Three cells of a table that were recognised as one word, and the next one.
+      {"0031",
+       "10 50 Td (ABCD) Tj 74 0 Td (E) Tj",
+       "[10 59 50 59 10 49 50 49]",
+       {{10, 50, 16, 57}, {54, 50, 60, 57}, {70, 50, 76, 57}, {84, 50, 90, 57}},
+       {{13, 54}, {57, 54}, {73, 54}},
+       {{87, 54}}},
       // Between two lines: the words around it tell which one is meant.
       {"0041",
        "10 68 Td (A) Tj 20 0 Td (BCD) Tj 38 0 Td (EF) Tj -58 -12 Td (ABC) Tj 40 0 Td (DEF) Tj -40 -12 Td (AB) Tj 26 0 "

@@ -195,3 +195,47 @@ bool LaterText::IsMarkOfList(Line const& line) const {
   return (name.size() == 1 && IsLetter(name[0])) || name.find_first_not_of(kRoman) == name.npos ||
          (IsDigit(name[0]) && std::all_of(name.begin(), name.end(), isOfNumber));
 }
+
+// ---- Answers --------------------------------------------------------------------------------------------------------
+
+// What is typed into a form like "Name: ______" is drawn behind all of its text.
+void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
+  constexpr uint32_t kShortest = 4;  // glyphs
+  constexpr size_t kFewest = 2;
+  struct Room {
+    size_t question;  // its place in the order of drawing
+    float left, right;
+  };
+  std::vector<Room> rooms;
+  for (size_t i = 0; i < lines.size(); i++) {
+    Line const& line = At(lines[i]);
+    auto const glyph = [&](uint32_t place) -> Glyph const& { return page_.glyphs[lines_.glyphs[place]]; };
+    for (uint32_t begin = line.begin, end; begin < line.end; begin = end) {
+      end = begin;
+      while (end < line.end && glyph(end).Text() == u"_") end++;
+      if (end >= begin + kShortest) rooms.push_back({i, glyph(begin).start, glyph(end - 1).end});
+      if (end == begin) end++;
+    }
+  }
+  auto const baseOf = [&](Room const& room) { return At(lines[room.question]).base; };
+  std::stable_sort(rooms.begin(), rooms.end(), [&](Room const& a, Room const& b) { return baseOf(a) > baseOf(b); });
+  Moves moves;
+  for (size_t i = 0; i < lines.size() && !rooms.empty(); i++) {
+    Line const& answer = At(lines[i]);
+    if (answer.owner) continue;
+    float const near = 0.5F * answer.size, middle = (answer.left + answer.right) / 2;
+    auto room = std::partition_point(rooms.begin(), rooms.end(),
+                                     [&](Room const& one) { return baseOf(one) > answer.base + near; });
+    auto const last = rooms.end() - room < kMostInRow ? rooms.end() : room + kMostInRow;
+    auto const isIn = [&](Room const& one) {
+      return one.question + 1 < i && answer.left > one.left - near && middle < one.right;
+    };
+    room = std::find_if(room, last, isIn);
+    if (room == last || baseOf(*room) < answer.base - near) continue;
+    moves.behind[lines[room->question]].push_back(lines[i]);
+    moves.moved.insert(lines[i]);
+  }
+  if (moves.moved.size() < kFewest) return;
+  inRows_.insert(moves.moved.begin(), moves.moved.end());
+  Move(lines, moves.moved, moves.before, moves.behind);
+}

@@ -10,6 +10,7 @@ class LaterText : public WrappedCells {
  protected:
   void PutLaterCellsIntoRows(std::vector<uint32_t>& lines);
   void PutMarksBeforeItems(std::vector<uint32_t>& lines);
+  void PutAnswersBehindQuestions(std::vector<uint32_t>& lines);
 
   // Whether such a cell does, although it has letters from right to left.
   bool RunsFromLeft(uint32_t line) const;

@@ -430,6 +430,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
       PutWrappedCellsIntoRows(group.lines);
       PutLaterCellsIntoRows(group.lines);
       PutMarksBeforeItems(group.lines);
+      PutAnswersBehindQuestions(group.lines);
       NoteWrappedCells(group.lines);
     }
     if (isRightToLeft_) TurnRows(group.lines);

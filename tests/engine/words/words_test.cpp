@@ -605,6 +605,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(1.) Tj 30 12 Td (Pay the rent) Tj 0 -12 Td (in advance) Tj 0 -12 Td (each month) Tj -30 -24 Td (2.) Tj 30 "
            "12 Td (Sign it) Tj 0 -12 Td (in blue ink) Tj 0 -12 Td (on paper) Tj"),
        "1.\nPay the rent\nin advance\neach month\n2.\nSign it\nin blue ink\non paper"},
+      {"answers that are typed into a form, and drawn behind all text",
+       Show("(Name: ________) Tj 0 -12 Td (Town: ________) Tj 0 -30 Td (Thanks) Tj 42 43 Td (Anna) Tj 0 -12 Td (Rome) "
+            "Tj"),
+       "Name: ________ Anna\nTown: ________ Rome\nThanks"},
       {"footnotes whose raised numbers are drawn behind all text",
        Show(
            "(b\\)) Tj 24 0 Td (The rent is due) Tj 0 -12 Td (in advance) Tj 0 -18 Td (as of May) Tj 0 -12 Td (in euros "

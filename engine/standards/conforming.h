@@ -41,7 +41,7 @@ void GiveNewNotesLooks();  // from now on, to those that callers put into archiv
 
 // Makes documents opaque for standards without transparency.
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options);
-void DropIdleGroups(Document& document, std::vector<QorObj> const& pages);  // of opaque pages in a finished copy
+void DropIdleTransparency(Document& document, std::vector<QorObj> const& pages);  // of opaque pages in a finished copy
 
 // Numbers that are too large, and names in encodings of their own.
 void ConformValues(Document& document, Standard standard);

@@ -351,7 +351,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
   if (!pages.empty()) {
     DefineNewColors(document, pages, standard);
-    if (standard.IsOld()) DropIdleGroups(document, pages);
+    if (standard.IsOld()) DropIdleTransparency(document, pages);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);
     // As they will be read, whatever callers hold of them.
     std::vector<std::string> const shown = FaultsOf(*DocumentCopy(document, pages), standard);

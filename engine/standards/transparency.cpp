@@ -16,6 +16,22 @@ static void MixAsShown(Document& document) {
   }
 }
 
+// What nobody paints with is still there.
+static void DropIdleParts(Document& document, int32_t firstPage, int32_t lastPage) {
+  auto const drop = [](QorObj owner, std::initializer_list<Atom> keys) {
+    for (Atom const key : keys) {
+      if (HasEntry(owner, key)) RemoveEntry(owner, key);
+    }
+  };
+  ResourceWalk rest;
+  rest.content = [&](QorObj stream, QorObj) { drop(stream, {Names::Group}); };
+  rest.take = [&](ResourceKind kind, QorObj object) {
+    if (kind == ResourceKind::ExtGState) drop(object, {Names::SMask, Names::CA, Names::ca, Names::BM});
+    return true;
+  };
+  rest.Run(document, firstPage, lastPage);
+}
+
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options) {
   if (standard.IsForArchives() && IsForScreens(document, standard, options)) MixAsShown(document);
   FlatteningSettings settings;
@@ -25,30 +41,16 @@ void RemoveTransparency(Document& document, Standard standard, ConversionOptions
   raise(settings.pictures.fineDpi);
   raise(settings.pictures.coarseDpi);
   FlattenTransparency(document, document.Part<Pages>().All(), settings);
-
-  // What nobody paints with is still there.
-  ResourceWalk rest;
-  rest.content = [&](QorObj stream, QorObj) { RemoveEntry(stream, Names::Group); };
-  rest.take = [&](ResourceKind kind, QorObj object) {
-    if (kind != ResourceKind::ExtGState) return true;
-    for (Atom const key : {Names::SMask, Names::CA, Names::ca, Names::BM}) RemoveEntry(object, key);
-    return true;
-  };
-  rest.Run(document, 0, document.Part<Pages>().Count() - 1);
+  DropIdleParts(document, 0, document.Part<Pages>().Count() - 1);
 }
 
-void DropIdleGroups(Document& document, std::vector<QorObj> const& pages) {
+void DropIdleTransparency(Document& document, std::vector<QorObj> const& pages) {
   bool const areOpaque =
       std::none_of(pages.begin(), pages.end(), [&](QorObj page) { return HasTransparency(document, page, true); });
   if (!areOpaque) return;
-  auto const drop = [](QorObj owner) {
-    if (HasEntry(owner, Names::Group)) RemoveEntry(owner, Names::Group);
-  };
-  ResourceWalk forms;
-  forms.content = [&](QorObj stream, QorObj) { drop(stream); };
   for (QorObj const page : pages) {
-    drop(page);
+    if (HasEntry(page, Names::Group)) RemoveEntry(page, Names::Group);
     int32_t const number = document.Part<Pages>().IndexOf(page);
-    forms.Run(document, number, number);
+    DropIdleParts(document, number, number);
   }
 }

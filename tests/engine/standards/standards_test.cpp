@@ -134,20 +134,24 @@ TEST(Standards, TakeSpotColorsThatFlatteningMixes) {
   EXPECT_NE(text.find("/Colorants<</Gold"), text.npos) << text;
 }
 
-// As telephones write them into photographs.
-TEST(Standards, MakeProfilesOlderThatComeWithNewPictures) {
+// Profiles as telephones write them into photographs, and transparency that nothing is painted with.
+TEST(Standards, TakeWhatMeansTheSameInFinishedCopies) {
   ThrowErrors const errors;
   TestDocument const letter(PdfWith(""));
   TestDocument const archive(*ConvertToStandard(Document::Of(letter), {Standard::A1}, {}));
-  QorDoc const store = Document::Of(archive).Store().Handle();
+  Document& document = Document::Of(archive);
+  QorDoc const store = document.Store().Handle();
   std::string newer(WorkingProfile(WorkingSpace::Rgb)->Bytes());
   newer[8] = 4;
   QorObj const profile = NewFlateStream(store, newer, NewFromText("<</N 3>>"));
   QorObj const space = NewArray(store, Indirect::Yes, {NewName({}, Names::ICCBased), profile});
-  PutEntry(Document::Of(archive).Store().Catalog(), Names::PieceInfo, space);
+  PutEntry(document.Store().Catalog(), Names::PieceInfo, space);
+  QorObj const resources = document.Part<Pages>().Attribute(document.Part<Pages>().At(0), Names::Resources);
+  PutEntry(resources, Names::ExtGState, NewFromText("<</Idle<</CA .5/BM/Multiply>>>>"));
   Folder const folder;
   Save(archive, Target(SaveFlags::Full, folder / "photograph.pdf"));
   EXPECT_EQ(ReadWhole(profile, 1 << 20)->at(8), 2);
+  EXPECT_EQ(GraphOf(document.Store()).find("/Multiply"), std::string::npos);
 }
 
 // Else a price that was struck out would be valid again.

@@ -104,7 +104,8 @@ bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& b
 // From left to right, where they are a table: something stands before the names, and the amounts behind them.
 std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells const& byHeight) const {
   size_t const count = amounts.end - amounts.begin;
-  if (count < kFewestInColumn || amounts.owner || !AreAmounts(amounts)) return {};
+  bool const isShort = count < kFewestInColumn;  // addresses may stand beside each other, too, and numbers
+  if (count <= kFewestRows || amounts.owner || !(isShort ? AreInOneColumn(amounts) : AreAmounts(amounts))) return {};
   std::unordered_map<Block const*, size_t> level;  // how many lines of a column stand beside an amount
   for (uint32_t i = amounts.begin; i < amounts.end; i++) {
     for (Cell const& cell : CellsLevelWith(At(inBlocks_[i]), -HUGE_VALF, byHeight)) level[cell.block]++;
@@ -112,7 +113,8 @@ std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells c
   std::vector<Block const*> columns;
   for (auto const& [block, lines] : level) {
     size_t const all = block->end - block->begin;
-    if (all < kFewestInColumn || block->owner || lines * 4 < count * 3 || lines * 3 < all) continue;
+    bool const isBeside = isShort ? lines == count && lines == all : lines * 4 >= count * 3 && lines * 3 >= all;
+    if ((!isShort && all < kFewestInColumn) || block->owner || !isBeside) continue;
     std::vector<uint32_t> text(inBlocks_.begin() + block->begin, inBlocks_.begin() + block->end);
     if (AreAmounts(*block) || !IsRunningText(text)) columns.push_back(block);
   }
@@ -123,6 +125,14 @@ std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells c
   bool const areTable = endOfNames - columns.begin() > 1 && endOfNames != columns.end() &&
                         std::none_of(endOfNames, columns.end(), isName);  // not two side by side
   return areTable ? columns : std::vector<Block const*>();
+}
+
+// Whether all are amounts that end below each other.
+bool TableRows::AreInOneColumn(Block const& block) const {
+  return std::all_of(inBlocks_.begin() + block.begin, inBlocks_.begin() + block.end, [&](uint32_t line) {
+    return IsAmount(At(line)) && CountIn(At(line), IsDigit) > 0 &&
+           std::abs(At(line).right - block.right) < 0.1F * block.size;
+  });
 }
 
 bool TableRows::AreAmounts(Block const& block) const {
@@ -461,12 +471,14 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
                                                                       Cells const& byHeight) const {
   constexpr float kWidestGap = 12;       // ems, between numbers
   constexpr size_t kMostInHeading = 2;   // lines
+  constexpr uint32_t kMostBefore = 3;    // lines of a row before its numbers
   constexpr uint32_t kMostDrawn = 2000;  // lines between what belongs together
   std::unordered_map<uint32_t, Cell> neighbours;
   std::vector<uint32_t> names, moved;
-  size_t named = 0, below = 0, ofRows = 0, opening = 0;
+  size_t named = 0, below = 0, ofRows = 0, opening = 0, together = 0;
   uint32_t first = UINT32_MAX, end = 0;  // of what was drawn from the neighbours to their numbers
   Line const* last = nullptr;
+  uint32_t lastName = 0;  // where the last one was drawn that was drawn apart
   for (Cell const& cell : column) {
     Line const& number = At(cell.line);
     Cell const* const before = NeighbourOf(cell, byHeight);
@@ -482,6 +494,8 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
     } else {
       moved.push_back(cell.line);
       ofRows += !behind.empty() && behind[0].isNumber && behind[0].drawn == cell.drawn + 1;
+      together += moved.size() == 1 || (before->drawn > lastName && before->drawn - lastName <= kMostBefore);
+      lastName = before->drawn;
       auto const [from, to] = std::minmax(cell.drawn, before->drawn);
       first = std::min(first, from);
       end = std::max(end, to);
@@ -495,8 +509,10 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
   }
   bool const areInTable = neighbours.size() * 4 >= column.size() * 3 && below * 4 >= neighbours.size() * 3;
   bool const areNamed = named * 2 > neighbours.size();
-  // Rows of numbers are a table of their own, unless all stand beside names that were drawn apart, as those of forms.
-  bool const areOwnRows = ofRows * 2 > moved.size() && (!areNamed || opening * 4 < column.size() * 3);
+  // Rows of numbers are a table of their own, unless all stand beside names that were drawn apart, as those of forms
+  // are, or beside names that were drawn one after the other below rows that have theirs.
+  bool const areForm = opening * 4 >= column.size() * 3 || (moved.size() > kFewestRows && together == moved.size());
+  bool const areOwnRows = ofRows * 2 > moved.size() && !(areNamed && areForm);
   if (!areInTable || areOwnRows || (areNamed && IsRunningText(names))) return {};
   if (areNamed) {  // another number may stand beside one of them by chance
     for (uint32_t const number : moved) {

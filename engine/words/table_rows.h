@@ -21,6 +21,7 @@ class TableRows : public LaterText {
  private:
   std::vector<Block const*> ColumnsBeside(Block const& amounts, Cells const& byHeight) const;
   bool AreAmounts(Block const& block) const;
+  bool AreInOneColumn(Block const& block) const;
   std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;
   bool AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byHeight) const;
   std::u16string TextOf(Line const& line) const;

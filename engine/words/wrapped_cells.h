@@ -24,6 +24,7 @@ class WrappedCells : public LineBlocks {
 
   void PutWrappedCellsIntoRows(std::vector<uint32_t>& lines);
   void NoteWrappedCells(std::vector<uint32_t> const& lines);
+  bool IsAmount(Line const& line) const;
 
   static bool AreAligned(Line const& a, Line const& b) {
     float const left = std::abs(a.left - b.left), right = std::abs(a.right - b.right),
@@ -75,5 +76,4 @@ class WrappedCells : public LineBlocks {
   bool AreInSheet(std::vector<Wrapped>::const_iterator first, std::vector<Wrapped>::const_iterator last, Place end,
                   std::vector<uint32_t> const& lines) const;
   std::vector<CellLines> RowAt(Place begin, Place end) const;
-  bool IsAmount(Line const& line) const;
 };

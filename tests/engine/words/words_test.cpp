@@ -546,9 +546,19 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(1. Wages) Tj 0 -30 Td (2. Rent) Tj 0 -30 Td (3. Fees) Tj 100 60 Td (10) Tj 60 0 Td (20) Tj -60 -30 Td "
             "(30) Tj 60 0 Td (40) Tj -60 -30 Td (50) Tj 60 0 Td (60) Tj"),
        "1. Wages 10 20\n2. Rent 30 40\n3. Fees 50 60"},
+      {"the same below rows that have their names",
+       Show("(Ann) Tj 100 0 Td (1) Tj 60 0 Td (10) Tj -160 -30 Td (Bob) Tj 100 0 Td (2) Tj 60 0 Td (20) Tj -160 -30 Td "
+            "(Eve) Tj 100 0 Td (3) Tj 60 0 Td (30) Tj -160 -30 Td (Lee) Tj 0 -30 Td (Max) Tj 0 -30 Td (Zoe) Tj 0 -30 "
+            "Td (Kim) Tj 100 90 Td (5) Tj 60 0 Td (50) Tj -60 -30 Td (6) Tj 60 0 Td (60) Tj -60 -30 Td (7) Tj 60 0 Td "
+            "(70) Tj -60 -30 Td (8) Tj 60 0 Td (80) Tj"),
+       "Ann 1 10\nBob 2 20\nEve 3 30\nLee 5 50\nMax 6 60\nZoe 7 70\nKim 8 80"},
       {"totals that were drawn from the right, below the last row of a table",
        Show("(Write-in) Tj 160 0 Td (5) Tj 30 0 Td (0.2%) Tj 0 -12 Td (100%) Tj -80 0 Td (Total) Tj 50 0 Td (25) Tj"),
        "Write-in 5 0.2%\nTotal 25 100%"},
+      {"a table of three rows that was drawn column by column",
+       Show("(A1) Tj 0 -15 Td (B2) Tj 0 -15 Td (C3) Tj 40 30 Td (Paper) Tj 0 -15 Td (Ink) Tj 0 -15 Td (Pens) Tj 100 30 "
+            "Td (10.00) Tj 6 -15 Td (2.50) Tj -6 -15 Td (31.20) Tj"),
+       "A1 Paper 10.00\nB2 Ink 2.50\nC3 Pens 31.20"},
       {"the same with the numbers of rows, level with the last lines",
        Show("(1.) Tj 150 0 Td (2) Tj -150 -24 Td (2.) Tj 150 0 Td (5) Tj -120 35 Td (Black) Tj 0 -11 Td (mouse) Tj 0 "
             "-13 Td (White) Tj 0 -11 Td (cable) Tj"),

@@ -190,24 +190,35 @@ std::u16string WithoutBlanks(std::u16string text) {  // which are often but dist
   return text;
 }
 
-std::u16string TextIn(Document& document, QorObj form) {
-  struct Letters : Sink {
-    unsigned Wishes() const override { return kText | kHidden; }
-    void TakeText(ShownText const& shown) override {
-      Font const& font = *shown.state.text.font;
-      shown.ForEachPlace([&](FontCode code, Point, Point) { text += font.TextOf(code); });
+struct ShownByLook {
+  std::u16string text;  // without blanks
+  int others = 0;       // lines, areas and pictures
+};
+
+ShownByLook ShownBy(Document& document, QorObj form) {
+  struct Parts : Sink {
+    unsigned Wishes() const override { return kPainted | kHidden; }
+    void TakeText(ShownText const& text) override {
+      Font const& font = *text.state.text.font;
+      text.ForEachPlace([&](FontCode code, Point, Point) { shown.text += font.TextOf(code); });
     }
-    std::u16string text;
-  } letters;
+    void TakePath(PaintedPath const&) override { shown.others++; }
+    void TakeImage(ShownImage const&) override { shown.others++; }
+    void TakeShading(PaintedShading const&) override { shown.others++; }
+    ShownByLook shown;
+  } parts;
   if (IsNull(form)) return {};
   WorkScope const scope;
-  Interpreter(document, letters).RunForm(form, Interpreter::InitialState(), {});
-  return WithoutBlanks(std::move(letters.text));
+  Interpreter(document, parts).RunForm(form, Interpreter::InitialState(), {});
+  parts.shown.text = WithoutBlanks(std::move(parts.shown.text));
+  return std::move(parts.shown);
 }
 
+std::u16string TextIn(Document& document, QorObj form) { return ShownBy(document, form).text; }
+
 // Whether a look that was made for another shape of its field would be stretched, with its letters. One that grows or
-// shrinks as a whole, as on a page that does, stays what it is, and so does one with more than the value, such as a
-// currency.
+// shrinks as a whole, as on a page that does, stays what it is, and so does one with more than a new one would have,
+// such as a currency or a picture.
 bool IsStretched(Document& document, QorObj widget) {
   if (IsNew(widget) || !HasChanged(widget, Names::Rect)) return false;
   QorObj const look = GetEntry(GetEntry(widget, Names::AP), Names::N);
@@ -217,7 +228,8 @@ bool IsStretched(Document& document, QorObj widget) {
   double const across = place->Width() * box.Height(), up = place->Height() * box.Width();
   constexpr double kSeen = 1.05;
   if (std::max(across, up) <= kSeen * std::min(across, up)) return false;
-  return TextIn(document, look) == TextIn(document, MakeFieldLook(document, widget));
+  ShownByLook const old = ShownBy(document, look), now = ShownBy(document, MakeFieldLook(document, widget));
+  return old.text == now.text && old.others <= now.others;
 }
 
 bool HasFormat(QorObj widget) {  // a script that writes its value

@@ -376,16 +376,21 @@ TEST(FilledFields, GetANewLookWhenTheyGetAnotherShape) {
     char const* value;
     Box place;
     double width;  // of the look
+    std::string more = "";
   } const kCases[] = {{"drawn", {0, 0, 300, 50}, 300},
                       {"drawn", {20, 10, 120, 60}, 100},
                       {"drawn", {0, 0, 200, 100}, 100},
-                      {"as a price", {0, 0, 300, 50}, 100}};
-  for (auto const& [value, place, width] : kCases) {
+                      {"as a price", {0, 0, 300, 50}, 100},
+                      {"drawn", {0, 0, 300, 50}, 100, "80 0 20 20 re f"}};  // a sign that a new one would not have
+  for (auto const& [value, place, width, more] : kCases) {
     SCOPED_TRACE(width);
     TestDocument const document(MakePdf(
         {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
          "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
-         "<</Subtype/Widget/Rect[0 0 100 50]/FT/Tx/T(a)/V(" + std::string(value) + ")/AP<</N 5 0 R>>>>", kDrawn}));
+         "<</Subtype/Widget/Rect[0 0 100 50]/FT/Tx/T(a)/V(" + std::string(value) + ")/AP<</N 5 0 R>>>>",
+         Stream(
+             more + " BT /F 10 Tf 9 9 Td (drawn) Tj ET",
+             "/Subtype/Form/BBox[0 0 100 50]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>")}));
     PutEntry(document.Object(4), Names::Rect, NewBox({}, place));
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
     TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));

@@ -267,6 +267,11 @@ bool FilledFields::IsCallersOwn(QorObj look) const {
   return isDrawn && !made_.count(look.value) && !document_.Part<CopiedFields>().Has(look);
 }
 
+bool FilledFields::HasOwnLook(QorObj annotation) const {
+  QorObj const look = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  return IsWidget(annotation) && TypeOf(look) == ObjectType::Stream && IsCallersOwn(look);
+}
+
 // Callers ask for looks out of habit when they fill in a form: the others are right as they are, but for those that
 // another program has filled in without a look.
 bool FilledFields::IsRight(QorObj widget) const {
@@ -287,7 +292,7 @@ bool FilledFields::HasOldLook(QorObj annotation) const {
 }
 
 bool FilledFields::NeedsLook(QorObj widget) const {
-  if (IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return false;
+  if (HasOwnLook(widget)) return false;
   return HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget) || IsStretched(document_, widget) ||
          IsSetAgain(document_, widget);
 }

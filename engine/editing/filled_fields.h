@@ -15,6 +15,9 @@ class FilledFields : public DocumentPart {
   // Whether the annotation is a field with text that the form it has for its normal look does not show.
   bool HasOldLook(QorObj annotation) const;
 
+  // Whether callers have drawn what a field with text or a push button shows, since the document was opened or saved.
+  bool HasOwnLook(QorObj annotation) const;
+
   // Whether a check box or radio button has got other colors, or another sign, than its looks have.
   bool HasOldSign(QorObj button) const;
 

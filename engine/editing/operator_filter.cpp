@@ -5,6 +5,7 @@
 #include "engine/document/page_additions.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
+#include "engine/editing/filled_fields.h"
 #include "engine/editing/live_content.h"
 #include "engine/objects/object.h"
 #include "engine/objects/overwritten.h"
@@ -78,10 +79,16 @@ void OperatorFilter::Apply() {
   undo_->IncludeChanges();
   TagReferences tags(document_, pages_);
   for (auto const& [form, to] : movedTags_) tags.Move({{form}}, to);
+  std::unordered_set<uint64_t> drawn;  // fields with looks that are the callers' own, and stay that
+  for (Change const& change : changes_) {
+    if (change.key == Names::AP && document_.Part<FilledFields>().HasOwnLook(change.owner)) {
+      drawn.insert(change.owner.value);
+    }
+  }
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
   CopiedFields& fields = document_.Part<CopiedFields>();
   for (Change const& change : changes_) {  // until somebody fills the fields in
-    if (change.key == Names::AP) fields.AcceptLook(change.owner);
+    if (change.key == Names::AP && !drawn.count(change.owner.value)) fields.AcceptLook(change.owner);
     if (change.key == Names::DA || change.key == Names::MK) fields.AcceptStyle(change.owner);
   }
   tags.Apply();

@@ -468,7 +468,6 @@ void Redaction::FindUses() {
 void Redaction::Rewrite() {
   document_.RequireFullSave();
   RemoveSignatures(document_);
-  document_.Part<CopiedFields>().ExpectChanges();
   filter_.Apply();
   structure_.Apply();
   leftovers_.Destroy();
@@ -507,8 +506,11 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   Redaction redaction(document, std::move(found));
   redaction.Find();
   Change change{soundness};
+  CopiedFields& fields = document.Part<CopiedFields>();
+  std::vector<QorObj> const looks = fields.LooksInFile();
   redaction.Rewrite();
   redaction.Sweep();
+  fields.AcceptChanges(looks);
   change.isDone = true;
 }
 

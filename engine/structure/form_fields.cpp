@@ -682,11 +682,19 @@ bool CopiedFields::HasStyle(QorObj widget) const {
   return style != styles_.end() && style->second == HashOfStyle(widget);
 }
 
-void CopiedFields::ExpectChanges() {
+std::vector<QorObj> CopiedFields::LooksInFile() const {
+  std::vector<QorObj> looks;
   for (QorObj const widget : WidgetsOn(document_, document_.Part<Pages>().All())) {
-    ForEachLook(widget, [this](Look const& look) {
-      if (!HasChanged(look.form)) looks_.insert(look.form.value);
+    ForEachLook(widget, [&looks](Look const& look) {
+      if (!HasChanged(look.form)) looks.push_back(look.form);
     });
+  }
+  return looks;
+}
+
+void CopiedFields::AcceptChanges(std::vector<QorObj> const& looks) {
+  for (QorObj const look : looks) {
+    if (HasChanged(look)) looks_.insert(look.value);
   }
 }
 

@@ -99,7 +99,9 @@ class CopiedFields : public DocumentPart {
   void AcceptLook(QorObj widget);   // it shows what is now the value
   void AcceptStyle(QorObj widget);  // it has the font and the colors that the field names now
   bool HasStyle(QorObj widget) const;
-  void ExpectChanges();  // of what looks draw, by a service: those that callers draw anew are their own
+  // Those that nobody has changed so far, and that a service has changed since: they are not the callers' own.
+  std::vector<QorObj> LooksInFile() const;
+  void AcceptChanges(std::vector<QorObj> const& looks);
   bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
   // Whether the look is that of the field's value; null when nobody knows.
   std::optional<bool> ShowsValue(QorObj widget) const;

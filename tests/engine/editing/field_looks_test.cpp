@@ -721,24 +721,28 @@ TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
   }
 }
 
-// Changes of all content make new looks, too, which are no caller's own.
+// Changes of all content make new looks, too, which are no caller's own unless the old ones were.
 TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
   ThrowErrors const throws;
-  TestDocument const document(
-      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/OCProperties<</OCGs[6 0 R]/D<<>>>>>>",
-               "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
-               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 5 0 R>>>>",
-               "<</Subtype/Form/BBox[0 0 90 20]/Resources<</Properties<</L 6 0 R>>>>/Length 26>>stream\n"
-               "/OC/L BDC 0 0 9 9 re f EMC\nendstream",
-               "<</Type/OCG/Name(a)>>"}));
-  Document& opened = Document::Of(document);
-  auto const look = [&] { return GetEntry(GetEntry(document.Object(4), Names::AP), Names::N); };
-  QorObj const old = look();
-  FlattenLayers(opened, opened.Part<Pages>().All(), {});
-  EXPECT_NE(old, look());
-  PutEntry(document.Object(4), Names::V, NewString({}, "new"));
-  EXPECT_EQ("new", WordsOf(opened));
-  EXPECT_EQ("new", WordsInCopy(document));
+  for (bool const isOwn : {false, true}) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/OCProperties<</OCGs[6 0 R]/D<<>>>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 5 0 R>>>>",
+                 Stream("/OC/L BDC 0 0 9 9 re f EMC",
+                        "/Subtype/Form/BBox[0 0 90 20]/Resources<</Properties<</L 6 0 R>>"
+                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>"),
+                 "<</Type/OCG/Name(a)>>"}));
+    Document& opened = Document::Of(document);
+    auto const look = [&] { return GetEntry(GetEntry(document.Object(4), Names::AP), Names::N); };
+    QorObj const old = look();
+    if (isOwn) ReplaceWithFlate(old, "/OC/L BDC BT /F 9 Tf 2 5 Td (own) Tj ET EMC");
+    FlattenLayers(opened, opened.Part<Pages>().All(), {});
+    EXPECT_NE(old, look());
+    PutEntry(document.Object(4), Names::V, NewString({}, "new"));
+    EXPECT_EQ(isOwn ? "own" : "new", WordsOf(opened));
+    EXPECT_EQ(isOwn ? "own" : "new", WordsInCopy(document));
+  }
 }
 
 // As services do: of those that pages and looks share, as in files of office programs, the next save leaves out what

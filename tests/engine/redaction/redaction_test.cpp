@@ -18,6 +18,7 @@
 #include "engine/content/mesh_data.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
+#include "engine/editing/filled_fields.h"
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
 #include "engine/fonts/embedded_program.h"
@@ -1119,6 +1120,22 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
     QorObj const page = Document::Of(document).Part<Pages>().At(0);
     EXPECT_EQ(CountItems(GetEntry(page, Names::Annots)), !test.isGone) << test.entries;
   }
+}
+
+TEST(Redaction, LeavesFieldsToCallersWhoDrawThem) {
+  ThrowErrors const throws;
+  TestDocument const document(
+      Marked("",
+             {"<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(old)/Rect[60 60 90 90]/AP<</N 21 0 R>>>>",
+              Stream("", "/Subtype/Form/BBox[0 0 30 30]")},
+             kMark, "/AcroForm<</Fields[20 0 R]>>", "/Annots[5 0 R 20 0 R]"));
+  RARuziv::ApplyRedactions(document, nullptr);
+  QorObj const field = document.Object(20);
+  PutEntry(field, Names::V, NewString({}, "new"));
+  FilledFields const& fields = Document::Of(document).Part<FilledFields>();
+  EXPECT_TRUE(fields.HasOldLook(field));
+  ReplaceWithFlate(document.Object(21), "0 0 9 9 re f");
+  EXPECT_FALSE(fields.HasOldLook(field));
 }
 
 // Whose letters the fonts at hand may lack.

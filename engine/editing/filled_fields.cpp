@@ -241,22 +241,32 @@ bool HasFormat(QorObj widget) {  // a script that writes its value
   return false;
 }
 
-// Numbers and dates are written with other signs than they are kept with.
-std::u16string WithoutSigns(std::u16string text) {
-  auto const isSign = [](char16_t unit) { return unit < 0x80 && !IsDigit(unit) && !IsLetter(unit); };
-  text.erase(std::remove_if(text.begin(), text.end(), isSign), text.end());
-  return text;
+// Numbers and dates are written with other signs than they are kept with, and with more behind the point.
+bool SaysTheSame(std::u16string const& look, std::u16string const& value) {
+  auto const isNumber =
+      std::none_of(value.begin(), value.end(), [](char16_t unit) { return unit >= 0x80 || IsLetter(unit); });
+  auto const core = [isNumber](std::u16string text) {
+    bool const hasPoint = isNumber && text.find_first_of(u".,") != text.npos;
+    auto const isSign = [isNumber](char16_t unit) {
+      return !IsDigit(unit) && (isNumber || (unit < 0x80 && !IsLetter(unit)));
+    };
+    text.erase(std::remove_if(text.begin(), text.end(), isSign), text.end());
+    while (hasPoint && !text.empty() && text.back() == '0') text.pop_back();
+    return text;
+  };
+  return core(look) == core(value);
 }
 
 // Callers may set the value that the file has, while the look is older: some programs fill in forms without looks. What
-// the form has formatted stays.
+// the form has formatted stays, and so do letters that the fonts at hand may lack.
 bool IsSetAgain(Document& document, QorObj widget) {
+  constexpr size_t kMost = 1 << 20;
   QorObj const holder = HolderOfValue(widget), look = GetEntry(GetEntry(widget, Names::AP), Names::N);
   if (!HasText(widget) || IsNull(holder) || IsNew(holder) || !HasSetValue(holder)) return false;
   std::u16string const old = TextIn(document, look);
-  if (!old.empty() && HasFormat(widget)) return false;
+  if (!old.empty() && (HasFormat(widget) || old == WithoutBlanks(TextOfValue(ValueOf(widget), kMost)))) return false;
   std::u16string const text = TextIn(document, MakeFieldLook(document, widget));
-  return text.empty() ? !old.empty() : WithoutSigns(old).find(WithoutSigns(text)) == old.npos;
+  return text.empty() || old.empty() ? text != old : !SaysTheSame(old, text);
 }
 
 }  // namespace

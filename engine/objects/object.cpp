@@ -8,6 +8,7 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
@@ -240,13 +241,18 @@ bool HasReferences(Value value) {
 }
 
 // What lies in dictionaries does not count.
+// Programs write the same text in different encodings, which take more bytes or less.
+bool SayTheSame(std::string_view a, std::string_view b) {
+  return a == b || (a.size() != b.size() && DecodeTextString(a) == DecodeTextString(b));
+}
+
 bool HaveSameContent(StoreBody& body, Value a, Value b) {
   a = body.Follow(a);
   b = body.Follow(b);
   ObjectType const type = TypeOf(a);
   if (type != TypeOf(b)) return false;
   if (type != ObjectType::Array)
-    return NumberOf(a) == NumberOf(b) && NameOf(a) == NameOf(b) && BytesOf(a) == BytesOf(b);
+    return NumberOf(a) == NumberOf(b) && NameOf(a) == NameOf(b) && SayTheSame(BytesOf(a), BytesOf(b));
   auto const &one = static_cast<ArrayNode const&>(*a.AsNode()), &other = static_cast<ArrayNode const&>(*b.AsNode());
   return std::equal(one.begin(), one.end(), other.begin(), other.end(),
                     [&body](Value left, Value right) { return HaveSameContent(body, left, right); });

@@ -370,9 +370,13 @@ bool IsChosenAgain(QorObj button) {
 }  // namespace
 
 uint32_t HashOfValue(QorObj value) {
-  if (!IsArray(value)) return GetHash(value);
+  auto const hashOf = [](QorObj one) {  // texts come in different encodings
+    bool const isText = TypeOf(one) == ObjectType::String;
+    return isText ? static_cast<uint32_t>(std::hash<std::u16string>()(DecodeTextString(GetString(one)))) : GetHash(one);
+  };
+  if (!IsArray(value)) return hashOf(value);
   uint32_t hash = 1;
-  for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + GetHash(GetItem(value, i));
+  for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + hashOf(GetItem(value, i));
   return hash;
 }
 

@@ -778,11 +778,9 @@ TEST(FilledFields, ShowTheValueThatIsSetAgain) {
   constexpr char kFormat[] = "/AA<</F<</S/JavaScript/JS(format)>>>>";
   struct {
     std::string value, drawn, more, shown;
-  } const cases[] = {{"new", "", "", "new"},
-                     {"new", "old", "", "new"},
-                     {"", "old", "", ""},
-                     {"1234.5", "$1,234.50", "", "$1,234.50"},
-                     {"0.5", "50%", kFormat, "50%"},
+  } const cases[] = {{"new", "", "", "new"}, {"new", "old", "", "new"},
+                     {"", "old", "", ""},    {"1234.5", "$1,234.50", "", "$1,234.50"},
+                     {"5", "15", "", "5"},   {"0.5", "50%", kFormat, "50%"},
                      {"5", "", kFormat, "5"}};
   for (auto const& [value, drawn, more, shown] : cases) {
     SCOPED_TRACE(value + ' ' + drawn + more);
@@ -795,8 +793,10 @@ TEST(FilledFields, ShowTheValueThatIsSetAgain) {
                         "/BaseFont/Courier>>>>>>"),
                  "<</Subtype/Widget/Parent 4 0 R/Rect[0 0 90 20]/AA<<>>/AP<</N 5 0 R>>>>"}));
     EXPECT_EQ(drawn, WordsInCopy(document));
-    PutEntry(document.Object(4), Names::V, NewString({}, value));
-    EXPECT_EQ(shown, WordsInCopy(document));
+    for (std::string const& again : {"\xFE\xFF" + Utf16ToBytes(Utf8ToUtf16(value)), value}) {
+      PutEntry(document.Object(4), Names::V, NewString({}, again));
+      EXPECT_EQ(shown, WordsInCopy(document));
+    }
   }
 }
 

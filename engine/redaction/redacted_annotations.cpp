@@ -194,15 +194,17 @@ bool LiesIn(RedactedArea const& area, QorObj annotation, Matrix const& place) {
   return lines.empty() || TouchesAny(area, lines);
 }
 
-// Those that show a text in a frame tell nothing by a corner of this, nor do those that nobody has filled in. Where the
-// look in the file is not the one that is seen, nobody can tell by it what the area covers.
+// Those that show a text in a frame tell nothing by a corner of this, nor do those that nobody has filled in, unless
+// they list what there is to choose. Where the look in the file is not the one that is seen, nobody can tell by it what
+// the area covers.
 bool IsTextField(Document& document, QorObj annotation) {
   constexpr size_t kEnough = 100;
   if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget) return false;
   Atom const kind = GetName(InheritedEntry(annotation, Names::FT));
   if (kind != Names::Tx && kind != Names::Ch) return false;
-  QorObj const value = InheritedEntry(annotation, Names::V);  // of several choices, a list
-  if (CountItems(value) == 0 && TextOfValue(value, kEnough).empty()) return true;
+  QorObj const value = ValueOf(annotation);  // of several choices, a list
+  bool const isList = kind == Names::Ch && !(GetInteger(InheritedEntry(annotation, Names::Ff)) & kCombo);
+  if (!isList && CountItems(value) == 0 && TextOfValue(value, kEnough).empty()) return true;
   return HasNormalLook(annotation) && !document.Part<FilledFields>().HasOldLook(annotation);
 }
 

@@ -1093,6 +1093,8 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", frame.c_str(), false},
       {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", nullptr, false},  // nobody has filled it in
       {"/Subtype/Widget/FT/Tx/T(a)/V()/Rect[45 30 75 50]", "q Q", false, form},
+      {"/Subtype/Widget/FT/Ch/Opt[(SECRET)]/Rect[45 30 75 50]", nullptr, true},  // a list shows it all the same
+      {"/Subtype/Widget/FT/Ch/Opt[(SECRET)]/Ff 131072/Rect[45 30 75 50]", nullptr, false},
       {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", nullptr, true},
       {"/Subtype/Widget/FT/Btn/Rect[45 30 75 50]", frame.c_str(), true},
       // Viewers show the value here, which reaches into the area, and not the look.

@@ -194,6 +194,17 @@ bool LineEnds::MayHaveRest(std::vector<ReadLine> const& order, size_t place, boo
   return isAligned && !order[place + 1].endsRegion;  // below a picture
 }
 
+bool LineEnds::IsStretched(std::vector<ReadLine> const& order, size_t place) const {
+  constexpr size_t kMost = 10;  // lines on each side
+  Line const& line = lines_.lines[order[place].line];
+  size_t const first = place - std::min(place, kMost), end = std::min(order.size(), place + kMost + 1);
+  return std::any_of(order.begin() + first, order.begin() + end, [&](ReadLine const& read) {
+    Line const& other = lines_.lines[read.line];
+    return &other != &line && other.direction == line.direction &&
+           std::abs(other.right - line.right) < 0.01F * line.size;
+  });
+}
+
 // Behind two letters at least.
 bool LineEnds::EndsWithHyphen(Line const& line) const {
   uint32_t end = line.end;

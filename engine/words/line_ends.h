@@ -39,6 +39,9 @@ class LineEnds {
   // may also be the minus sign of an amount, a mark such as "B-", or that of years until now.
   bool MayHaveRest(std::vector<ReadLine> const& order, size_t place, bool isWithinWord) const;
 
+  // Whether another line near it ends at the very same edge, as where programs stretch lines and break words.
+  bool IsStretched(std::vector<ReadLine> const& order, size_t place) const;
+
  private:
   uint32_t EndOfFirstWord(Line const& line) const;
   void NoteBlanksAtEnds();

@@ -137,11 +137,14 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(CD) Tj"),
        "wait-free McRae\nMcRae, wait-free as is AB-CD"},
       {"headings in capitals that have the only broken words of a page, but for a word and a name with own hyphens",
-       Show("(WHAT IS MISSING HERE IN ANY SUCH FUNC-) Tj 0 -12 Td (TION AND HOW SEVERE IT IS: ONLY IN-) Tj 0 -12 Td "
-            "(FORMATIONAL. AS IT IS, WITHOUT A NON-) Tj 0 -12 Td (DISCLOSURE AGREEMENT) Tj 0 -40 Td (DISCLOSURE) Tj "
+       Show("(WHAT IS MISSING HERE IN ANY SUCH FUNC-) Tj 0 -12 Td (TION, AND HOW SEVERE THAT IS: ONLY IN-) Tj 0 -12 Td "
+            "(FORMATIONAL. AS IT STANDS WITHOUT NON-) Tj 0 -12 Td (DISCLOSURE AGREEMENT) Tj 0 -40 Td (DISCLOSURE) Tj "
             "0 -40 Td (ANN GREY-) Tj 0 -12 Td (MILLER) Tj"),
-       "WHAT IS MISSING HERE IN ANY SUCH FUNCTION AND HOW SEVERE IT IS: ONLY INFORMATIONAL. AS IT IS, WITHOUT A "
+       "WHAT IS MISSING HERE IN ANY SUCH FUNCTION, AND HOW SEVERE THAT IS: ONLY INFORMATIONAL. AS IT STANDS WITHOUT "
        "NON-DISCLOSURE AGREEMENT\nDISCLOSURE\nANN GREY-MILLER"},
+      {"a heading in capitals that is not stretched, as where nothing breaks words",
+       Show("(REPORT ON OUR ASSETS AND THE LONG-) Tj 0 -12 Td (TERM LIABILITIES) Tj"),
+       "REPORT ON OUR ASSETS AND THE LONG-TERM LIABILITIES"},
       {"a broken name as it stands elsewhere in capitals, and one that nobody breaks at its own hyphen",
        Show("(OPENOFFICE Open-) Tj 0 -12 Td (Office Mc-) Tj 0 -12 Td (Rae) Tj"), "OPENOFFICE OpenOffice McRae"},
       {"words and names with one more hyphen than their own, or with none of their own, on a page that breaks words",

@@ -56,7 +56,7 @@ bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) const {
   if (isAtLetter && std::abs(next.start - glyph.start) < same) return true;
   // Printed files that became PDF have kerned letters as narrow blanks, such as "VA T".
   bool const isWithinLetter = glyph.start > before.end - kWidestKerning * line.size && glyph.start < before.end;
-  return isWithinLetter && next.start < before.end && next.start > glyph.start - same;
+  return isWithinLetter && next.start < before.end && std::abs(next.start - glyph.start) < little;
 }
 
 // Some offices underline words with blanks that they draw over the letters, or twice in one place.

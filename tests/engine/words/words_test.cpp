@@ -262,6 +262,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.5 0 Td 100 Tz (led) Tj"),
        "filed"},
       {"letters that a narrow blank kerns", Show("-1.3 Tc -4.5 Tw (VA T) Tj"), "VAT"},
+      {"words of a heading with tight letters", Show("-2 Tc -2.5 Tw (end of the full city) Tj"),
+       "end of the full city"},
       {"small capitals whose letter spacing is taken back", Show("-4 Tc [(c) -400 (a) -400 (p)] TJ"), "cap"},
       {"a letter whose cell begins before that of the last one", Show("(ab) Tj 5 0 Td 300 Tz (c) Tj"), "abc"},
       {"a blank drawn once more, later", Show("(as r) Tj 15.6 0 Td /F 4 Tf ( ) Tj 8.4 0 Td /F 10 Tf (epeat) Tj"),

@@ -32,6 +32,7 @@ struct Piece {
   bool isSorted = true;        // from left to right
   bool isLevelled = false;     // to a line that was drawn at another time
   bool isInParagraph = false;  // other lines were drawn right before or behind it, above and below
+  bool isStretched = false;    // to the end of such a line, behind which the next column may begin
   bool isInitial = false;      // of several lines
 };
 
@@ -246,14 +247,15 @@ void LineFinder::NoteParagraphs() {
     float const size = line.size, step = line.base - next.base;
     if (line.direction != next.direction) continue;
     bool const areLetters = line.end == line.begin + 1 && next.begin == line.end && next.end == next.begin + 1;
-    // The first line of a clause may be indented, and those of headings be set at the right.
-    auto const [fewer, more] = std::minmax(line.letters, next.letters);
-    bool const areWords = fewer > 1 && more > 3;  // not a fraction
-    bool const isAligned = std::abs(line.left - next.left) < 1.5F * size ||
-                           (areWords && std::abs(line.right - next.right) < kVeryPlace * size);
-    if ((step > 0.7F * size && step < 2.2F * size && isAligned) ||
+    bool const isBelow = step > 0.7F * size && step < 2.2F * size;
+    if ((isBelow && std::abs(line.left - next.left) < 1.5F * size) ||
         (areLetters && RunsDown(page_.glyphs[line.begin], page_.glyphs[next.begin]))) {
       line.isInParagraph = next.isInParagraph = true;
+    }
+    auto const [fewer, more] = std::minmax(line.letters, next.letters);
+    bool const areWords = fewer > 1 && more > 3;  // not a fraction
+    if (isBelow && areWords && std::abs(line.right - next.right) < kVeryPlace * size) {
+      line.isStretched = next.isStretched = true;
     }
   }
 }
@@ -501,7 +503,13 @@ bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
            std::abs(other.left - later.left) < kVeryPlace * first.size;
   };
   if (!isLike(later) || std::abs(later.base - first.base) > kVeryPlace * first.size) return false;
-  if (IsGutterBetween(left, right)) return true;
+  auto const isRepeated = [&](Piece const& piece) {  // below each other, as currencies are behind their amounts
+    return isBeside(piece, [&](Piece const& other) {
+      return isLike(other) && other.letters == piece.letters && std::abs(other.base - piece.base) > 0.7F * first.size &&
+             std::abs(other.left - piece.left) + std::abs(other.right - piece.right) < kVeryPlace * first.size;
+    });
+  };
+  if (!isRepeated(left) && !isRepeated(right) && IsGutterBetween(left, right)) return true;
   // Browsers draw all lines of a cell before the next one.
   Piece const& below = pieces_[next];
   bool const endsCell =
@@ -549,7 +557,10 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   float const width = std::min(left.right - left.left, right.right - right.left);
   bool const areOver = left.letters > 1 && right.letters > 1 && gap < -width / 2;
   if (gap > -0.25F * size && !areOver) {
-    bool const areInParagraphs = left.isInParagraph && right.isInParagraph && !HasIndexBetween(left, right);
+    // The first line of a clause may be indented. Where a column ends, nothing else of the same text follows.
+    bool const isEnd = left.isStretched && (right.isInParagraph || right.isStretched),
+               areInParagraphs =
+                   (isEnd || (left.isInParagraph && right.isInParagraph)) && !HasIndexBetween(left, right);
     return isNext || !(areInParagraphs || AreCells(left, right));
   }
   // What reaches farther stays whole, for others may repeat it, too.

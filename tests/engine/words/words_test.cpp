@@ -457,6 +457,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "the first goes\non down here\nto its end now\nwhere it stops\nand you go up\nto the second\nwhere you "
        "read\nthe other half\nand the next\nis read then\nas it is used\nto be in text\nthat has some\nlong "
        "columns\nfor its tales\nand no tables\nMill 7"},
+      {"a stretched paragraph with a passage that is drawn behind the rest of it",
+       Show("(Pay the whole rent \\() Tj 24 -24 Td (\\), unless both of them) Tj -24 -12 Td (agree upon some other "
+            "day.) "
+            "Tj 120 36 Td (if you) Tj -120 -12 Td (are at home then, with all) Tj 0 -12 Td (fees) Tj"),
+       "Pay the whole rent (if you\nare at home then, with all\nfees), unless both of them\nagree upon some other "
+       "day."},
       {"two columns that almost touch, where a paragraph of the first one is indented",
        Show("18 0 Td (If any part) Tj -18 -12 Td (be invalid now) Tj 0 -12 Td (the rest holds) Tj 0 -12 Td (and is "
             "binding) Tj 0 -12 Td (on both of you) Tj 85.5 48 Td (Sign it twice) Tj 0 -12 Td (and in person) Tj 0 -12 "
@@ -542,6 +548,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "80 0 Td (Ann) Tj 0 -26 Td (Bob) Tj 0 -26 Td (Eve) Tj -80 52 Td (The roof is) Tj 0 -11 Td (mended) Tj 0 -15 "
            "Td (A lane to the) Tj 0 -11 Td (mill) Tj 0 -15 Td (Each house) Tj 0 -11 Td (gets a lamp) Tj"),
        "The roof is\nmended\nAnn\nA lane to the\nmill\nBob\nEach house\ngets a lamp\nEve"},
+      {"amounts and their currency, which was printed before them",
+       Show(
+           "(EUR) Tj 0 -30 Td (EUR) Tj 0 -30 Td (EUR) Tj -33 60 Td (12.50) Tj 0 -30 Td (13.40) Tj 0 -30 Td (14.30) Tj"),
+       "12.50 EUR\n13.40 EUR\n14.30 EUR"},
       {"headings of three tables that leave no room between them",
        Show("(Mail-in) Tj 0 -11 Td (votes) Tj 45 11 Td (Provision) Tj 21 -11 Td (al) Tj -66 -49 Td (Mail-in) Tj 0 -11 "
             "Td (votes) Tj 45 11 Td (Provision) Tj 21 -11 Td (al) Tj -66 -49 Td (Mail-in) Tj 0 -11 Td (votes) Tj 45 11 "

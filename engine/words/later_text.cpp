@@ -29,8 +29,12 @@ void LaterText::PutLaterCellsIntoRows(std::vector<uint32_t>& lines) {
     if (!FindRoomForCells(first, later, end, moves)) first = later;
   }
   if (moves.moved.empty()) return;
-  inRows_.insert(moves.moved.begin(), moves.moved.end());
   laterCells_ = moves.moved;
+  PutIntoRows(lines, moves);
+}
+
+void LaterText::PutIntoRows(std::vector<uint32_t>& lines, Moves const& moves) {
+  inRows_.insert(moves.moved.begin(), moves.moved.end());
   Move(lines, moves.moved, moves.before, moves.behind);
 }
 
@@ -108,12 +112,16 @@ bool LaterText::FindRoomForCells(Place first, Place later, Place end, Moves& mov
 // Some programs draw the text of a page first, and then the numbers and bullets of all lists in it. Browsers draw the
 // raised numbers of footnotes so.
 void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
-  PutBeforeItems(lines, &LaterText::IsMarkOfList, &LaterText::IsItem);
-  PutBeforeItems(lines, &LaterText::IsShortNumber, &LaterText::IsFootnote);
+  PutIntoRows(lines, FindItems(lines, &LaterText::IsMarkOfList, &LaterText::IsItem));
+  Moves const footnotes = FindItems(lines, &LaterText::IsShortNumber, &LaterText::IsFootnote);
+  std::vector<uint32_t> items;
+  for (auto const& [item, numbers] : footnotes.before) items.push_back(item);
+  bool const areLineNumbers = items.size() > 3 && GoOn(items);  // of a text
+  if (!areLineNumbers) PutIntoRows(lines, footnotes);
 }
 
-void LaterText::PutBeforeItems(std::vector<uint32_t>& lines, bool (LaterText::*isMark)(Line const&) const,
-                               bool (LaterText::*isItem)(Line const&, Line const&) const) {
+LaterText::Moves LaterText::FindItems(std::vector<uint32_t> const& lines, bool (LaterText::*isMark)(Line const&) const,
+                                      bool (LaterText::*isItem)(Line const&, Line const&) const) const {
   constexpr float kFarthest = 4;  // ems, from a mark to its item
   constexpr size_t kFewest = 2;
   std::vector<uint32_t> marks;
@@ -139,10 +147,10 @@ void LaterText::PutBeforeItems(std::vector<uint32_t>& lines, bool (LaterText::*i
                isBehind = i > 0 && isBeside(line, At(lines[i - 1]));
     if (!isBefore && !isBehind) marks.push_back(lines[i]);
   }
-  if (marks.size() < kFewest) return;
+  Moves moves;
+  if (marks.size() < kFewest) return moves;
   std::vector<uint32_t> byHeight = lines;
   std::stable_sort(byHeight.begin(), byHeight.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
-  Moves moves;
   for (uint32_t const mark : marks) {
     Line const& line = At(mark);
     auto other = std::partition_point(byHeight.begin(), byHeight.end(), [&](uint32_t number) {
@@ -160,9 +168,7 @@ void LaterText::PutBeforeItems(std::vector<uint32_t>& lines, bool (LaterText::*i
     moves.before[item].push_back(mark);
     moves.moved.insert(mark);
   }
-  if (moves.moved.empty()) return;
-  inRows_.insert(moves.moved.begin(), moves.moved.end());
-  Move(lines, moves.moved, moves.before, moves.behind);
+  return moves;
 }
 
 bool LaterText::IsShortNumber(Line const& line) const {
@@ -203,39 +209,48 @@ void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
   constexpr uint32_t kShortest = 4;  // glyphs
   constexpr size_t kFewest = 2;
   struct Room {
-    size_t question;  // its place in the order of drawing
-    float left, right;
+    size_t question;
+    float left, right, base;
   };
   std::vector<Room> rooms;
+  std::vector<size_t> questions;  // the places of their last lines in the order of drawing
   for (size_t i = 0; i < lines.size(); i++) {
     Line const& line = At(lines[i]);
     auto const glyph = [&](uint32_t place) -> Glyph const& { return page_.glyphs[lines_.glyphs[place]]; };
-    for (uint32_t begin = line.begin, end; begin < line.end; begin = end) {
+    auto const isOther = [](char32_t unit) { return unit != '_' && unit != ' '; };
+    // Long answers go on in lines of their own.
+    bool const isMore = !questions.empty() && questions.back() + 1 == i && !CountIn(line, isOther) &&
+                        rooms.back().base > line.base + 0.5F * line.size &&
+                        rooms.back().base < line.base + kFarthestStep * line.size;
+    size_t const question = questions.size() - isMore, before = rooms.size();
+    for (uint32_t begin = line.begin, end; begin < line.end; begin = std::max(end, begin + 1)) {
       end = begin;
       while (end < line.end && glyph(end).Text() == u"_") end++;
-      if (end >= begin + kShortest) rooms.push_back({i, glyph(begin).start, glyph(end - 1).end});
-      if (end == begin) end++;
+      if (end >= begin + kShortest) rooms.push_back({question, glyph(begin).start, glyph(end - 1).end, line.base});
     }
+    if (rooms.size() == before) continue;
+    questions.resize(question + 1);
+    questions[question] = i;
   }
-  auto const baseOf = [&](Room const& room) { return At(lines[room.question]).base; };
-  std::stable_sort(rooms.begin(), rooms.end(), [&](Room const& a, Room const& b) { return baseOf(a) > baseOf(b); });
+  std::stable_sort(rooms.begin(), rooms.end(), [](Room const& a, Room const& b) { return a.base > b.base; });
   Moves moves;
+  size_t later = 0;
   for (size_t i = 0; i < lines.size() && !rooms.empty(); i++) {
     Line const& answer = At(lines[i]);
     if (answer.owner) continue;
     float const near = 0.5F * answer.size, middle = (answer.left + answer.right) / 2;
     auto room = std::partition_point(rooms.begin(), rooms.end(),
-                                     [&](Room const& one) { return baseOf(one) > answer.base + near; });
+                                     [&](Room const& one) { return one.base > answer.base + near; });
     auto const last = rooms.end() - room < kMostInRow ? rooms.end() : room + kMostInRow;
     auto const isIn = [&](Room const& one) {
-      return one.question + 1 < i && answer.left > one.left - near && middle < one.right;
+      return questions[one.question] < i && answer.left > one.left - near && middle < one.right;
     };
     room = std::find_if(room, last, isIn);
-    if (room == last || baseOf(*room) < answer.base - near) continue;
-    moves.behind[lines[room->question]].push_back(lines[i]);
+    if (room == last || room->base < answer.base - near) continue;
+    size_t const question = questions[room->question];
+    moves.behind[lines[question]].push_back(lines[i]);
     moves.moved.insert(lines[i]);
+    later += question + 1 < i;
   }
-  if (moves.moved.size() < kFewest) return;
-  inRows_.insert(moves.moved.begin(), moves.moved.end());
-  Move(lines, moves.moved, moves.before, moves.behind);
+  if (later >= kFewest) PutIntoRows(lines, moves);
 }

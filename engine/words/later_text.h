@@ -17,8 +17,9 @@ class LaterText : public WrappedCells {
 
  private:
   bool FindRoomForCells(Place first, Place later, Place end, Moves& moves) const;
-  void PutBeforeItems(std::vector<uint32_t>& lines, bool (LaterText::*isMark)(Line const&) const,
-                      bool (LaterText::*isItem)(Line const&, Line const&) const);
+  void PutIntoRows(std::vector<uint32_t>& lines, Moves const& moves);
+  Moves FindItems(std::vector<uint32_t> const& lines, bool (LaterText::*isMark)(Line const&) const,
+                  bool (LaterText::*isItem)(Line const&, Line const&) const) const;
   bool IsMarkOfList(Line const& line) const;
   bool IsShortNumber(Line const& line) const;
   bool IsItem(Line const& line, Line const& mark) const { return std::abs(line.base - mark.base) <= 0.1F * mark.size; }

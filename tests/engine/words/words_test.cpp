@@ -630,10 +630,20 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(1.) Tj 30 12 Td (Pay the rent) Tj 0 -12 Td (in advance) Tj 0 -12 Td (each month) Tj -30 -24 Td (2.) Tj 30 "
            "12 Td (Sign it) Tj 0 -12 Td (in blue ink) Tj 0 -12 Td (on paper) Tj"),
        "1.\nPay the rent\nin advance\neach month\n2.\nSign it\nin blue ink\non paper"},
+      {"a long answer of this kind, and two in one row",
+       Show("(Damage: ________) Tj 0 -12 Td (________________) Tj 0 -30 Td (Town: ____ Date: ____) Tj 36 0 Td (Rome) "
+            "Tj 66 0 "
+            "Td (3.5.) Tj -54 42 Td (the lamp) Tj -48 -12 Td (broke today) Tj"),
+       "Damage: ________\n________________\nthe lamp\nbroke today\nTown: ____ Date: ____ Rome 3.5."},
       {"answers that are typed into a form, and drawn behind all text",
        Show("(Name: ________) Tj 0 -12 Td (Town: ________) Tj 0 -30 Td (Thanks) Tj 42 43 Td (Anna) Tj 0 -12 Td (Rome) "
             "Tj"),
        "Name: ________ Anna\nTown: ________ Rome\nThanks"},
+      {"numbers of lines, which are no footnotes",
+       Show("(The court finds) Tj 0 -12 Td (that you owe it) Tj 0 -12 Td (to pay the rent) Tj 0 -12 Td (and the fees) "
+            "Tj "
+            "/F 6 Tf -20 38 Td (1) Tj 0 -12 Td (2) Tj 0 -12 Td (3) Tj 0 -12 Td (4) Tj"),
+       "1\n2\n3\n4\nThe court finds\nthat you owe it\nto pay the rent\nand the fees"},
       {"footnotes whose raised numbers are drawn behind all text",
        Show(
            "(b\\)) Tj 24 0 Td (The rent is due) Tj 0 -12 Td (in advance) Tj 0 -18 Td (as of May) Tj 0 -12 Td (in euros "

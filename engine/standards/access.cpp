@@ -107,3 +107,14 @@ bool LacksText(Document& document, QorObj tag) {
   bool const isPicture = IsOneOf(MeaningOf(document, tag), {"Figure", "Formula"});
   return isPicture && !HasEntry(tag, Names::Alt) && !HasEntry(tag, Names::ActualText);
 }
+
+int CountSkippedHeadings(Document& document) {
+  int count = 0, level = 0;
+  for (TagNode const& node : ReadTags(document)) {
+    std::string_view const type = node.IsElement() ? AtomText(MeaningOf(document, node.object)) : std::string_view();
+    if (type.size() != 2 || type[0] != 'H' || type[1] < '1' || type[1] > '6') continue;
+    count += type[1] - '0' > level + 1;
+    level = type[1] - '0';
+  }
+  return count;
+}

@@ -85,12 +85,14 @@ void RemoveLabel(Document& document);
 
 // That people can read it who don't see it: PDF/UA, and level "a" of PDF/A.
 bool IsNamedAccessible(Document& document);
-bool IsNamedPdfUa(Document& document);  // which asks for a title, as PDF/X does
-bool HasLostTitle(Document& document);
+bool IsNamedPdfUa(Document& document);
+bool HasLostTitle(Document& document);     // which PDF/X asks for
+bool HasLostXmpTitle(Document& document);  // which PDF/UA asks for, and which may be the only one
 void RemoveAccessibleLabel(Document& document);
 int CountUntold(Document& document, QorObj page);  // things on it that have no tag and are no artifacts
 bool HasKnownType(Document& document, QorObj tag);
 bool LacksText(Document& document, QorObj tag);             // as figures need one
+int CountSkippedHeadings(Document& document);               // those more than one level below the last one
 std::optional<Standard> NamedStandard(Document& document);  // nothing: none, or one that nobody here knows
 
 // The object, and the direct ones that lie in it: dictionaries, streams and arrays.

@@ -365,14 +365,24 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   return fault == faults.end() ? std::string() : *fault;
 }
 
+// As when the page with the title goes.
+bool HasLostHeadings(Document& document) {
+  int const count = ChangesDescriptionAlone(document) ? 0 : CountSkippedHeadings(document);
+  if (count == 0) return false;
+  FileBefore const before(document);
+  return !before.document || CountSkippedHeadings(*before.document) < count;
+}
+
 std::string FaultOfAccess(Document& document) {
-  if (!KeepsAccess(document) || (HasLostTitle(document) && IsNamedPdfUa(document)))
-    return "What is new in it may be hidden from people who do not see it";
+  if (!KeepsAccess(document)) return "What is new in it may be hidden from people who do not see it";
+  bool const isPdfUa = IsNamedPdfUa(document);
+  if (isPdfUa && HasLostXmpTitle(document)) return "It has no title";
+  if (isPdfUa && HasLostHeadings(document)) return "A heading has lost the one above it";
   std::shared_ptr<Encryption const> const& protection = document.EncryptionToSave();
   bool const isNew = protection && protection != document.Store().FileEncryption();
   constexpr auto kReadsAloud = static_cast<int32_t>(Permissions::ExtractForAccessibility);
   bool const isClosed = isNew && !(protection->Entries().permissions & kReadsAloud);
-  return isClosed && IsNamedPdfUa(document) ? "Its protection keeps out programs that read it aloud" : "";
+  return isClosed && isPdfUa ? "Its protection keeps out programs that read it aloud" : "";
 }
 
 // What callers have changed may have broken the rules of the standard that the document names.

@@ -337,6 +337,10 @@ trailer <</Root 1 0 R>>");
             }), Follows = true },
       new { Change = (Action<Document>)(document => ((PDFDict)document.Root["StructTreeRoot"])["K"] = null),
             Follows = false },
+      new { Change = (Action<Document>)(document => {  // the title goes, and the headings below it are left
+              var top = (PDFDict)((PDFDict)document.Root["StructTreeRoot"])["K"];
+              ((PDFArray)top["K"]).RemoveAt(0);
+            }), Follows = false },
       new { Change = (Action<Document>)(document => document.BookmarkRoot.CreateNewChild(document.Pages[0], "Start")),
             Follows = true },
       new { Change = (Action<Document>)(document => new SquareAnnotation(document.Pages[0], new Rect(9, 9, 99, 99))),
@@ -358,10 +362,16 @@ trailer <</Root 1 0 R>>");
         page.PDFDict["Resources"] = resources;
         page.PDFDict["Tabs"] = new PDFName("S", document, false);
       }
-      document.Root["StructTreeRoot"] = new PDFDict(document, true) {
-        ["K"] = new PDFDict(document, true) { ["S"] = new PDFName("Document", document, false) } };
+      var top = new PDFDict(document, true) { ["S"] = new PDFName("Document", document, false) };
+      var headings = new PDFArray(document, false);
+      foreach (var type in new[] { "H1", "H2" }) {
+        headings.Add(new PDFDict(document, true) { ["S"] = new PDFName(type, document, false), ["P"] = top });
+      }
+      top["K"] = headings;
+      document.Root["StructTreeRoot"] = new PDFDict(document, true) { ["K"] = top };
       document.Title = "Summary";
       document.SetXMPMetadataProperty("http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "1");
+      document.InfoDict["Title"] = null;  // which some programs write into XMP alone
       document.Save(SaveFlags.Full, In("tagged.pdf"));
     }
     var ways = new Action<Document>[] {

@@ -145,7 +145,7 @@ inline constexpr Slot<Table::ZURIdidRead, 123,
                       void(CoreElement text, TextSelector what, int32_t index, FixedPoint* advance)>
     GetTextAdvance{};
 
-// Whether the point lies in the box, turned with the run's matrix.
+// Whether the point lies in the box, turned with the run's matrix, and no higher than one line.
 inline constexpr Slot<Table::ZURIdidRead, 76,
                       Bool16(CoreElement text, TextSelector what, int32_t index, FixedPoint point)>
     HitsPoint{};

@@ -216,10 +216,14 @@ void PathElement::NoteEdit() {
 
 // ---- Texts ----------------------------------------------------------------------------------------------------------
 
-std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph) {
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, BoxHeight height) {
+  constexpr double kHighest = 1.2, kLowest = -0.5;  // of the size: accents on capital letters, and those below others
   Font::Measures const& measures = font.GetMeasures();
+  bool const isLimited = height == BoxHeight::OfOneLine && font.Type() != FontKind::Type3;  // whose space has any size
+  double const ascent = isLimited ? std::min(measures.ascent, kHighest) : measures.ascent,
+               descent = isLimited ? std::max(measures.descent, kLowest) : measures.descent;
   Matrix const upright = font.UprightBefore(glyph) * glyph;
-  Point const top = upright({0, measures.ascent}), bottom = upright({0, measures.descent});
+  Point const top = upright({0, ascent}), bottom = upright({0, descent});
   Point const across = glyph.Direction({SeenWidthOf(font, code), 0});
   return {top, bottom, top + across, bottom + across};
 }
@@ -297,7 +301,7 @@ Matrix TextRun::MatrixInState() const {
 
 void TextRun::NoteEdit() {
   Element::NoteEdit();
-  ownBox_.reset();
+  ownBoxes_.clear();
   if (holder.text) holder.text->HearOfChange(*this);
 }
 
@@ -312,19 +316,20 @@ std::vector<TextRun::Character> TextRun::Characters() const {
   return characters;
 }
 
-Box TextRun::BoxOf(std::vector<Character> const& characters, Matrix const& space) const {
+Box TextRun::BoxOf(std::vector<Character> const& characters, Matrix const& space, BoxHeight height) const {
   Box box = Box::Empty();
   std::optional<Matrix> const back = space.Inverse();
   if (!back) return box;
   for (auto const& [code, glyph, advance] : characters) {
-    for (Point const corner : CornersOf(*state->text.font, code, glyph)) box.Add((*back)(corner));
+    for (Point const corner : CornersOf(*state->text.font, code, glyph, height)) box.Add((*back)(corner));
   }
   return box;
 }
 
-Box const& TextRun::OwnBox() const {
-  if (!ownBox_) ownBox_ = BoxOf(Characters(), matrix);
-  return *ownBox_;
+Box const& TextRun::OwnBox(BoxHeight height) const {
+  auto const found = ownBoxes_.find(height);
+  if (found != ownBoxes_.end()) return found->second;
+  return ownBoxes_.emplace(height, BoxOf(Characters(), matrix, height)).first->second;
 }
 
 size_t TextRun::CountCharacters() const {

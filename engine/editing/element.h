@@ -140,9 +140,14 @@ using GlyphBoxes = std::map<std::pair<Font const*, uint32_t>, Box>;
 // The box around one glyph. Empty when it draws nothing, or cannot be read.
 Box BoxOfDrawnGlyph(Font const& font, FontCode code);
 
-// Around a character, as high as the letters of its font, without the spacing behind it: many files take back most of
-// that, and the next letter stands there. The matrix as ShownText::ForEachCharacter gives it.
-std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph);
+// How high a box around characters is. Many programs give the reach of a font's tallest sign as that of its letters,
+// which in Chinese fonts is over the lines above and below.
+enum class BoxHeight { OfFont, OfOneLine };
+
+// Around a character, without the spacing behind it: many files take back most of that, and the next letter stands
+// there. The matrix as ShownText::ForEachCharacter gives it.
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph,
+                               BoxHeight height = BoxHeight::OfFont);
 
 class TextRun : public Element {
  public:
@@ -172,10 +177,10 @@ class TextRun : public Element {
   };
   std::vector<Character> Characters() const;
   size_t CountCharacters() const;
-  // Around characters, from the font's ascent to its descent, in the space that the matrix leads from.
-  Box BoxOf(std::vector<Character> const& characters, Matrix const& space) const;
-  Box const& OwnBox() const;          // of all, in the run's own space
-  Ref<TextRun> CutOff(size_t first);  // the characters from there on, which leave this run
+  // Around characters, in the space that the matrix leads from.
+  Box BoxOf(std::vector<Character> const& characters, Matrix const& space, BoxHeight height) const;
+  Box const& OwnBox(BoxHeight height) const;  // of all, in the run's own space
+  Ref<TextRun> CutOff(size_t first);          // the characters from there on, which leave this run
 
   struct Piece {
     std::string string;
@@ -196,7 +201,7 @@ class TextRun : public Element {
   } holder;
 
  private:
-  mutable std::optional<Box> ownBox_;  // since the last edit
+  mutable std::map<BoxHeight, Box> ownBoxes_;  // since the last edit
 };
 
 class TextElement : public Element {

@@ -47,18 +47,18 @@ Place Find(CoreElement handle, TextSelector what, int32_t index) {
 }
 
 // In the space of the place.
-Box OwnBox(Place const& place) {
-  return place.character ? place.run.BoxOf({*place.character}, place.matrix) : place.run.OwnBox();
+Box OwnBox(Place const& place, BoxHeight height) {
+  return place.character ? place.run.BoxOf({*place.character}, place.matrix, height) : place.run.OwnBox(height);
 }
 
 bool Contains(Place const& place, Point point) {
   std::optional<Matrix> const back = place.matrix.Inverse();
-  return back && OwnBox(place).Contains((*back)(point));
+  return back && OwnBox(place, BoxHeight::OfOneLine).Contains((*back)(point));
 }
 
 // Whether the turned box and the upright one share a point: no side of either keeps them apart.
 bool Meets(Place const& place, Box const& rect) {
-  Box const own = OwnBox(place);
+  Box const own = OwnBox(place, BoxHeight::OfOneLine);
   std::optional<Matrix> const back = place.matrix.Inverse();
   if (own.IsEmpty() || rect.IsEmpty() || !back) return false;
   return !own.Transformed(place.matrix).Intersection(rect).IsEmpty() &&
@@ -381,7 +381,7 @@ void FillTextElementSlots() {
   Fill(ZURIdidRead::GetTextBox, [](CoreElement text, TextSelector what, int32_t index, FixedRect* box) {
     if (!box) Fail(EngineError::BadArgument);
     Place const place = Find(text, what, index);
-    Box const own = OwnBox(place);
+    Box const own = OwnBox(place, BoxHeight::OfFont);
     *box = ToFixed(Has(what, TextSelector::OwnSpace) ? own : own.Transformed(place.matrix));
   });
   Fill(ZURIdidRead::GetTextFont, [](CoreElement text, TextSelector what, int32_t index) {

@@ -11,12 +11,16 @@ namespace {
 constexpr char kFile[] = R"(%PDF-1.7
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
-3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 300 800] /Contents 4 0 R /Resources <</Font <</T 5 0 R>>>>>> endobj
-4 0 obj <</Length 73>> stream
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 300 800] /Contents 4 0 R
+  /Resources <</Font <</T 5 0 R /C 6 0 R>>>>>> endobj
+4 0 obj <</Length 122>> stream
 BT /T 10 Tf 2 Tc 100 700 Td (ab) Tj 0 -20 Td 0 Tc [(a) -500 (b)] TJ ET
+BT /C 10 Tf 100 600 Td (a) Tj 0 -12 Td (b) Tj ET
 endstream endobj
 5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Any /FirstChar 97 /Widths [500 1000] /Encoding /WinAnsiEncoding
   /FontDescriptor <</Flags 32 /Ascent 192 /Descent -53>>>> endobj
+6 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Any /FirstChar 97 /Widths [500 500] /Encoding /WinAnsiEncoding
+  /FontDescriptor <</Flags 32 /Ascent 1808 /Descent -1048>>>> endobj
 trailer <</Root 1 0 R>>)";
 
 class Texts : public testing::Test {
@@ -32,9 +36,9 @@ class Texts : public testing::Test {
     EXPECT_EQ(TakeFailure(), "");
   }
 
-  Object Open() {
+  Object Open(int element = 0) {
     Object const page = CSharp_Document_GetPage(document_, 0), content = CSharp_Page_Content_get(page);
-    return CSharp_Content_GetElement(content, 0);
+    return CSharp_Content_GetElement(content, element);
   }
 
   using Numbers = std::vector<double>;
@@ -104,6 +108,15 @@ TEST_F(Texts, CharactersAreFoundWhereTheyStand) {
   Object const inLetter = CSharp_new_Point__SWIG_1(104, 704), behindLetter = CSharp_new_Point__SWIG_1(106, 704);
   EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inLetter, 0), 1u);
   EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, behindLetter, 0), 0u);
+  // A font whose tallest sign reaches over the lines around it.
+  Object const lines = Open(1);
+  for (int i = 0; i < 2; i++) {
+    Object const middle = CSharp_new_Point__SWIG_1(102, 603 - 12 * i);
+    for (int line = 0; line < 2; line++) {
+      EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(lines, middle, line), i == line);
+      EXPECT_EQ(CSharp_Text_PointIntersectsTextRun(lines, middle, line), i == line);
+    }
+  }
 
   CSharp_Text_SplitTextRunAtCharacter(text, 3);
   EXPECT_EQ(MatricesOf(text),

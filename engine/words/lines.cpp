@@ -337,6 +337,7 @@ void LineFinder::LevelSmallPieces() {
   for (Room const& room : rooms) {
     if (mixed.count(room.piece)) continue;
     pieces_[room.piece].base = room.base;
+    pieces_[room.piece].isInParagraph = false;  // with others that were drawn next
     float const right = pieces_[room.piece].right;
     for (uint32_t i = room.glyph; i < page_.glyphs.size() && page_.glyphs[i].kind == CharacterKind::Blank; i++) {
       Glyph& blank = page_.glyphs[i];  // which makes the room

@@ -327,6 +327,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"raised letters that are drawn behind the whole text",
        Show("(18) Tj 25 0 Td (Floor) Tj -25 -12 Td (Rome.) Tj 12 15 Td /F 6 Tf (th ) Tj 18 -12 Td (5) Tj"),
        "18th Floor\nRome.5"},
+      {"the marks of names that stand below each other, and the numbers of their footnotes, drawn in the same way",
+       Show("(Lamp) Tj 0 -12 Td (Desk) Tj 6 -40 Td (In oak) Tj 0 -12 Td (Used) Tj /F 6 Tf 18 67 Td (1) Tj 0 -12 Td (2) "
+            "Tj "
+            "-23 -40 Td (1) Tj 0 -12 Td (2) Tj"),
+       "Lamp1\nDesk2\n1 In oak\n2 Used"},
       {"the numerator of a fraction, and the number of a footnote, drawn in the same way",
        Show("(2) Tj 15.6 0 Td (/2 days) Tj -10 -12 Td (Note) Tj 6.4 15 Td /F 6 Tf (1) Tj -12 -12 Td (3) Tj"),
        "2 1/2 days\n3 Note"},

@@ -249,7 +249,7 @@ class Outline : public DocumentPart {
   void CheckMove(QorObj item, QorObj below) {
     NeedItem(item);
     if (&Document::Of(item) != &document_) {
-      Fail(EngineError::BadArgument, "The bookmark belongs to another document: AddSubtree copies what is below it.");
+      Fail(EngineError::BadArgument, "The bookmark belongs to another document: AddSubtree copies it.");
     }
     Climb(below, [&](QorObj above) {
       if (above == item) Fail(EngineError::BadArgument, "A bookmark cannot lie within itself.");
@@ -419,10 +419,11 @@ QorObj CopyItem(QorObj item, Document& target, LinkCopies& links) {
   return copy;
 }
 
-// A new bookmark with copies of everything below another one.
+// With another title.
 QorObj CopySubtree(Document& target, Bookmark const& source, std::u16string_view title) {
-  QorObj const top = NewItem(target, title);
   LinkCopies links(source.document, target);
+  QorObj const top = CopyItem(source.item, target, links);
+  PutText(top, Names::Title, title);
   EntryId left = source.document.Store().EntryCount();  // links that a caller has made may lead back
   std::vector<std::pair<QorObj, QorObj>> copies = {{source.item, top}};
   for (size_t i = 0; i < copies.size(); i++) {

@@ -237,8 +237,8 @@ class CBookmark {
   void AddNextSibling(CBookmark other);
   /// Moves another bookmark, with everything below it, to the place before this one.
   void AddPreviousSibling(CBookmark other);
-  /// Adds a bookmark with copies of everything below another one, which may be of another document. Insert the pages of
-  /// that document first: the copies then lead to them.
+  /// Adds a copy of another bookmark with everything below it, last among those directly below this one. The other one
+  /// may be of another document: insert the pages of that one first, and the copies lead to them.
   void AddSubtree(CBookmark other, WString const& title);
   /// Takes the bookmark out with everything below it, to be added elsewhere.
   void Unlink();

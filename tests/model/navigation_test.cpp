@@ -410,9 +410,9 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
     char const* places;
     char const* failure;  // of an action that leads to the last page
   } const cases[] = {
-      {{}, "0 1 2 3", ""},  // the same pages, as far as one can tell
-      {{0}, "4 5 - -", kNoPage},
-      {{2, 0, 0}, "8 9 4 5", ""},
+      {{}, "0 1 2 3 1", ""},  // the same pages, as far as one can tell
+      {{0}, "4 5 - - 5", kNoPage},
+      {{2, 0, 0}, "8 9 4 5 9", ""},
   };
   for (auto const& [copied, places, failure] : cases) {
     SCOPED_TRACE(places);
@@ -420,9 +420,10 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
     for (int32_t const first : copied) CSharp_Document_InsertPages(document, PagePosition::Last, source, first, 2, 0);
     Object const root = CSharp_Document_BookmarkRoot_get(document);
     CSharp_Bookmark_AddSubtree(root, sourceRoot, Text("copy"));
-    EXPECT_EQ(Outline(root), "copy(a b(d) c)");
+    CSharp_Bookmark_AddSubtree(root, find("b"), Text("B"));
+    EXPECT_EQ(Outline(root), "copy(a b(d) c) B(d)");
     std::string text;
-    for (char const* const title : {"a", "b", "d", "c"}) {
+    for (char const* const title : {"a", "b", "d", "c", "B"}) {
       text += (text.empty() ? "" : " ") + PlaceOf(Object(CSharp_Document_FindBookmark__SWIG_1(document, Text(title))));
     }
     EXPECT_EQ(text, places);

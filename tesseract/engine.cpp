@@ -188,7 +188,9 @@ void Engine::Recognize() {
     Reading const turned = Read(Turned(StripWithLetters(page), 2), mode_);
     return turned.evidence > 0 && turned.confidence > kClearly * best.confidence;
   };
-  if (isThorough || (page.hasLetters && best.confidence < 60 && isUpsideDown())) tryAgain(2, mode_);
+  constexpr size_t kOfTable = 50;  // words: shaded with dots, it looks like a photograph
+  auto const mayBeTurned = [&] { return page.hasLetters ? isUpsideDown() : best.words.size() > kOfTable; };
+  if (isThorough || (best.confidence < 60 && mayBeTurned())) tryAgain(2, mode_);
   constexpr double kMuch = 0.1;  // of its letters; lines get lost where most are Korean or Chinese
   bool const hasText = page.hasLetters && (best.evidence > 0 || best.words.empty());
   bool const lacksText = best.confidence < 80 || best.unread > kMuch;

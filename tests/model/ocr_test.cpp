@@ -202,6 +202,39 @@ TEST_F(Recognition, MissesNoWordsForWantOfMemory) {
   EXPECT_LT(refusals, 17);
 }
 
+// Dots look like those of a photograph, and only small letters tell early which side is up.
+TEST_F(Recognition, ReadsShadedCapitalsUpsideDown) {
+  constexpr char const* kLines[] = {"THE DECISION ON YOUR APPLICATION IS ENCLOSED",
+                                    "AND YOU CAN APPEAL AGAINST IT WITHIN",
+                                    "ONE MONTH AFTER IT WAS DELIVERED",
+                                    "TO YOU IN WRITING OR FOR THE RECORD",
+                                    "AT THE TOWN HALL WHERE IT WAS MADE",
+                                    "PLEASE BRING YOUR IDENTITY CARD AND THIS",
+                                    "LETTER WHEN YOU COME TO US",
+                                    "ON ANY WORKING DAY BETWEEN NINE AND TWELVE"};
+  CTextState state;
+  state.SetFontSize(8);
+  CFont const font(u"Liberation Serif");
+  CText text;
+  std::string words;
+  for (char const* const line : kLines) {
+    double const height = 12 + 11. * double(text.GetNumberOfRuns());
+    text.AddRun(CTextRun(StringToWString(line), font, CGraphicState(), state, {-1, 0, 0, -1, 292, height}));
+    words += (words.empty() ? "" : " ") + std::string(line);
+  }
+  CPath dots;
+  for (int i = 0; i < 48 * 69; i++) dots.AddRect({1.44 * (i % 48), 1.44 * (i / 48)}, 0.36, 0.36);
+  dots.SetPaintOp(PaintOp::Fill);
+  CContent content;
+  content.AddElement(text);
+  content.AddElement(dots);
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+  page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
+  page.UpdateContent();
+  EXPECT_EQ(words, WordsOf(document));
+}
+
 // The lines of Korean pages get lost where the engine looks for columns.
 TEST_F(Recognition, ReadsAllLinesOfKorean) {
   CImage const scan =

@@ -27,7 +27,7 @@ OperatorFilter::~OperatorFilter() = default;
 
 void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
-  document_.Settle(Purpose::Reading);
+  document_.Settle(Purpose::Copying);      // so that tags follow what callers have moved
   PageAdditions(document_, pages).Keep();  // which are rewritten, too
   if (!undo_) undo_ = std::make_unique<Undo>(document_.Store());
   for (QorObj const page : pages) RewritePage(page);

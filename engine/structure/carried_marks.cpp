@@ -56,7 +56,11 @@ void CarriedMarks::Note(QorObj owner, std::string_view text, std::vector<Mark> m
     return;
   }
   ForgetGone();
-  QorObj const page = TypeOf(owner) == ObjectType::Stream ? QorObj() : owner;
+  QorObj page = owner;
+  if (TypeOf(owner) == ObjectType::Stream) {
+    auto const shown = shown_.find(owner.value);  // pages need not be written anew with their forms
+    page = shown == shown_.end() ? QorObj() : shown->second;
+  }
   Put(owner, {text.size(), std::hash<std::string_view>()(text), std::move(marks), page});
 }
 

@@ -570,8 +570,8 @@ static class Contents {
         "2 0 obj <</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 99 99]>> endobj\n" +
         "3 0 obj <</Type/Page/Parent 2 0 R/Contents 5 0 R/StructParents 0/Resources<</XObject<</F 11 0 R>>>>>> endobj\n" +
         "4 0 obj <</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 1>> endobj\n" +
-        "5 0 obj <</Length 87>> stream\n" +
-        "/P <</MCID 0>> BDC 0 0 1 9 re f EMC /P <</Lang(en)/MCID 1>> BDC 0 0 2 9 re f EMC /F Do\nendstream endobj\n" +
+        "5 0 obj <</Length 101>> stream\n/P <</MCID 0>> BDC 0 0 1 9 re f EMC " +
+        "/P <</Lang(en)/MCID 1>> BDC 0 0 2 9 re f EMC /F Do 50 50 9 9 re f\nendstream endobj\n" +
         "6 0 obj <</Length 69>> stream\n/P <</MCID 0>> BDC 0 0 3 9 re f EMC /P <</MCID 1000000000>> BDC EMC\nendstream endobj\n" +
         "7 0 obj <</Type/StructTreeRoot/K[8 0 R 9 0 R 10 0 R]/ParentTree<</Nums[0[8 0 R 9 0 R]1[10 0 R]]>>>> endobj\n" +
         "8 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K 0>> endobj\n9 0 obj <</S/P/P 7 0 R/Pg 3 0 R/K[1]>> endobj\n" +
@@ -590,6 +590,19 @@ static class Contents {
     };
     var cases = new[] {
       new { Change = wrap, Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // whose form changes at once, but not its paragraphs
+              wrap(document);
+              var content = ((Form)document.Pages[0].Content.GetElement(0)).Content;
+              content.RemoveElement(content.NumElements - 1);
+              document.Pages[0].UpdateContent();
+            }), Expected = "1 2 3" },
+      new { Change = new System.Action<Document>(document => {  // or is redacted
+              wrap(document);
+              var place = new Quad(new Point(45, 65), new Point(65, 65), new Point(45, 45), new Point(65, 45));
+              new Redaction(document.Pages[0], new[] { place });
+              document.ApplyRedactions();
+              document.Save(SaveFlags.Full);
+            }), Expected = "1 2 3" },
       new { Change = new System.Action<Document>(document => {  // saved meanwhile, and put back
               var elements = document.Pages[0].Content.Elements.ToList();
               wrap(document);

@@ -378,9 +378,10 @@ uint32_t LineFinder::FindRoomFor(Piece const& small, Piece const& line) const {
   bool const isBehind = before > line.begin && (isRaisedNumber || EndsWord(page_.glyphs[before - 1])) &&
                         std::abs(page_.glyphs[before - 1].end - small.left) < near;
   if (isBehind) return before;
-  bool const isOfFraction = isRaisedNumber && next < line.end && page_.glyphs[next].Text() == u"/" &&
-                            page_.glyphs[next].start < small.right + near;
-  return isOfFraction ? next : kNone;
+  // Such as those of sentences in laws, and of verses.
+  bool const hasRoom = before == line.begin || page_.glyphs[before - 1].end < small.left + near,
+             isBefore = behind < line.end && page_.glyphs[behind].start < small.right + near;
+  return isRaisedNumber && hasRoom && isBefore ? next : kNone;
 }
 
 // An initial of several lines stands at the foot of the last one, but belongs to the first.

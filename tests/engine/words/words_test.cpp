@@ -332,6 +332,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "Tj "
             "-23 -40 Td (1) Tj 0 -12 Td (2) Tj"),
        "Lamp1\nDesk2\n1 In oak\n2 Used"},
+      {"the number of a sentence, and that of a page which lies over a word",
+       Show("(Pay it. ) Tj 52 0 Td (Then go) Tj -52 -40 Td (Sign the letter) Tj /F 6 Tf 48 43 Td (2) Tj 9 -40 Td (7) "
+            "Tj"),
+       "Pay it. 2Then go\nSign the letter\n7"},
       {"the numerator of a fraction, and the number of a footnote, drawn in the same way",
        Show("(2) Tj 15.6 0 Td (/2 days) Tj -10 -12 Td (Note) Tj 6.4 15 Td /F 6 Tf (1) Tj -12 -12 Td (3) Tj"),
        "2 1/2 days\n3 Note"},

@@ -100,7 +100,7 @@ class CText : public CElement {
   /// The width of the character with its spacing, in the space of the content. Where a gap follows, or the next one
   /// stands closer, `GetTextMatrixForCharacter` tells where that begins.
   CPoint GetAdvanceForCharacter(int32_t index) const;
-  /// The box around the character, as high as the letters of its font.
+  /// The box around the character, as high as the font says: in many Chinese ones, over the lines above and below.
   CRect GetBoundingBoxForCharacter(int32_t index) const;
   /// Whether the run covers the point.
   bool PointIntersectsTextRun(CPoint point, int32_t index);

@@ -240,12 +240,12 @@ bool HasReferences(Value value) {
   return has;
 }
 
-// What lies in dictionaries does not count.
 // Programs write the same text in different encodings, which take more bytes or less.
 bool SayTheSame(std::string_view a, std::string_view b) {
   return a == b || (a.size() != b.size() && DecodeTextString(a) == DecodeTextString(b));
 }
 
+// What lies in dictionaries does not count.
 bool HaveSameContent(StoreBody& body, Value a, Value b) {
   a = body.Follow(a);
   b = body.Follow(b);

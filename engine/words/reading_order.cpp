@@ -284,15 +284,14 @@ std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts 
       for (int i = first; i < last - 1; i++) joined[i] = !areLong || goOn[i - first];
       // The parts of a footer are drawn one after the other, wherever the columns are.
       std::vector<Block const*> const& lowest = blocksOf[last - 1];
-      auto const isOfFooter = [&](Block const* const& block) {
-        bool const isNext = &block == lowest.data() || block == *(&block - 1) + 1;
-        return isNext && block->end - block->begin == 1 && gap > 2 * block->size;
-      };
       constexpr size_t kFewest = 8;  // lines of a column: signatures of two people are none
       bool const areColumns = last > first + 1 && std::min(left.size(), right.size()) > kFewest;
-      if (last == rows.Count() && areColumns && std::all_of(lowest.begin(), lowest.end(), isOfFooter)) {
-        joined[last - 2] = false;
+      bool isFooter = last == rows.Count() && areColumns;
+      for (size_t i = 0; i < lowest.size(); i++) {
+        bool const isNext = i == 0 || lowest[i] == lowest[i - 1] + 1;
+        isFooter = isFooter && isNext && lowest[i]->end - lowest[i]->begin == 1 && gap > 2 * lowest[i]->size;
       }
+      if (isFooter) joined[last - 2] = false;
     }
     first = last - 1;
   }

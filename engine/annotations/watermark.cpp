@@ -136,6 +136,7 @@ void Watermark::Put(QorObj form, Box const& box, double unit) {
   unit_ = unit;
   form = Dressed(form);
   Pages& pages = document_.Part<Pages>();
+  document_.Settle(Purpose::Copying);  // so that tags follow what callers have moved
   NoLosses const noLosses(document_.Store());
   PageStamps stamps(document_);
   std::vector<std::pair<QorObj, ShownPage>> annotated;

@@ -617,6 +617,13 @@ static class Contents {
               document.Pages[1].Content.AddElement(element);
               foreach (var page in document.Pages) page.UpdateContent();
             }), Expected = "2 3" },
+      new { Change = new System.Action<Document>(document => {  // onto a page that gets a stamp
+              var content = document.Pages[1].Content;
+              content.AddElement(document.Pages[0].Content.GetElement(1));
+              clear(document.Pages[0]);
+              foreach (var page in document.Pages) page.UpdateContent();
+              document.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { Scale = 1 });
+            }), Expected = "2 3" },
       new { Change = new System.Action<Document>(document => {  // copied while one paragraph is out
               wrap(document);
               var content = document.Pages[1].Content;
@@ -791,8 +798,10 @@ static class Contents {
     var reference = mark as PDFDict;
     var number = (PDFInteger)(reference == null ? mark : reference["MCID"]);
     var page = (PDFDict)(reference?["Pg"] ?? tag["Pg"]);
-    var content = (PDFStream)(reference?["Stm"] ?? page["Contents"]);
-    var text = new StreamReader(content.OpenData(StreamMode.Decoded)).ReadToEnd();
+    var content = reference?["Stm"] ?? page["Contents"];
+    var parts = content is PDFArray list ? list.ToArray() : new[] { content };
+    var text = string.Concat(parts.Select(
+        part => new StreamReader(((PDFStream)part).OpenData(StreamMode.Decoded)).ReadToEnd()));
     return Regex.Match(text, "/MCID " + number.Value + @"\b.*?BDC(.*)", RegexOptions.Singleline).Groups[1].Value;
   }
 }

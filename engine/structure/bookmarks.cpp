@@ -439,6 +439,8 @@ QorObj CopySubtree(Document& target, Bookmark const& source, std::u16string_view
     }
   }
   Write(ReadItems(top));
+  bool const isOpen = source.item == source.outline.Root() || source.outline.CountOf(source.item) > 0;
+  if (!isOpen) SetCount(top, -GetInteger(GetEntry(top, Names::Count)));
   return top;
 }
 

@@ -422,6 +422,7 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
     CSharp_Bookmark_AddSubtree(root, sourceRoot, Text("copy"));
     CSharp_Bookmark_AddSubtree(root, find("b"), Text("B"));
     EXPECT_EQ(Outline(root), "copy(a b(d) c) B(d)");
+    EXPECT_EQ(CSharp_Bookmark_Count_get(root), 5);  // "b" is closed, wherever it is
     std::string text;
     for (char const* const title : {"a", "b", "d", "c", "B"}) {
       text += (text.empty() ? "" : " ") + PlaceOf(Object(CSharp_Document_FindBookmark__SWIG_1(document, Text(title))));

@@ -86,8 +86,8 @@ void RemoveLabel(Document& document);
 // That people can read it who don't see it: PDF/UA, and level "a" of PDF/A.
 bool IsNamedAccessible(Document& document);
 bool IsNamedPdfUa(Document& document);
-bool HasLostTitle(Document& document);     // which PDF/X asks for
-bool HasLostXmpTitle(Document& document);  // which PDF/UA asks for, and which may be the only one
+bool HasLostTitle(Document& document);  // which PDF/X asks for
+bool HasXmpTitle(Document& document);   // which PDF/UA asks for, and which may be the only one
 void RemoveAccessibleLabel(Document& document);
 int CountUntold(Document& document, QorObj page);  // things on it that have no tag and are no artifacts
 bool HasKnownType(Document& document, QorObj tag);

@@ -108,10 +108,9 @@ bool IsNamedPdfUa(Document& document) {
   return !XmpPacket(ReadPacket(document.Store().Catalog())).Get(kAccessible).empty();
 }
 
-bool HasLostXmpTitle(Document& document) {
-  QorObj const catalog = document.Store().Catalog();
+bool HasXmpTitle(Document& document) {
   constexpr XmpPath kTitle{"http://purl.org/dc/elements/1.1/", "dc", "title"};
-  return HasChanged(GetEntry(catalog, Names::Metadata)) && XmpPacket(ReadPacket(catalog)).Get(kTitle).empty();
+  return !XmpPacket(ReadPacket(document.Store().Catalog())).Get(kTitle).empty();
 }
 
 void RemoveAccessibleLabel(Document& document) {

@@ -365,6 +365,12 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   return fault == faults.end() ? std::string() : *fault;
 }
 
+bool HasLostXmpTitle(Document& document) {
+  if (!HasChanged(GetEntry(document.Store().Catalog(), Names::Metadata)) || HasXmpTitle(document)) return false;
+  FileBefore const before(document);
+  return !before.document || HasXmpTitle(*before.document);
+}
+
 // As when the page with the title goes.
 bool HasLostHeadings(Document& document) {
   int const count = ChangesDescriptionAlone(document) ? 0 : CountSkippedHeadings(document);

@@ -387,6 +387,22 @@ trailer <</Root 1 0 R>>");
         }
       }
     }
+
+    // What the file never had is not lost.
+    File.WriteAllText(In("untitled.pdf"), @"%PDF-1.7
+1 0 obj <</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>> endobj
+4 0 obj <</Type/Metadata/Subtype/XML/Length 175>> stream
+<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''
+  xmlns:pdfuaid='http://www.aiim.org/pdfua/ns/id/' pdfuaid:part='1'/></rdf:RDF>
+endstream endobj
+trailer <</Root 1 0 R>>");
+    using (var document = new Document(In("untitled.pdf"))) {
+      document.Author = "Ada";
+      document.Save(SaveFlags.Full, In("changed.pdf"));
+    }
+    Equal(true, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfuaid:part"));
   }
 
   static bool HasInk(byte[] picture) { return picture.Skip(100).Any(sample => sample < 128); }

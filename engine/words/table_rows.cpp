@@ -104,7 +104,7 @@ bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& b
 // From left to right, where they are a table: something stands before the names, and the amounts behind them.
 std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells const& byHeight) const {
   size_t const count = amounts.end - amounts.begin;
-  bool const isShort = count < kFewestInColumn;  // addresses may stand beside each other, too, and numbers
+  bool const isShort = count < kFewestInColumn;  // an address or bank account may stand beside the totals of a bill
   if (count <= kFewestRows || amounts.owner || !(isShort ? AreInOneColumn(amounts) : AreAmounts(amounts))) return {};
   std::unordered_map<Block const*, size_t> level;  // how many lines of a column stand beside an amount
   for (uint32_t i = amounts.begin; i < amounts.end; i++) {
@@ -122,7 +122,8 @@ std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells c
   auto const isName = [&](Block const* block) { return !AreAmounts(*block); };
   auto const firstName = std::find_if(columns.begin(), columns.end(), isName);
   auto const endOfNames = std::find_if_not(firstName, columns.end(), isName);
-  bool const areTable = endOfNames - columns.begin() > 1 && endOfNames != columns.end() &&
+  bool const isNumbered = firstName != columns.begin();
+  bool const areTable = (isNumbered || !isShort) && endOfNames - columns.begin() > 1 && endOfNames != columns.end() &&
                         std::none_of(endOfNames, columns.end(), isName);  // not two side by side
   return areTable ? columns : std::vector<Block const*>();
 }

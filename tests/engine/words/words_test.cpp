@@ -579,6 +579,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"totals that were drawn from the right, below the last row of a table",
        Show("(Write-in) Tj 160 0 Td (5) Tj 30 0 Td (0.2%) Tj 0 -12 Td (100%) Tj -80 0 Td (Total) Tj 50 0 Td (25) Tj"),
        "Write-in 5 0.2%\nTotal 25 100%"},
+      {"an address beside totals, drawn column by column, which are no table",
+       Show("(Ann Lee) Tj 0 -15 Td (High Street) Tj 0 -15 Td (Leeds) Tj 140 30 Td (Net) Tj 0 -15 Td (Tax) Tj 0 -15 Td "
+            "(Total) Tj 100 30 Td (10.00) Tj 6 -15 Td (1.90) Tj -6 -15 Td (11.90) Tj"),
+       "Ann Lee\nHigh Street\nLeeds\nNet 10.00\nTax 1.90\nTotal 11.90"},
       {"a table of three rows that was drawn column by column",
        Show("(A1) Tj 0 -15 Td (B2) Tj 0 -15 Td (C3) Tj 40 30 Td (Paper) Tj 0 -15 Td (Ink) Tj 0 -15 Td (Pens) Tj 100 30 "
             "Td (10.00) Tj 6 -15 Td (2.50) Tj -6 -15 Td (31.20) Tj"),

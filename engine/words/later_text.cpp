@@ -218,17 +218,22 @@ void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
     Line const& line = At(lines[i]);
     auto const glyph = [&](uint32_t place) -> Glyph const& { return page_.glyphs[lines_.glyphs[place]]; };
     auto const isOther = [](char32_t unit) { return unit != '_' && unit != ' '; };
-    // Long answers go on in lines of their own.
-    bool const isMore = !questions.empty() && questions.back() + 1 == i && !CountIn(line, isOther) &&
-                        rooms.back().base > line.base + 0.5F * line.size &&
-                        rooms.back().base < line.base + kFarthestStep * line.size;
+    bool isMore = false;
+    if (!questions.empty() && questions.back() + 1 == i) {
+      Line const& last = At(lines[i - 1]);
+      float const step = last.base - line.base;
+      bool const endsWithRoom = rooms.back().base == last.base && rooms.back().right > last.right - 0.1F * last.size;
+      // Long answers go on in lines of their own, and sentences with room for words in the next one.
+      bool const goesOn = !CountIn(line, isOther) || (!endsWithRoom && GoOn({lines[i - 1], lines[i]}));
+      isMore = goesOn && step > 0.5F * line.size && step < kFarthestStep * line.size;
+    }
     size_t const question = questions.size() - isMore, before = rooms.size();
     for (uint32_t begin = line.begin, end; begin < line.end; begin = std::max(end, begin + 1)) {
       end = begin;
       while (end < line.end && glyph(end).Text() == u"_") end++;
       if (end >= begin + kShortest) rooms.push_back({question, glyph(begin).start, glyph(end - 1).end, line.base});
     }
-    if (rooms.size() == before) continue;
+    if (rooms.size() == before && !isMore) continue;
     questions.resize(question + 1);
     questions[question] = i;
   }

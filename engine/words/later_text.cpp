@@ -116,7 +116,7 @@ void LaterText::PutMarksBeforeItems(std::vector<uint32_t>& lines) {
   Moves const footnotes = FindItems(lines, &LaterText::IsShortNumber, &LaterText::IsFootnote);
   std::vector<uint32_t> items;
   for (auto const& [item, numbers] : footnotes.before) items.push_back(item);
-  bool const areLineNumbers = items.size() > 3 && GoOn(items);  // of a text
+  bool const areLineNumbers = items.size() > 3 && GoOn(items) && AreFull(items);  // of a text
   if (!areLineNumbers) PutIntoRows(lines, footnotes);
 }
 

@@ -220,13 +220,20 @@ bool LineBlocks::GoOn(std::vector<uint32_t> const& lines) const {
 bool LineBlocks::IsRunningText(std::vector<uint32_t>& lines) const {
   if (lines.size() < 2) return false;
   std::stable_sort(lines.begin(), lines.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
-  size_t full = 0;
   float left = At(lines[0]).left, right = At(lines[0]).right;
   for (uint32_t const line : lines) {
     left = std::min(left, At(line).left);
     right = std::max(right, At(line).right);
   }
-  for (uint32_t const line : lines) full += At(line).right > right - 1.5F * At(line).size;
   bool const isWide = right - left > 10 * At(lines[0]).size;
-  return GoOn(lines) || (isWide && lines.size() > 2 && full * 10 >= lines.size() * 6);
+  return GoOn(lines) || (isWide && lines.size() > 2 && AreFull(lines));
+}
+
+// Whether most of them end near the longest one.
+bool LineBlocks::AreFull(std::vector<uint32_t> const& lines) const {
+  float right = -HUGE_VALF;
+  for (uint32_t const line : lines) right = std::max(right, At(line).right);
+  auto const full = std::count_if(lines.begin(), lines.end(),
+                                  [&](uint32_t line) { return At(line).right > right - 1.5F * At(line).size; });
+  return static_cast<size_t>(full) * 10 >= lines.size() * 6;
 }

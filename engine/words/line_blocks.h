@@ -56,6 +56,7 @@ class LineBlocks {
   bool IsSign(Line const& line) const;
   bool GoOn(std::vector<uint32_t> const& lines) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
+  bool AreFull(std::vector<uint32_t> const& lines) const;
   bool AreFewWords(std::vector<uint32_t> const& lines) const;
   template <class Is>
   size_t CountIn(Line const& line, Is is) const {  // of its units

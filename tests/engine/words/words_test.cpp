@@ -661,6 +661,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "Tj "
             "/F 6 Tf -20 38 Td (1) Tj 0 -12 Td (2) Tj 0 -12 Td (3) Tj 0 -12 Td (4) Tj"),
        "1\n2\n3\n4\nThe court finds\nthat you owe it\nto pay the rent\nand the fees"},
+      {"footnotes in small letters, which are no lines of a text",
+       Show("(net price) Tj 0 -12 Td (as of May 2026) Tj 0 -12 Td (per person) Tj 0 -12 Td (see our price list) Tj /F "
+            "6 Tf "
+            "-12 "
+            "39 Td (1) Tj 0 -12 Td (2) Tj 0 -12 Td (3) Tj 0 -12 Td (4) Tj"),
+       "1\nnet price\n2\nas of May 2026\n3\nper person\n4\nsee our price list"},
       {"footnotes whose raised numbers are drawn behind all text",
        Show(
            "(b\\)) Tj 24 0 Td (The rent is due) Tj 0 -12 Td (in advance) Tj 0 -18 Td (as of May) Tj 0 -12 Td (in euros "

@@ -495,7 +495,8 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
     } else {
       moved.push_back(cell.line);
       ofRows += !behind.empty() && behind[0].isNumber && behind[0].drawn == cell.drawn + 1;
-      together += moved.size() == 1 || (before->drawn > lastName && before->drawn - lastName <= kMostBefore);
+      bool const isNext = moved.size() == 1 || (before->drawn > lastName && before->drawn - lastName <= kMostBefore);
+      together += isNext && before->drawn < cell.drawn;
       lastName = before->drawn;
       auto const [from, to] = std::minmax(cell.drawn, before->drawn);
       first = std::min(first, from);

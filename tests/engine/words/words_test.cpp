@@ -576,6 +576,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "Td (Kim) Tj 100 90 Td (5) Tj 60 0 Td (50) Tj -60 -30 Td (6) Tj 60 0 Td (60) Tj -60 -30 Td (7) Tj 60 0 Td "
             "(70) Tj -60 -30 Td (8) Tj 60 0 Td (80) Tj"),
        "Ann 1 10\nBob 2 20\nEve 3 30\nLee 5 50\nMax 6 60\nZoe 7 70\nKim 8 80"},
+      {"taxes below such rows, and then a note beside them",
+       Show(
+           "(Ann) Tj 130 0 Td (1) Tj 60 0 Td (10) Tj -190 -30 Td (Bob) Tj 130 0 Td (2) Tj 60 0 Td (20) Tj -60 -40 Td "
+           "(5) Tj 60 0 Td (50) Tj -60 -15 Td (6) Tj 60 0 Td (60) Tj -60 -15 Td (7) Tj 60 0 Td (70) Tj -190 30 Td (Pay "
+           "by bank) Tj 0 -15 Td (within ten days) Tj 0 -15 Td (Thank you) Tj"),
+       "Ann 1 10\nBob 2 20\nPay by bank\nwithin ten days\nThank you\n5 50\n6 60\n7 70"},
       {"totals that were drawn from the right, below the last row of a table",
        Show("(Write-in) Tj 160 0 Td (5) Tj 30 0 Td (0.2%) Tj 0 -12 Td (100%) Tj -80 0 Td (Total) Tj 50 0 Td (25) Tj"),
        "Write-in 5 0.2%\nTotal 25 100%"},

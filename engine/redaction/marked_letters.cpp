@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/base/error.h"
+#include "engine/base/letters.h"
 #include "engine/editing/element.h"
 #include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
@@ -356,6 +357,8 @@ std::optional<Limits> ReachOf(PageWords const& page, Word const& word, Point fro
 void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, std::vector<TextInPart>& texts) {
   constexpr double kFar = 1.5, kFarthest = 6, kLetters = 2, kOneLine = 2;  // in heights, but for the letters
   std::vector<Quad> const quads = page.QuadsOf(word);
+  std::u16string_view const text = page.TextOf(word);
+  double const digits = double(std::count_if(text.begin(), text.end(), IsDigit)) / quads.size();
   for (Quad const& quad : quads) {
     Point const left = (quad.topLeft + quad.bottomLeft) * 0.5, right = (quad.topRight + quad.bottomRight) * 0.5,
                 up = quad.topLeft - quad.bottomLeft;
@@ -383,7 +386,7 @@ void AddEnds(PageWords const& page, Word const& word, RedactedArea const& area, 
         if (!isEnd) continue;
         texts[part - area.Parts().data()].ends.push_back({at - out * std::min(kLetters * letter, length / 2), at,
                                                           isAlone ? at : at + out * next, at + out * beyond,
-                                                          at + out * farthest, length / letter});
+                                                          at + out * farthest, digits});
       }
     }
   }

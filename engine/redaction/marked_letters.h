@@ -80,7 +80,7 @@ RedactedArea PlacesOfDrawnWords(PageWords const& page, RedactedArea const& area)
 // to `next`, where another one was recognised.
 struct WordEnd {
   Point from, begin, end, to, next;
-  double letters;  // of the word in this line
+  double digits;  // of the word in this line, about
 };
 
 // What a page has of text in one part of an area.

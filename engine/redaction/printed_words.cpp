@@ -122,7 +122,7 @@ class ShownPictures {
 
 // Where a word ends, along its line (see WordEnd).
 struct EndInPixels {
-  double from, begin, end, to, next, letters;
+  double from, begin, end, to, next, digits;
   int Step() const { return to > from ? 1 : -1; }
 };
 
@@ -171,8 +171,9 @@ class PrintedLetters {
     return WithEnds(around, *line, 0);
   }
 
-  // Columns of a table may have been recognised as one word, whose letters then end in the blank between two of them.
-  // Where the others are printed, up to the next word.
+  // Numbers in columns of a table may have been recognised as one word, whose letters then end in the blank between two
+  // of them. Where the others are printed, up to the next word. Of other words nobody can tell: their letters may be
+  // narrower than they were recognised, and beside them stand answers written by hand.
   std::vector<PixelBox> ColumnsBehind() const {
     constexpr double kWide = 0.8, kLowest = 0.25;  // of the height: the blank, and letters
     int const edge = place_.Height() / 5;          // where lines of the table may lie
@@ -185,7 +186,7 @@ class PrintedLetters {
       int blank = 0;
       while (begin - blank > place_.left && !IsInk(letters, begin - blank - 1)) blank++;
       if (end.Step() < 0 || blank < kWide * place_.Height() || begin - blank == place_.left) continue;
-      double missing = end.letters - LettersIn(letters, place_.left, begin);
+      double missing = end.digits - LettersIn(letters, place_.left, begin);
       for (int first = begin; first < last && missing >= 1; first++) {
         if (!IsInk(letters, first)) continue;
         int const behind = EndOfWord(letters, first, last, 1);
@@ -576,7 +577,7 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, std::vect
     std::vector<EndInPixels> ends;
     for (WordEnd const& end : text.ends) {
       auto const at = [&](Point point) { return toLine(point).x + way.x; };
-      ends.push_back({at(end.from), at(end.begin), at(end.end), at(end.to), at(end.next), end.letters});
+      ends.push_back({at(end.from), at(end.begin), at(end.end), at(end.to), at(end.next), end.digits});
       around.left = std::min({around.left, ends.back().from, ends.back().to});
       around.right = std::max({around.right, ends.back().from, ends.back().to});
     }

@@ -1540,6 +1540,13 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
        {{10, 50, 16, 57}, {54, 50, 60, 57}, {70, 50, 76, 57}, {84, 50, 90, 57}},
        {{13, 54}, {57, 54}, {73, 54}},
        {{87, 54}}},
+      // A label whose letters were recognised wider than they are printed, and the answer written beside it.
+      {"0041",
+       "10 50 Td (ABCDEF) Tj",
+       "[10 59 70 59 10 49 70 49]",
+       {{10, 50, 34, 57}, {80, 50, 86, 57}},
+       {{13, 54}, {32, 54}},
+       {{83, 54}}},
       // Between two lines: the words around it tell which one is meant.
       {"0041",
        "10 68 Td (A) Tj 20 0 Td (BCD) Tj 38 0 Td (EF) Tj -58 -12 Td (ABC) Tj 40 0 Td (DEF) Tj -40 -12 Td (AB) Tj 26 0 "

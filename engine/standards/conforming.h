@@ -54,7 +54,9 @@ void ConformSavedStates(Document& document);
 
 // How streams are packed, and what pictures, forms and graphics states say besides what they show.
 void ConformStreams(Document& document, Standard standard);
-void CompleteStreams(Document& document);  // for callers' new ones in a finished copy, such as pictures of TIFF files
+// For callers' new ones in a finished copy, such as pictures of TIFF files.
+void CompleteStreams(Document& document, Standard standard);
+bool HasFineSamples(QorObj stream);  // a picture of 16 bits, which old standards do not know
 
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);

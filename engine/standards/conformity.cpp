@@ -82,6 +82,7 @@ class Inspection : private Sink {
       if (standard_.IsForArchives() && GetBoolean(GetEntry(container, Names::Interpolate))) {
         Add("An image wants to be smoothed");
       }
+      if (standard_.IsOld() && HasFineSamples(container)) Add("An image has samples of 16 bits");
       QorObj const filters = GetEntry(container, Names::Filter);
       for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
         Atom const filter = GetName(IsArray(filters) ? GetItem(filters, i) : filters);

@@ -336,7 +336,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
     CompleteProfiles(document, standard);
   });
   if (!reason.empty()) return reason;
-  CompleteStreams(document);
+  CompleteStreams(document, standard);
   if (!standard.IsOld()) {
     CompleteLayers(document);
     for (QorObj const changed : document.Store().ChangedObjects()) {

@@ -96,13 +96,12 @@ bool IsOddJpeg2000(QorObj picture) {
          !Jpeg2000Colors(ReadAll(*OpenStream(picture, StreamMode::Decoded), kMostBytes)).AreUsual();
 }
 
-// Whether readers need not know the picture's data. Old ones know fewer kinds of compression, and no samples of 16
-// bits.
+// Whether readers need not know the picture's data. Old ones know fewer kinds of compression.
 bool IsTooNew(QorObj picture, Standard standard) {
   if (standard.IsForArchives() && IsOddJpeg2000(picture)) return true;
   int32_t const bits = GetInteger(GetEntry(picture, Names::BitsPerComponent));
   if (bits && !AreUsualBits(bits)) return true;
-  return standard.IsOld() && (bits == 16 || HasFilter(picture, {"JPXDecode"}) ||
+  return standard.IsOld() && (HasFineSamples(picture) || HasFilter(picture, {"JPXDecode"}) ||
                               (!standard.IsForArchives() && HasFilter(picture, {"JBIG2Decode"})));
 }
 
@@ -214,6 +213,11 @@ bool ChangesColors(QorObj transfer) {
 
 }  // namespace
 
+bool HasFineSamples(QorObj stream) {
+  return GetName(GetEntry(stream, Names::Subtype)) == Names::Image &&
+         GetInteger(GetEntry(stream, Names::BitsPerComponent)) == 16;
+}
+
 void ConformStreams(Document& document, Standard standard) {
   QorObj const catalog = document.Store().Catalog();
   ForEachSaved(document, [&](QorObj object) {
@@ -234,13 +238,16 @@ void ConformStreams(Document& document, Standard standard) {
   ForEachResources(document, [](QorObj) {});
 }
 
-void CompleteStreams(Document& document) {
+void CompleteStreams(Document& document, Standard standard) {
   for (QorObj const changed : document.Store().ChangedObjects()) {
-    if (TypeOf(changed) != ObjectType::Stream || !HasFilter(changed, {"LZWDecode"})) continue;
+    if (TypeOf(changed) != ObjectType::Stream) continue;
+    bool const isTooFine = standard.IsOld() && HasFineSamples(changed);
+    if (!isTooFine && !HasFilter(changed, {"LZWDecode"})) continue;
     Attempt([&] {
       if (GetName(GetEntry(changed, Names::Subtype)) == Names::Image) {
+        Image const image = Image::Of(changed);
         Remaking remaking;
-        remaking.rows = Image::Of(changed).Rows();
+        remaking.rows = isTooFine ? WidenRows(image) : image.Rows();
         remaking.encoding = ImageEncoding{Names::FlateDecode};
         RemakeInPlace(changed, std::move(remaking));
       } else if (std::optional<std::string> const data = ReadWhole(changed, kMostBytes)) {

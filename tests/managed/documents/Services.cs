@@ -105,7 +105,7 @@ trailer <</Root 1 0 R>>");
     }
   }
 
-  static void ArchivesNameTheirStandardAsLongAsTheyFollowIt() {
+  static void ArchivesNameTheirStandardAsLongAsTheyFollowIt(string corpus) {
     Func<float, Action<Document>> stamp = opacity => copy => copy.Watermark(
         new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { Opacity = opacity, Scale = 1 });
     Action<Document> stampInGreek = copy => copy.Watermark(
@@ -125,6 +125,7 @@ trailer <</Root 1 0 R>>");
       var page = copy.Pages[0];
       page.GetImage(new Rect(), new PageImageParams()).Save(In("scan.tif"), ImageType.TIFF);
       page.Content.AddElement(new Image(In("scan.tif"), copy));
+      page.Content.AddElement(new Image(Path.Combine(corpus, "png-grey-16-bit.png"), copy));
       page.UpdateContent();
     };
     // A field with a font that is not embedded, since nothing was written in it.
@@ -213,7 +214,9 @@ trailer <</Root 1 0 R>>");
               if (one.Change == invoice) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));
               if (one.Change == stampWithoutOutput) Equal(true, copy.Root["OutputIntents"] is PDFArray);
               if (one.Type != PdfAType.A1b || !one.Follows) continue;
-              Equal(false, File.ReadAllText(In("changed.pdf")).Contains("/ObjStm"));  // of which it knows nothing
+              foreach (var news in new[] { "/ObjStm", "/BitsPerComponent 16" }) {  // of which it knows nothing
+                Equal(false, File.ReadAllText(In("changed.pdf")).Contains(news));
+              }
             }
           }
         }
@@ -458,7 +461,7 @@ trailer <</Root 1 0 R>>");
     ConvertFlattenOptimizePrintAndArchive(Path.Combine(corpus, "../data/xps-packages/square.xps"));
     Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
     OneMalformedObjectStopsNothing();
-    ArchivesNameTheirStandardAsLongAsTheyFollowIt();
+    ArchivesNameTheirStandardAsLongAsTheyFollowIt(corpus);
     CopiesForPrintNameTheirStandardAsLongAsTheyFollowIt();
     TheNewestArchivesTellAndTakeTheirTitleInXmpAlone();
     TaggedDocumentsNameTheirStandardAsLongAsAllHasTags();

@@ -116,6 +116,8 @@ std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells c
     bool const isBeside = isShort ? lines == count && lines == all : lines * 4 >= count * 3 && lines * 3 >= all;
     if ((!isShort && all < kFewestInColumn) || block->owner || !isBeside) continue;
     std::vector<uint32_t> text(inBlocks_.begin() + block->begin, inBlocks_.begin() + block->end);
+    // Those of a letter belong to what is behind them, and not to the address before them.
+    if (std::all_of(text.begin(), text.end(), [&](uint32_t line) { return IsLabel(At(line)); })) return {};
     if (AreAmounts(*block) || !IsRunningText(text)) columns.push_back(block);
   }
   std::sort(columns.begin(), columns.end(), [](Block const* a, Block const* b) { return a->left < b->left; });

@@ -589,6 +589,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Ann Lee) Tj 0 -15 Td (High Street) Tj 0 -15 Td (Leeds) Tj 140 30 Td (Net) Tj 0 -15 Td (Tax) Tj 0 -15 Td "
             "(Total) Tj 100 30 Td (10.00) Tj 6 -15 Td (1.90) Tj -6 -15 Td (11.90) Tj"),
        "Ann Lee\nHigh Street\nLeeds\nNet 10.00\nTax 1.90\nTotal 11.90"},
+      {"a longer address beside labels and numbers, drawn in the same way",
+       Show(
+           "(Ann Lee) Tj 0 -15 Td (Lee & Sons) Tj 0 -15 Td (High Street) Tj 0 -15 Td (Leeds) Tj 0 -15 Td (England) Tj "
+           "140 60 Td (Bill:) Tj 0 -15 Td (Order:) Tj 0 -15 Td (Date:) Tj 0 -15 Td (Due:) Tj 0 -15 Td (Page:) Tj 60 60 "
+           "Td (4711) Tj 0 -15 Td (815) Tj 0 -15 Td (4.5.26) Tj 0 -15 Td (9.5.26) Tj 0 -15 Td (1) Tj"),
+       "Ann Lee\nLee & Sons\nHigh Street\nLeeds\nEngland\nBill: 4711\nOrder: 815\nDate: 4.5.26\nDue: 9.5.26\nPage: 1"},
       {"a table of three rows that was drawn column by column",
        Show("(A1) Tj 0 -15 Td (B2) Tj 0 -15 Td (C3) Tj 40 30 Td (Paper) Tj 0 -15 Td (Ink) Tj 0 -15 Td (Pens) Tj 100 30 "
             "Td (10.00) Tj 6 -15 Td (2.50) Tj -6 -15 Td (31.20) Tj"),

@@ -202,6 +202,13 @@ bool LaterText::IsMarkOfList(Line const& line) const {
          (IsDigit(name[0]) && std::all_of(name.begin(), name.end(), isOfNumber));
 }
 
+bool LaterText::BeginsItem(Line line) const {
+  auto const begin = lines_.glyphs.begin();
+  auto const isBlank = [&](uint32_t glyph) { return page_.glyphs[glyph].kind == CharacterKind::Blank; };
+  line.end = static_cast<uint32_t>(std::find_if(begin + line.begin, begin + line.end, isBlank) - begin);
+  return IsMarkOfList(line);
+}
+
 // ---- Answers --------------------------------------------------------------------------------------------------------
 
 // What is typed into a form like "Name: ______" is drawn behind all of its text.
@@ -224,7 +231,8 @@ void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
       float const step = last.base - line.base;
       bool const endsWithRoom = rooms.back().base == last.base && rooms.back().right > last.right - 0.1F * last.size;
       // Long answers go on in lines of their own, and sentences with room for words in the next one.
-      bool const goesOn = !CountIn(line, isOther) || (!endsWithRoom && GoOn({lines[i - 1], lines[i]}));
+      bool const goesOn =
+          !CountIn(line, isOther) || (!endsWithRoom && !BeginsItem(line) && GoOn({lines[i - 1], lines[i]}));
       isMore = goesOn && step > 0.5F * line.size && step < kFarthestStep * line.size;
     }
     size_t const question = questions.size() - isMore, before = rooms.size();

@@ -21,6 +21,7 @@ class LaterText : public WrappedCells {
   Moves FindItems(std::vector<uint32_t> const& lines, bool (LaterText::*isMark)(Line const&) const,
                   bool (LaterText::*isItem)(Line const&, Line const&) const) const;
   bool IsMarkOfList(Line const& line) const;
+  bool BeginsItem(Line line) const;
   bool IsShortNumber(Line const& line) const;
   bool IsItem(Line const& line, Line const& mark) const { return std::abs(line.base - mark.base) <= 0.1F * mark.size; }
   bool IsFootnote(Line const& line, Line const& number) const;

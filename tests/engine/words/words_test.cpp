@@ -666,8 +666,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Name: ________ Anna\nTown: ________ Rome\nThanks"},
       {"answers in a sentence, which stays whole, and behind questions in small letters",
        Show("(Ann rents ____ rooms to the ten-) Tj 0 -12 Td (ant for ____ euros.) Tj 0 -30 Td (name ____ ) Tj 0 -12 Td "
-            "(town ____) Tj 32 12 Td (Bob) Tj 0 -12 Td (Rome) Tj 22 54 Td (two) Tj -14 -12 Td (few) Tj"),
+            "(town ____) Tj 32 12 Td (Bob) Tj 0 -12 Td (Rome) Tj 30 54 Td (two) Tj -12 -12 Td (few) Tj"),
        "Ann rents ____ rooms to the tenant for ____ euros.\ntwo\nfew\nname ____ Bob\ntown ____ Rome"},
+      {"answers amid the items of a list",
+       Show("(a\\) flat of ____ rooms) Tj 0 -12 Td (b\\) rent of ____ euros) Tj 0 -30 Td (Thanks) Tj 70 43 Td (two) Tj "
+            "0 -12 Td (few) Tj"),
+       "a) flat of ____ rooms two\nb) rent of ____ euros few\nThanks"},
       {"numbers of lines, which are no footnotes",
        Show("(The court finds) Tj 0 -12 Td (that you owe it) Tj 0 -12 Td (to pay the rent) Tj 0 -12 Td (and the fees) "
             "Tj "

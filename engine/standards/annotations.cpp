@@ -296,13 +296,15 @@ std::string FaultOfAnnotation(QorObj annotation, Standard standard) {
   if (kind == Names::Popup || !standard.IsForArchives()) return {};
   int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
   if (!(flags & kPrint) || flags & (kInvisible | kHidden | kNoView)) return "that is not always shown";
-  if (standard.IsOld()) {
-    QorObj const opacity = GetEntry(annotation, Names::CA);
-    return IsNull(opacity) || GetDouble(opacity) == 1 ? "" : "that is transparent";
-  }
+  QorObj const opacity = standard.IsOld() ? GetEntry(annotation, Names::CA) : QorObj();
+  if (!IsNull(opacity) && GetDouble(opacity) != 1) return "that is transparent";
+  QorObj const looks = GetEntry(annotation, Names::AP);
+  bool const hasOthers = !EnumerateEntries(IsDictionary(looks) ? looks : QorObj(),
+                                           [](QorObj key, QorObj) { return GetName(key) == Names::N; });
+  if (hasOthers) return "that looks different under the mouse";
   std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
-  bool const needsLook = kind != Names::Link && box && !box->IsEmpty();
-  return needsLook && IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N)) ? "without an appearance" : "";
+  bool const needsLook = (standard.IsOld() ? kind == Names::Widget : kind != Names::Link) && box && !box->IsEmpty();
+  return needsLook && IsNull(GetEntry(looks, Names::N)) ? "without an appearance" : "";
 }
 
 void ConformAnnotations(Document& document, Standard standard) {
@@ -333,4 +335,14 @@ void ConformAnnotations(Document& document, Standard standard) {
   RemoveSignatures(document);
   for (char const* const key : {"SigFlags", "NeedAppearances"}) RemoveEntry(form, KeyIn(form, key));
   if (!standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
+}
+
+void DropMouseLooks(Document& document) {
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (!IsAnnotation(changed)) continue;
+    QorObj const looks = GetEntry(changed, Names::AP);
+    for (Atom const key : {Names::D, Names::R}) {
+      if (HasEntry(looks, key)) RemoveEntry(looks, key);
+    }
+  }
 }

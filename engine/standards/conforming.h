@@ -37,7 +37,8 @@ void ConformDestinationNames(Document& document);
 
 // Draws annotations that the standard forbids into their pages.
 void ConformAnnotations(Document& document, Standard standard);
-void GiveNewNotesLooks();  // from now on, to those that callers put into archives without any
+void DropMouseLooks(Document& document);  // of callers' new fields in a finished copy
+void GiveNewNotesLooks();                 // from now on, to those that callers put into archives without any
 
 // Makes documents opaque for standards without transparency.
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options);

@@ -337,6 +337,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   });
   if (!reason.empty()) return reason;
   CompleteStreams(document, standard);
+  if (standard.IsForArchives()) DropMouseLooks(document);
   if (!standard.IsOld()) {
     CompleteLayers(document);
     for (QorObj const changed : document.Store().ChangedObjects()) {

@@ -159,6 +159,18 @@ trailer <</Root 1 0 R>>");
     Action<Document> appendDrawn = copy => {
       using (var other = new Document(In("drawn.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
+    // With its look under the mouse, or none at all.
+    Func<string, Action<Document>> appendField = looks => copy => {
+      File.WriteAllText(In("field.pdf"), @"%PDF-1.7
+1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Annots[4 0 R]>> endobj
+4 0 obj <</Subtype/Widget/FT/Tx/T(a)/F 4/Rect[9 9 99 29]/AP<<" + looks + @">>>> endobj
+5 0 obj <</Subtype/Form/BBox[0 0 90 20]/Length 0>> stream
+endstream endobj
+trailer <</Root 1 0 R>>");
+      using (var other = new Document(In("field.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
+    };
     // As office programs write pages: in groups, though nothing mixes.
     Action<Document> appendOffice = copy => {
       var group = new PDFDict(copy, false) { ["S"] = new PDFName("Transparency", copy, false) };
@@ -183,6 +195,8 @@ trailer <</Root 1 0 R>>");
             Follows = false },
       new { Type = PdfAType.A2b, Change = stampInInk, Follows = false },  // which its output does not define
       new { Type = PdfAType.A1b, Change = addScan, Follows = true },
+      new { Type = PdfAType.A1b, Change = appendField(""), Follows = false },
+      new { Type = PdfAType.A1b, Change = appendField("/N 5 0 R/D 5 0 R"), Follows = true },
       new { Type = PdfAType.A1b, Change = appendOffice, Follows = true },
       new { Type = PdfAType.A2b, Change = attach, Follows = false },
       new { Type = PdfAType.A3b, Change = attach, Follows = true },

@@ -372,7 +372,7 @@ void ReadingOrder::FollowStructure() {
     Line const& first = lineOf(*begin);
     end = std::find_if(begin, numbered.end(), [&](Numbered const& one) {
       Line const& line = lineOf(one);
-      return line.direction != first.direction || std::abs(line.base - first.base) > 0.1F * first.size;
+      return line.direction != first.direction || std::abs(line.base - first.base) > 0.2F * first.size;
     });
     std::sort(begin, end, [](Numbered const& a, Numbered const& b) { return a.begin < b.begin; });
   }

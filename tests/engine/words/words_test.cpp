@@ -1104,7 +1104,7 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
                                     "/StructParents 0");
   EXPECT_EQ(WordsOf(turned), "upright text\nfirst\nsecond") << "turned headings of columns";
   std::string const row = PageOf(Show("/P <</MCID 1>> BDC (Total) Tj EMC 200 0 Td /P <</MCID 0>> BDC (84%) Tj EMC "
-                                      "-100 .5 Td /P <</MCID 2>> BDC (1,710) Tj EMC 100 -20 Td (3) Tj"),
+                                      "-100 1.3 Td /P <</MCID 2>> BDC (1,710) Tj EMC 100 -20 Td (3) Tj"),
                                  "/StructParents 0");
   EXPECT_EQ(WordsOf(row), "Total 1,710 84%\n3") << "cells of a row, and what has no tag behind them";
   // Browsers tag what stands side by side as two columns.

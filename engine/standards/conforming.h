@@ -55,6 +55,7 @@ void ConformSavedStates(Document& document);
 
 // How streams are packed, and what pictures, forms and graphics states say besides what they show.
 void ConformStreams(Document& document, Standard standard);
+void ConformStates(Document& document, int32_t firstPage, int32_t lastPage);  // the graphics states alone
 // For callers' new ones in a finished copy, such as pictures of TIFF files.
 void CompleteStreams(Document& document, Standard standard);
 bool HasFineSamples(QorObj stream);  // a picture of 16 bits, which old standards do not know

@@ -351,6 +351,13 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   bool const hasNewOutput = std::find(keys.begin(), keys.end(), Names::OutputIntents) != keys.end();
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
   if (!pages.empty()) {
+    std::string const reasonOfStates = ReasonAgainst([&] {
+      for (QorObj const page : pages) {
+        int32_t const number = document.Part<Pages>().IndexOf(page);
+        ConformStates(document, number, number);
+      }
+    });
+    if (!reasonOfStates.empty()) return reasonOfStates;
     DefineNewColors(document, pages, standard);
     if (standard.IsOld()) DropIdleTransparency(document, pages);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);

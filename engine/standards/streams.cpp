@@ -31,7 +31,9 @@ bool HasForeignFilter(QorObj stream) {
 }
 
 void RemoveEntries(QorObj object, std::initializer_list<std::string_view> keys) {
-  for (std::string_view const key : keys) RemoveEntry(object, KeyIn(object, key));
+  for (std::string_view const key : keys) {
+    if (HasEntry(object, KeyIn(object, key))) RemoveEntry(object, KeyIn(object, key));
+  }
 }
 
 // By their full names, and without those that do nothing.
@@ -183,7 +185,7 @@ bool IsBlendMode(Atom name) {
 
 void ConformState(QorObj state) {
   RemoveEntries(state, {"HTP", "HT", "TR"});
-  if (GetName(GetEntry(state, Names::TR2)) != Names::Default) RemoveEntry(state, Names::TR2);
+  if (GetName(GetEntry(state, Names::TR2)) != Names::Default) RemoveEntries(state, {"TR2"});
   if (HasEntry(state, Names::BM)) {
     // Of a list, the first that is known.
     QorObj const modes = GetEntry(state, Names::BM);
@@ -211,6 +213,12 @@ bool ChangesColors(QorObj transfer) {
   return table != same;
 }
 
+// What others say about parts of a document follows no rules.
+void DropPacket(QorObj object, QorObj catalog) {
+  bool const isPacket = GetName(GetEntry(GetEntry(object, Names::Metadata), Names::Type)) == Names::Metadata;
+  if (isPacket && object != catalog) RemoveEntry(object, Names::Metadata);
+}
+
 }  // namespace
 
 bool HasFineSamples(QorObj stream) {
@@ -222,10 +230,13 @@ void ConformStreams(Document& document, Standard standard) {
   QorObj const catalog = document.Store().Catalog();
   ForEachSaved(document, [&](QorObj object) {
     if (TypeOf(object) == ObjectType::Stream) ConformStream(object, standard);
-    // What others say about their parts follows no rules.
-    bool const isPacket = GetName(GetEntry(GetEntry(object, Names::Metadata), Names::Type)) == Names::Metadata;
-    if (isPacket && object != catalog) RemoveEntry(object, Names::Metadata);
+    DropPacket(object, catalog);
   });
+  ConformStates(document, 0, document.Part<Pages>().Count() - 1);
+  ForEachResources(document, [](QorObj) {});
+}
+
+void ConformStates(Document& document, int32_t firstPage, int32_t lastPage) {
   ResourceWalk states;
   states.take = [](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
@@ -234,12 +245,13 @@ void ConformStreams(Document& document, Standard standard) {
     ConformState(object);
     return true;
   };
-  states.Run(document, 0, document.Part<Pages>().Count() - 1);
-  ForEachResources(document, [](QorObj) {});
+  states.Run(document, firstPage, lastPage);
 }
 
 void CompleteStreams(Document& document, Standard standard) {
+  QorObj const catalog = document.Store().Catalog();
   for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (standard.IsForArchives() && IsNew(GetEntry(changed, Names::Metadata))) DropPacket(changed, catalog);
     if (TypeOf(changed) != ObjectType::Stream) continue;
     bool const isTooFine = standard.IsOld() && HasFineSamples(changed);
     if (!isTooFine && !HasFilter(changed, {"LZWDecode"})) continue;

@@ -164,10 +164,11 @@ trailer <</Root 1 0 R>>");
       File.WriteAllText(In("field.pdf"), @"%PDF-1.7
 1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/Annots[4 0 R]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Annots[4 0 R]/Resources<</ExtGState<</G 6 0 R>>>>>> endobj
 4 0 obj <</Subtype/Widget/FT/Tx/T(a)/F 4/Rect[9 9 99 29]/AP<<" + looks + @">>>> endobj
 5 0 obj <</Subtype/Form/BBox[0 0 90 20]/Length 0>> stream
 endstream endobj
+6 0 obj <</TR/Identity>> endobj
 trailer <</Root 1 0 R>>");
       using (var other = new Document(In("field.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
@@ -228,7 +229,7 @@ trailer <</Root 1 0 R>>");
               if (one.Change == invoice) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));
               if (one.Change == stampWithoutOutput) Equal(true, copy.Root["OutputIntents"] is PDFArray);
               if (one.Type != PdfAType.A1b || !one.Follows) continue;
-              foreach (var news in new[] { "/ObjStm", "/BitsPerComponent 16" }) {  // of which it knows nothing
+              foreach (var news in new[] { "/ObjStm", "/BitsPerComponent 16", "/TR" }) {  // of which it knows nothing
                 Equal(false, File.ReadAllText(In("changed.pdf")).Contains(news));
               }
             }

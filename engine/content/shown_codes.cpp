@@ -11,9 +11,12 @@ ShownCodes::ShownCodes(Document& document, std::vector<QorObj> const& fonts,
 
 std::vector<FontCode> const& ShownCodes::Of(QorObj font) const { return byFont_.at(fonts_.at(font.value).Get()).codes; }
 
+bool ShownCodes::IsSeen(QorObj font) const { return byFont_.at(fonts_.at(font.value).Get()).areSeen; }
+
 void ShownCodes::TakeText(ShownText const& text) {
   auto const found = byFont_.find(text.state.text.font.Get());
   if (found == byFont_.end()) return;
+  found->second.areSeen = found->second.areSeen || text.state.text.mode != TextRenderMode::Invisible;
   for (ShownText::Piece const& piece : text.pieces) {
     for (std::string_view rest = piece.string; !rest.empty();) {
       FontCode const code = text.state.text.font->Next(rest);

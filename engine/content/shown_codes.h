@@ -22,6 +22,7 @@ class ShownCodes : private Sink {
   bool IsComplete() const { return isComplete_; }  // else some content could not be read
 
   std::vector<FontCode> const& Of(QorObj font) const;  // each once; of one of those given
+  bool IsSeen(QorObj font) const;                      // not only in invisible text, as scans have it
 
  private:
   unsigned Wishes() const override { return kText | kHidden; }
@@ -35,6 +36,7 @@ class ShownCodes : private Sink {
   struct Codes {
     std::vector<FontCode> codes;
     std::unordered_set<uint64_t> known;
+    bool areSeen = false;
   };
   std::unordered_map<uint64_t, Ref<Font>> fonts_;  // by dictionary, as they are before anything changes
   std::unordered_map<Font const*, Codes> byFont_;

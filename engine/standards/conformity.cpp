@@ -150,7 +150,9 @@ class Inspection : private Sink {
       if (!isUntold && Font::Of(font)->Type() == FontKind::Type3) continue;
       std::string const fault =
           isUntold ? "does not say which characters its letters are" : FaultOf(font, codes, standard_);
-      if (!fault.empty()) Add("The font " + Font::Of(font)->Name() + " " + fault);
+      // Archives may lack fonts of invisible text, but not those of the same name that others bring.
+      std::string const kind = shown.IsSeen(font) ? "The font " : "The unseen font ";
+      if (!fault.empty()) Add(kind + Font::Of(font)->Name() + " " + fault);
     }
   }
 

@@ -239,6 +239,31 @@ trailer <</Root 1 0 R>>");
     }
   }
 
+  // Archives may lack the font of invisible text, but not one of the same name that is seen.
+  static void ScansNameTheirStandardUntilTheirFontIsSeen() {
+    foreach (int mode in new[] { 3, 0 }) {  // that of the scan comes first
+      File.WriteAllText(In("scan" + mode + ".pdf"), @"%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R/Metadata 6 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>> endobj
+4 0 obj <</Length 26>> stream
+BT /F 9 Tf " + mode + @" Tr (A) Tj ET
+endstream endobj
+5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>> endobj
+6 0 obj <</Type/Metadata/Subtype/XML/Length 195>> stream
+<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''
+  xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>
+endstream endobj
+trailer <</Root 1 0 R>>");
+      using (var scan = new Document(In("scan3.pdf")))
+      using (var other = new Document(In("scan" + mode + ".pdf"))) {
+        scan.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
+        scan.Save(SaveFlags.Full, In("changed.pdf"));
+      }
+      Equal(mode == 3, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
+    }
+  }
+
   // The oldest archives are of a version that knows no such protection.
   static void ProtectedArchivesAreArchivesNoMore() {
     using (var document = new Document()) {
@@ -477,6 +502,7 @@ trailer <</Root 1 0 R>>");
     Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
     OneMalformedObjectStopsNothing();
     ArchivesNameTheirStandardAsLongAsTheyFollowIt(corpus);
+    ScansNameTheirStandardUntilTheirFontIsSeen();
     CopiesForPrintNameTheirStandardAsLongAsTheyFollowIt();
     TheNewestArchivesTellAndTakeTheirTitleInXmpAlone();
     TaggedDocumentsNameTheirStandardAsLongAsAllHasTags();

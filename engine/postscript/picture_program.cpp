@@ -247,9 +247,11 @@ bool CutPicture(ProgramText& text, Image const& image) {
   std::vector<uint8_t> hidden(rowBytes * shape.height);
   for (uint32_t y = 0; y < shape.height && mask->Next(&hidden[y * rowBytes]); y++) EndIfCancelled(shape.width);
   int const width = static_cast<int>(shape.width), height = static_cast<int>(shape.height);
-  std::vector<PixelBox> const boxes = CoverPixels(
+  std::vector<PixelBox> boxes = CoverPixels(
       {0, 0, width, height}, [&](int x, int y) { return !(hidden[y * rowBytes + x / 8] & 0x80 >> x % 8); }, kMostBoxes);
   if (boxes.size() > kMostBoxes) return false;
+  // Beside the picture: programs that make PDF files of it take an empty clip for none.
+  if (boxes.empty()) boxes.push_back({-2 * width, 0, -width, height});
   ClipTo(boxes, text.Array({1.0 / width, 0, 0, -1.0 / height, 0, 1}).Add("concat\n"));
   text.Array({double(width), 0, 0, -double(height), 0, double(height)}).Add("concat\n");
   return true;

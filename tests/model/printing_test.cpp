@@ -172,29 +172,31 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
 }
 
 // Whose clips are no pixels of a printer, which takes in all that they touch.
-TEST_F(Printing, PicturesWithHolesStayDarkInConvertedFiles) {
-  std::string rows;  // each ends elsewhere than the one before
-  for (int i = 0; i < 100; i++) rows += i % 2 ? "40" : "00";
-  Bytes file(
-      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
-      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>> "
-      "endobj\n"
-      "4 0 obj <</Length 23>> stream\n20 0 0 20 0 0 cm /X Do \nendstream endobj\n"
-      "5 0 obj <</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 6 0 R/Length 1>> "
-      "stream\n"
-      "\x01\nendstream endobj\n6 0 obj <</Subtype/Image/ImageMask true/Width 2/Height 100/BitsPerComponent 1"
-      "/Filter/ASCIIHexDecode/Length 201>> stream\n" +
-      rows + ">\nendstream endobj\ntrailer <</Root 1 0 R>>");
-  params_.PrintParams.record.setPageSize = 1;
-  CDocument(&file).ExportAsPostScript(params_, u"holes.ps");
-  ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=pdfwrite -sOutputFile=holes.pdf holes.ps"));
-  CPageImageParams params;
-  params.SetHorizontalResolution(72);
-  params.SetVerticalResolution(72);
-  params.Smoothing = SmoothFlags::LineArt;
-  CDocument converted(u"holes.pdf");
-  CImage const image = CPage(converted, 0).GetImage({0, 0, 10, 20}, params);
-  EXPECT_LT(image.GetData()[3 * (10 * image.GetWidth() + 5)], 20);
+TEST_F(Printing, PicturesWithHolesLookTheSameInConvertedFiles) {
+  for (bool const isHidden : {false, true}) {
+    std::string rows;  // each ends elsewhere than the one before
+    for (int i = 0; i < 100; i++) rows += isHidden ? "C0" : i % 2 ? "40" : "00";
+    Bytes file(
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>> "
+        "endobj\n"
+        "4 0 obj <</Length 23>> stream\n20 0 0 20 0 0 cm /X Do \nendstream endobj\n"
+        "5 0 obj <</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 6 0 R/Length 1>> "
+        "stream\n"
+        "\x01\nendstream endobj\n6 0 obj <</Subtype/Image/ImageMask true/Width 2/Height 100/BitsPerComponent 1"
+        "/Filter/ASCIIHexDecode/Length 201>> stream\n" +
+        rows + ">\nendstream endobj\ntrailer <</Root 1 0 R>>");
+    params_.PrintParams.record.setPageSize = 1;
+    CDocument(&file).ExportAsPostScript(params_, u"holes.ps");
+    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=pdfwrite -sOutputFile=holes.pdf holes.ps"));
+    CPageImageParams params;
+    params.SetHorizontalResolution(72);
+    params.SetVerticalResolution(72);
+    params.Smoothing = SmoothFlags::LineArt;
+    CDocument converted(u"holes.pdf");
+    CImage const image = CPage(converted, 0).GetImage({0, 0, 10, 20}, params);
+    EXPECT_NEAR(image.GetData()[3 * (10 * image.GetWidth() + 5)], isHidden ? 255 : 0, 20);
+  }
 }
 
 // A page with a line in a font of each kind. Fonts that go as they are look the same to the last pixel, which their

@@ -233,12 +233,12 @@ bool IsStretched(Document& document, QorObj widget) {
 }
 
 bool HasFormat(QorObj widget) {  // a script that writes its value
-  QorObj field = widget;
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    if (HasEntry(GetEntry(field, Names::AA), Names::F)) return true;
-    field = GetEntry(field, Names::Parent);
-  }
-  return false;
+  bool has = false;
+  ClimbFields(widget, [&has](QorObj field) {
+    has = HasEntry(GetEntry(field, Names::AA), Names::F);
+    return !has;
+  });
+  return has;
 }
 
 // Numbers and dates are written with other signs than they are kept with, and with more behind the point.
@@ -437,11 +437,10 @@ std::vector<QorObj> FilledFields::ChangedFieldsOf(std::vector<QorObj> const& wid
     add(widget);
     if (isKnown) continue;
     ForEachWidget(field, add);
-    QorObj above = field;
-    for (int level = 0; level < kMostLevels && IsDictionary(above); level++) {
-      add(above);
-      above = GetEntry(above, Names::Parent);
-    }
+    ClimbFields(field, [&add](QorObj one) {
+      add(one);
+      return true;
+    });
   }
   return changed;
 }

@@ -419,7 +419,7 @@ QorObj CopyItem(QorObj item, Document& target, LinkCopies& links) {
   return copy;
 }
 
-// With another title.
+// With everything below it, and another title.
 QorObj CopySubtree(Document& target, Bookmark const& source, std::u16string_view title) {
   LinkCopies links(source.document, target);
   QorObj const top = CopyItem(source.item, target, links);

@@ -219,12 +219,13 @@ QorObj FieldAbove(QorObj field) {
 }
 
 QorObj InheritedEntry(QorObj field, Atom key) {
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    QorObj const value = GetEntry(field, key);
-    if (!IsNull(value)) return value;
-    field = GetEntry(field, Names::Parent);
-  }
-  return {};
+  QorObj found;
+  ClimbFields(field, [&](QorObj one) {
+    QorObj const value = GetEntry(one, key);
+    if (!IsNull(value)) found = value;
+    return IsNull(value);
+  });
+  return found;
 }
 
 QorObj FieldOf(QorObj widget) {
@@ -238,12 +239,11 @@ QorObj FieldOf(QorObj widget) {
 QorObj HolderOfValue(QorObj field) {
   CopiedFields const& copied = Document::Of(field).Part<CopiedFields>();
   QorObj holder;
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    bool const isFirst = IsNull(holder) && HasEntry(field, Names::V);
-    if (isFirst || copied.HasNewEntry(field, Names::V)) holder = field;
-    if (!IsNull(holder) && HasEntry(field, Names::T)) break;
-    field = GetEntry(field, Names::Parent);
-  }
+  ClimbFields(field, [&](QorObj one) {
+    bool const isFirst = IsNull(holder) && HasEntry(one, Names::V);
+    if (isFirst || copied.HasNewEntry(one, Names::V)) holder = one;
+    return IsNull(holder) || !HasEntry(one, Names::T);
+  });
   return holder;
 }
 
@@ -657,8 +657,7 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
   bool const isOlder = shows == Shows::OlderValue && GetName(InheritedEntry(widget, Names::FT)) != Names::Btn;
   uint32_t const none = HashOfValue({});
   uint32_t value = none;
-  QorObj field = widget;
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+  ClimbFields(widget, [&](QorObj field) {
     // The fields above may have come with another page, and have been filled in since.
     auto const [known, isFirst] = entries_.try_emplace(field.value);
     std::map<Atom, uint32_t>& entries = known->second;
@@ -668,8 +667,8 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
       entries[Names::V] = isOlder && own != none ? ~own : own;
     }
     if (value == none) value = entries[Names::V];
-    field = GetEntry(field, Names::Parent);
-  }
+    return true;
+  });
   if (shows == Shows::Value) fields_[widget.value] = {NormalLook(widget).value, value};
 }
 

@@ -9,7 +9,9 @@
 #include <unordered_set>
 #include <vector>
 
+#include "engine/base/names.h"
 #include "engine/document/document.h"
+#include "engine/objects/object.h"
 #include "engine/structure/field_references.h"
 
 enum FieldFlags : uint32_t {
@@ -29,6 +31,15 @@ QorObj FieldAbove(QorObj field);
 
 // The field that a widget shows, which may be itself.
 QorObj FieldOf(QorObj widget);
+
+// A widget or field and those above it, from below, until the procedure answers false.
+template <class Procedure>
+void ClimbFields(QorObj field, Procedure const& procedure) {
+  constexpr int kMostLevels = 100;
+  for (int level = 0; level < kMostLevels && IsDictionary(field) && procedure(field); level++) {
+    field = GetEntry(field, Names::Parent);
+  }
+}
 
 // What a field or widget has, or else the nearest field above it.
 QorObj InheritedEntry(QorObj field, Atom key);

@@ -28,12 +28,12 @@ void LaterText::PutLaterCellsIntoRows(std::vector<uint32_t>& lines) {
     end = endOfRows(later);
     if (!FindRoomForCells(first, later, end, moves)) first = later;
   }
-  if (moves.moved.empty()) return;
   laterCells_ = moves.moved;
   PutIntoRows(lines, moves);
 }
 
 void LaterText::PutIntoRows(std::vector<uint32_t>& lines, Moves const& moves) {
+  if (moves.moved.empty()) return;
   inRows_.insert(moves.moved.begin(), moves.moved.end());
   Move(lines, moves.moved, moves.before, moves.behind);
 }
@@ -211,16 +211,11 @@ bool LaterText::BeginsItem(Line line) const {
 
 // ---- Answers --------------------------------------------------------------------------------------------------------
 
-// What is typed into a form like "Name: ______" is drawn behind all of its text.
-void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
+// Rooms such as that of "Name: ______".
+LaterText::Rooms LaterText::FindRooms(std::vector<uint32_t> const& lines) const {
   constexpr uint32_t kShortest = 4;  // glyphs
-  constexpr size_t kFewest = 2;
-  struct Room {
-    size_t question;
-    float left, right, base;
-  };
   std::vector<Room> rooms;
-  std::vector<size_t> questions;  // the places of their last lines in the order of drawing
+  std::vector<size_t> questions;
   for (size_t i = 0; i < lines.size(); i++) {
     Line const& line = At(lines[i]);
     auto const glyph = [&](uint32_t place) -> Glyph const& { return page_.glyphs[lines_.glyphs[place]]; };
@@ -246,6 +241,14 @@ void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
     questions[question] = i;
   }
   std::stable_sort(rooms.begin(), rooms.end(), [](Room const& a, Room const& b) { return a.base > b.base; });
+  return {rooms, questions};
+}
+
+// What is typed into them is drawn behind all text of the form.
+void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
+  constexpr size_t kFewest = 2;
+  Rooms const found = FindRooms(lines);
+  std::vector<Room> const& rooms = found.rooms;
   Moves moves;
   size_t later = 0;
   for (size_t i = 0; i < lines.size() && !rooms.empty(); i++) {
@@ -256,11 +259,11 @@ void LaterText::PutAnswersBehindQuestions(std::vector<uint32_t>& lines) {
                                      [&](Room const& one) { return one.base > answer.base + near; });
     auto const last = rooms.end() - room < kMostInRow ? rooms.end() : room + kMostInRow;
     auto const isIn = [&](Room const& one) {
-      return questions[one.question] < i && answer.left > one.left - near && middle < one.right;
+      return found.questions[one.question] < i && answer.left > one.left - near && middle < one.right;
     };
     room = std::find_if(room, last, isIn);
     if (room == last || room->base < answer.base - near) continue;
-    size_t const question = questions[room->question];
+    size_t const question = found.questions[room->question];
     moves.behind[lines[question]].push_back(lines[i]);
     moves.moved.insert(lines[i]);
     later += question + 1 < i;

@@ -16,10 +16,20 @@ class LaterText : public WrappedCells {
   bool RunsFromLeft(uint32_t line) const;
 
  private:
+  struct Room {  // for an answer
+    size_t question;
+    float left, right, base;
+  };
+  struct Rooms {
+    std::vector<Room> rooms;        // from top to bottom
+    std::vector<size_t> questions;  // the places of their last lines in the order of drawing
+  };
+
   bool FindRoomForCells(Place first, Place later, Place end, Moves& moves) const;
   void PutIntoRows(std::vector<uint32_t>& lines, Moves const& moves);
   Moves FindItems(std::vector<uint32_t> const& lines, bool (LaterText::*isMark)(Line const&) const,
                   bool (LaterText::*isItem)(Line const&, Line const&) const) const;
+  Rooms FindRooms(std::vector<uint32_t> const& lines) const;
   bool IsMarkOfList(Line const& line) const;
   bool BeginsItem(Line line) const;
   bool IsShortNumber(Line const& line) const;

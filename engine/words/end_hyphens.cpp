@@ -5,6 +5,51 @@
 
 #include "engine/base/letters.h"
 
+namespace {
+
+bool IsOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words) {
+  return std::find(words.begin(), words.end(), word) != words.end();
+}
+
+bool EndsWithOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> ends) {
+  return std::any_of(ends.begin(), ends.end(), [&](std::u16string_view end) {
+    return word.size() > end.size() && word.substr(word.size() - end.size()) == end;
+  });
+}
+
+// Whether two parts, in small letters, are hardly ever one word without a hyphen: "long-term", "cloud-based" and
+// "two-sided" in English, "verificou-se" and "fazê-lo" in Portuguese.
+bool ArePutTogether(std::u16string_view first, std::u16string_view second) {
+  if (IsOneOf(second, {u"se"})) return EndsWithOneOf(first, {u"ou", u"iu", u"am", u"em"});
+  if (IsOneOf(second, {u"lo", u"la", u"los", u"las"})) return EndsWithOneOf(first, {u"á", u"ê", u"í", u"ô"});
+  if (first.size() < 3 || second.size() < 3) return false;
+  if (IsOneOf(first, {u"two", u"three", u"four", u"five", u"seven", u"eight", u"third", u"well", u"self"})) {
+    return !IsOneOf(second, {u"teen", u"some", u"fold", u"ness", u"less", u"ish", u"ies", u"ington"});
+  }
+  if (IsOneOf(first,
+              {u"non",   u"pre",   u"mis",   u"dis",   u"cor",  u"tri",   u"uni",   u"sub",  u"over", u"under",
+               u"inter", u"multi", u"super", u"hyper", u"nano", u"micro", u"macro", u"anti", u"semi", u"counter"})) {
+    return false;
+  }
+  return IsOneOf(
+      second,
+      {u"based",       u"related",   u"specific",   u"level",      u"dependent",   u"independent", u"valued",
+       u"induced",     u"driven",    u"aware",      u"generated",  u"dimensional", u"defined",     u"provided",
+       u"controlled",  u"oriented",  u"facing",     u"typed",      u"precision",   u"sensitive",   u"speaking",
+       u"focused",     u"centric",   u"compatible", u"structured", u"running",     u"qualified",   u"modified",
+       u"backed",      u"derived",   u"term",       u"known",      u"purpose",     u"effective",   u"efficient",
+       u"performance", u"intensive", u"friendly",   u"terminated", u"looking",     u"minded",      u"conditioned",
+       u"funded",      u"hosted",    u"managed",    u"operated",   u"enabled",     u"separated",   u"year"});
+}
+
+std::u16string InSmallLetters(std::u16string_view text) {
+  std::u16string small(text);
+  for (char16_t& unit : small) unit = static_cast<char16_t>(utf8proc_tolower(unit));
+  return small;
+}
+
+}  // namespace
+
 Word const& EndHyphens::WordAt(size_t unit) const {
   auto const isBefore = [](size_t place, Word const& word) { return place < word.begin; };
   return *--std::upper_bound(found_.words.begin(), found_.words.end(), unit, isBefore);
@@ -41,6 +86,7 @@ bool EndHyphens::IsMistaken(EndHyphen const& hyphen, std::u16string_view page, s
   if (hyphen.isLeftOut) {
     auto const has = [&](std::u16string const& text) { return HasWholeWord(page, text); };
     std::u16string const first(before), second(after);
+    if (ArePutTogether(InSmallLetters(first), InSmallLetters(second))) return true;
     bool const isFirstLong = first.size() > 3, isSecondLong = second.size() > 4;  // unlike "more" and "over"
     bool const hasEnd = isFirstLong && isSecondLong && has(u'-' + second);
     if (second.size() == 2 && behind < end) return true;  // state-of-the-art: no word is broken before two letters
@@ -61,8 +107,7 @@ bool EndHyphens::LearnFromWholeWords() {
   constexpr size_t kShortest = 5, kMostWork = 50'000'000;  // real pages take a hundredth of it
   if (hyphens_.empty() || hyphens_.size() * found_.text.size() > kMostWork) return false;
   std::u16string_view const all = found_.text;
-  std::u16string small(all);
-  for (char16_t& unit : small) unit = static_cast<char16_t>(utf8proc_tolower(unit));
+  std::u16string const small = InSmallLetters(all);
   constexpr std::ptrdiff_t kFewest = 3;
   auto const broken =
       std::count_if(hyphens_.begin(), hyphens_.end(), [](EndHyphen const& hyphen) { return hyphen.isLeftOut; });

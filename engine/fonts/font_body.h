@@ -24,9 +24,6 @@
 #include "engine/fonts/syllable_glyphs.h"
 #include "engine/fonts/system_font.h"
 
-// What a glyph's number means in most TrueType fonts that computers come with; empty for most numbers.
-std::u16string UsualTextOf(uint32_t glyph);
-
 struct Font::Body {
   explicit Body(Font& font) : font(font) {}
 
@@ -97,6 +94,10 @@ struct Font::Body {
   uint32_t UsualGlyphOf(FontCode code);  // by the number that names it in a simple font; 0: nothing tells
   bool HasUsualOrder();
   std::optional<bool> hasUsualOrder;
+  bool HasOrderOfWindows();
+  std::optional<bool> hasOrderOfWindows;
+  std::u16string UsualTextOf(uint32_t glyph);
+  int LinesOfUsual(uint32_t glyph);  // of its outline; 0 without one, as for letters that the document does not need
   std::u16string TextOfTeXLetter(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
   std::u16string FindPartOfAm(FontCode code, std::u16string said);

@@ -106,13 +106,6 @@ char16_t SignOfAmount(uint32_t letter, QorObj procedure) {
 
 }  // namespace
 
-std::u16string UsualTextOf(uint32_t glyph) {
-  constexpr uint32_t kDieresis = 98, kEnd = 226;  // of the first Latin letters beyond ASCII
-  if (glyph < kSpace || glyph >= kEnd) return {};
-  uint32_t const code = glyph < kDieresis ? glyph - kSpace + 0x20 : glyph - kDieresis + 0x80;
-  return TextOfGlyphName(EncodingOf(GlyphEncoding::MacRoman)[code]);
-}
-
 // ---- The encoding of a simple font ----------------------------------------------------------------------------------
 
 Font::Body::CodeNames const& Font::Body::GlyphNamesByCode() {
@@ -399,6 +392,30 @@ std::u16string Font::Body::GuessText(FontCode code) {
   return map->IsIdentity() && !text->ofCollection && HasUsualOrder() ? UsualTextOf(code.cid) : std::u16string();
 }
 
+// What a glyph's number means in most TrueType fonts that computers come with; empty for most numbers.
+std::u16string Font::Body::UsualTextOf(uint32_t glyph) {
+  constexpr uint32_t kDieresis = 98, kBlank = 172, kEuro = 189, kApple = 210, kEnd = 226;  // "Ä" follows on ASCII
+  if (glyph >= kBlank && HasOrderOfWindows()) glyph += glyph + 1 < kApple ? 1 : 2;
+  if (glyph == kEuro) return u"€";  // which took the place of another sign
+  if (glyph < kSpace || glyph >= kEnd) return {};
+  uint32_t const code = glyph < kDieresis ? glyph - kSpace + 0x20 : glyph - kDieresis + 0x80;
+  return TextOfGlyphName(EncodingOf(GlyphEncoding::MacRoman)[code]);
+}
+
+int Font::Body::LinesOfUsual(uint32_t number) {
+  auto const glyphOf = [&]() -> uint32_t {
+    if (font.kind_ == FontKind::Composite) return font.GlyphOf({number, number, 2});
+    GlyphNames const& names = GlyphNamesByCode().byCode;
+    auto const named = std::find(names.begin(), names.end(), "g" + std::to_string(number));
+    auto const code = static_cast<uint32_t>(named - names.begin());
+    return named == names.end() ? 0 : font.GlyphOf({code, code, 1});
+  };
+  uint32_t const glyph = EmbeddedProgram() ? glyphOf() : 0;
+  Path const* const outline = glyph ? font.OutlineOf(glyph) : nullptr;
+  if (!outline) return 0;
+  return static_cast<int>(std::count(outline->operators.begin(), outline->operators.end(), PathOperator::MoveTo));
+}
+
 // Whether glyphs mean what they do in most fonts. Where a program is there, the shapes of its letters tell: an "A" has
 // one hole, a "B" two.
 bool Font::Body::HasUsualOrder() {
@@ -407,26 +424,35 @@ bool Font::Body::HasUsualOrder() {
   constexpr int kFewest = 5;
   int alike[] = {0, 0, 0};
   bool differs = false;
-  auto const glyphOf = [&](uint32_t number) -> uint32_t {
-    if (font.kind_ == FontKind::Composite) return font.GlyphOf({number, number, 2});
-    GlyphNames const& names = GlyphNamesByCode().byCode;
-    auto const named = std::find(names.begin(), names.end(), "g" + std::to_string(number));
-    auto const code = static_cast<uint32_t>(named - names.begin());
-    return named == names.end() ? 0 : font.GlyphOf({code, code, 1});
-  };
-  for (int holes = 0; holes < 3 && EmbeddedProgram(); holes++) {
+  for (int holes = 0; holes < 3; holes++) {
     for (char const letter : kByHoles[holes]) {
-      uint32_t const glyph = glyphOf(static_cast<uint32_t>(letter - ' ') + kSpace);
-      Path const* const outline = glyph ? font.OutlineOf(glyph) : nullptr;
-      if (!outline) continue;  // of letters that the document does not need
-      auto const& operators = outline->operators;
-      auto const lines = std::count(operators.begin(), operators.end(), PathOperator::MoveTo);
-      lines == holes + 1 ? void(alike[holes]++) : void(differs = true);
+      int const lines = LinesOfUsual(static_cast<uint32_t>(letter - ' ') + kSpace);
+      if (lines) lines == holes + 1 ? void(alike[holes]++) : void(differs = true);
     }
   }
   int const holed = alike[1] + alike[2];
   hasUsualOrder = !EmbeddedProgram() || (!differs && alike[0] > 0 && holed > 0 && alike[0] + holed >= kFewest);
   return *hasUsualOrder;
+}
+
+// The order is that of Macs. Most fonts of Windows leave out two of their characters, a blank and the apple, so that
+// dashes, quotes and accented capitals have smaller numbers.
+bool Font::Body::HasOrderOfWindows() {
+  if (hasOrderOfWindows) return *hasOrderOfWindows;
+  struct Usual {
+    uint32_t number;
+    int lines, linesOnMacs;
+  };
+  constexpr Usual kTelling[] = {
+      {177, 1, 3}, {179, 2, 1}, {181, 1, 2}, {183, 3, 1}, {196, 2, 1}};  // en dash or "oe", and so on
+  hasOrderOfWindows = true;
+  for (Usual const& usual : kTelling) {
+    int const lines = LinesOfUsual(usual.number);
+    if (lines != usual.lines && lines != usual.linesOnMacs) continue;
+    hasOrderOfWindows = lines == usual.lines;
+    break;
+  }
+  return *hasOrderOfWindows;
 }
 
 // Some versions of a widespread office give a letter of another font the text of all that follows it, too.

@@ -301,15 +301,25 @@ TEST(Fonts, GlyphNumbersOfMissingFontsMeanWhatTheyUsuallyDo) {
 TEST(Fonts, GlyphNumbersOfSilentProgramsMeanWhatTheirShapesSay) {
   std::string program = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf");
   for (char const* const table : {"cmap", "post"}) program.replace(program.find(table), 4, "none");
-  std::string shifted;  // all glyphs have the number of the next one
-  for (int cid = 1; cid < 300; cid++) shifted += {static_cast<char>(cid >> 8), static_cast<char>(cid)};
+  std::string shifted, ofWindows;  // all glyphs have the number of the next one; the second leaves two out
+  for (int cid = 1; cid < 300; cid++) {
+    shifted += {static_cast<char>(cid >> 8), static_cast<char>(cid)};
+    if (cid != 173 && cid != 211) ofWindows += {static_cast<char>((cid - 1) >> 8), static_cast<char>(cid - 1)};
+  }
   std::string const font =
       "<</Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2/CIDSystemInfo<</Registry(Adobe)"
       "/Ordering(Identity)/Supplement 0>>/FontDescriptor<</FontFile2 4 0 R>>";
-  TestDocument const document(MakePdf(
-      {"<</Type/Catalog>>", font + ">>]>>", font + "/CIDToGIDMap 5 0 R>>]>>", Stream(program), Stream(shifted)}));
-  EXPECT_EQ(Utf8(Font::Of(document.Object(2))->TextOf({36, 36, 2})), "A");
-  EXPECT_EQ(Utf8(Font::Of(document.Object(3))->TextOf({36, 36, 2})), "");
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog>>", font + ">>]>>", font + "/CIDToGIDMap 5 0 R>>]>>", Stream(program), Stream(shifted),
+               font + "/CIDToGIDMap 7 0 R>>]>>", Stream(ofWindows)}));
+  auto const textOf = [&](int object, std::vector<uint32_t> const& codes) {
+    std::string text;
+    for (uint32_t const code : codes) text += Utf8(Font::Of(document.Object(object))->TextOf({code, code, 2}));
+    return text;
+  };
+  EXPECT_EQ(textOf(2, {36, 171, 178, 180, 189, 197, 201, 212}), "A…–“€„ÁÚ");
+  EXPECT_EQ(textOf(3, {36}), "");
+  EXPECT_EQ(textOf(6, {36, 171, 177, 179, 188, 196, 200, 210}), "A…–“€„ÁÚ");
 }
 
 // As drivers of printers write them.

@@ -420,6 +420,8 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
   double width = line.width * scale;
   if (!std::isfinite(width)) return;
   bool const isThin = width < 1 && !fitting.isOfLetters;
+  bool const isFinest = width == 0 || !fitting.isOfFilled;
+  if (fitting.isOfLetters && isFinest) width = std::max(width, (fitting.thinnest + width) / 2);
   if (width == 0) width = 1;
   // The finest lines are the details of pictures made small: as dark as others, they would cover its colors.
   if (isThin) width = fitting.isWhole ? 1 : std::max(width, (fitting.thinnest + width) / 2);

@@ -39,7 +39,8 @@ struct LineFitting {
   double thinnest = 0.5;     // pixels; finer lines are drawn halfway to it, a width of 0 as one pixel
   bool isWhole = false;      // thin lines are drawn one pixel wide
   bool isAdjusted = false;   // upright and level lines are as wide as whole pixels, and cover them
-  bool isOfLetters = false;  // around them, where a finer line makes them a little bolder, and stays as it is
+  bool isOfLetters = false;  // not brought onto pixels, and a width of 0 is no more than the finest line
+  bool isOfFilled = false;   // around letters that show without it: a finer line stays as it is
   // In pixels. Frames are often clipped to their own shape: adjusted lines on an edge stay within it, or, where a soft
   // edge cuts them, as they are.
   Box window{-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL};

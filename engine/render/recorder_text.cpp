@@ -245,6 +245,7 @@ bool Recorder::StrokeText(ShownText const& text, Item& item) {
   ContourWriter writer(list_);
   LineFitting fitting;
   fitting.isOfLetters = true;
+  fitting.isOfFilled = Fills(text.state.text.mode);
   text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
     Matrix place = glyph;
     Path const* const outline = IsPlaced(glyph) ? OutlineOf(*text.state.text.font, code, place) : nullptr;

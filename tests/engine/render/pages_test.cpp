@@ -630,6 +630,11 @@ TEST(RenderedPages, MakeLettersHardlyBolderWithFineLines) {
   };
   EXPECT_GT(ink("2 Tr 0.1 w"), 1.01 * ink("0 Tr"));
   EXPECT_LT(ink("2 Tr 0.1 w"), 1.2 * ink("0 Tr"));
+  EXPECT_LT(ink("2 Tr 0 w"), 1.4 * ink("0 Tr"));
+  for (std::string const fine : {"1 Tr 0 w", "1 Tr 0.01 w"}) {  // which alone shows them
+    EXPECT_GT(ink(fine), 0.3 * ink("0 Tr")) << fine;
+    EXPECT_LT(ink(fine), 1.2 * ink("0 Tr")) << fine;
+  }
 }
 
 // Dots, and letters such as "l" and "-". As whole pixels, they would be much bolder than the letters around them.

@@ -8,6 +8,7 @@
 #include "engine/content/graphic_state.h"
 #include "engine/document/containers.h"
 #include "engine/document/dictionary_kinds.h"
+#include "engine/document/page_additions.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/editing/appearances.h"
@@ -259,7 +260,7 @@ class NewNotes : public DocumentPart {
 
   void Add(Additions& additions) override {
     std::vector<QorObj> notes;
-    for (QorObj const changed : document_.Store().ChangedObjects()) {
+    for (QorObj const changed : Changed()) {
       if (IsAnnotation(changed) && !HasNormalLook(changed)) notes.push_back(changed);
     }
     std::optional<Standard> const standard = notes.empty() ? std::nullopt : NamedStandard(document_);
@@ -282,6 +283,19 @@ class NewNotes : public DocumentPart {
   }
 
  private:
+  std::vector<QorObj> Changed() {
+    std::vector<QorObj> const* const pages = PageAdditions::WantedOf(document_);
+    if (!pages) return document_.Store().ChangedObjects();
+    std::vector<QorObj> changed;
+    for (QorObj const page : *pages) {
+      EnumerateItems(GetEntry(page, Names::Annots), [&changed](QorObj annotation) {
+        if (HasChanged(annotation)) changed.push_back(annotation);
+        return true;
+      });
+    }
+    return changed;
+  }
+
   Document& document_;
 };
 

@@ -112,9 +112,11 @@ QorObj TagCopies::FindEarlier(QorObj element) const { return earlier_ ? earlier_
 
 void TagCopies::AddPage(QorObj from, QorObj to, QorObj entries) {
   if (!sourceRoot_) return;
+  std::vector<PageTags::Tag> const& tags = sourceTags_.Of(from);
   owners_[from.value].copy = to;
+  owners_[from.value].tags = tags;
   pages_.push_back({from, to, entries});
-  for (PageTags::Tag const& tag : sourceTags_.Of(from)) {
+  for (PageTags::Tag const& tag : tags) {
     if (tag.mark == PageTags::kElsewhere) {
       outer_.push_back(tag.element);
       continue;
@@ -155,7 +157,10 @@ void TagCopies::AddOwnForms() {
 
 void TagCopies::AddObject(QorObj from, QorObj to) {
   std::vector<PageTags::Tag> const& tags = sourceTags_.Of(from);
-  if (!tags.empty()) owners_[from.value].copy = to;
+  if (!tags.empty()) {
+    owners_[from.value].copy = to;
+    owners_[from.value].tags = tags;
+  }
   for (PageTags::Tag const& tag : tags) AddWithParents(tag.element, tag.mark);
 }
 
@@ -590,8 +595,7 @@ void TagCopies::Attach(TagPlace place) {
 void TagCopies::ListForPages() {
   for (auto const& [from, to] : newElements_) targetTags_.Add(to);
   for (auto const& [from, owner] : owners_) {
-    std::vector<PageTags::Tag> const tags = sourceTags_.Of({{from}});
-    for (PageTags::Tag const& tag : tags) {
+    for (PageTags::Tag const& tag : owner.tags) {
       if (QorObj const copy = CopyOf(tag.element)) targetTags_.Add(owner.copy, {copy, tag.mark});
     }
   }

@@ -47,6 +47,7 @@ class TagCopies {
     QorObj copy;
     std::vector<std::pair<int32_t, QorObj>> marks;  // numbers with elements of the copy
     QorObj whole;                                   // the element
+    std::vector<PageTags::Tag> tags;                // of the original
   };
 
   bool IsWithinOneDocument() const { return &source_ == &target_; }

@@ -1,5 +1,6 @@
 #include "engine/structure/signatures.h"
 
+#include <algorithm>
 #include <unordered_set>
 #include <vector>
 
@@ -10,6 +11,8 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/looks.h"
+#include "engine/structure/tag_reader.h"
 
 namespace {
 
@@ -48,6 +51,28 @@ bool FitsFile(QorObj signature, File const& file) {
   return has(1, '<') && has(2, '>');
 }
 
+// Readers invite to sign where a field is empty, and some draw that in place of its look.
+void TurnIntoStamps(Document& document, std::vector<QorObj> const& widgets) {
+  RemoveWidgets(document, widgets);
+  for (QorObj const widget : widgets) {
+    if (GetName(GetEntry(widget, Names::Subtype)) == Names::Stamp) continue;  // another page lists it, too
+    QorObj const description = GetEntry(widget, MakeAtom("TU"));
+    std::vector<Atom> ofField;
+    EnumerateEntries(widget, [&ofField](QorObj entry, QorObj) {
+      constexpr Atom kOfAll[] = {Names::Type, Names::Subtype, Names::Rect, Names::P,
+                                 Names::AP,   Names::F,       Names::OC,   Names::StructParent};
+      Atom const key = GetName(entry);
+      if (std::find(std::begin(kOfAll), std::end(kOfAll), key) == std::end(kOfAll)) ofField.push_back(key);
+      return true;
+    });
+    for (Atom const key : ofField) RemoveEntry(widget, key);
+    PutEntry(widget, Names::Subtype, NewName({}, Names::Stamp));
+    PutEntry(widget, Names::Contents, description);
+    QorObj const tag = FindOnWayBack(document, widget, Names::StructParent);
+    if (GetName(GetEntry(tag, Names::S)) == Names::Form) PutEntry(tag, Names::S, NewName({}, MakeAtom("Annot")));
+  }
+}
+
 // With no signature left, others may change the file again as they like.
 void LetFileBeRewritten(QorObj form) {
   constexpr int32_t kAppendOnly = 2;
@@ -83,6 +108,19 @@ bool SignsFile(Document& document) {
 
 void RemoveSignatures(Document& document) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
+  std::vector<QorObj> shown;
+  for (QorObj const page : document.Part<Pages>().All()) {
+    EnumerateItems(GetEntry(page, Names::Annots), [&shown](QorObj widget) {
+      if (!IsSigned(widget)) return true;
+      if (HasNormalLook(widget)) {
+        shown.push_back(widget);
+      } else {
+        PutEntry(widget, Names::Rect, NewBox({}, {}));  // nobody saw it
+      }
+      return true;
+    });
+  }
+  TurnIntoStamps(document, shown);
   ForEachSignatureField(document, [](QorObj field) {
     for (Atom const key : {Names::V, MakeAtom("DV")}) RemoveEntry(field, key);
   });

@@ -7,7 +7,7 @@ bool IsSigned(QorObj field);            // whether it is a signature field that 
 bool HasSignature(Document& document);  // or usage rights, which are signatures without a field
 bool SignsFile(Document& document);     // whether one fits the file, which may have been written anew since
 
-// Removes signatures from a document that is no more what was signed. The fields stay, empty, and look as before.
+// Removes signatures from a document that is no more what was signed. What people see of them stays, as stamps.
 void RemoveSignatures(Document& document);
 
 // Removes, when fields have gone, what the catalog says of signatures that none holds any more.

@@ -2325,21 +2325,27 @@ TEST(Redaction, LeavesNoSignature) {
   std::string const widget = "<</Type/Annot/Subtype/Widget/FT/Sig/Rect[60 60 90 90]/AP<</N 21 0 R>>";
   TestDocument const document(Marked(
       "BT /F 10 Tf 20 26 Td (SECRET) Tj ET",
-      {widget + "/T(listed)/V 23 0 R>>", Stream("0 0 9 9 re f %LOOK", "/Subtype/Form/BBox[0 0 30 30]"),
-       widget + "/T(forgotten)/V<</Type/Sig/Reason(SECRET B)>>>>", "<</Type/Sig/ByteRange[0 1 2 3]/Name(SECRET A)>>"},
+      {widget + "/T(listed)/TU(Seller)/V 23 0 R>>", Stream("0 0 9 9 re f %LOOK", "/Subtype/Form/BBox[0 0 30 30]"),
+       widget + "/T(forgotten)/V<</Type/Sig/Reason(SECRET B)>>>>", "<</Type/Sig/ByteRange[0 1 2 3]/Name(SECRET A)>>",
+       widget + "/T(open)>>", "<</Type/Annot/Subtype/Widget/FT/Sig/Rect[60 60 90 90]/T(unseen)/V 23 0 R>>"},
       kMark,
-      "/AcroForm<</Fields[20 0 R]/SigFlags 3>>/Perms<</DocMDP 23 0 R/UR3<</Name(SECRET U)>>>>/Legal<</Attestation"
-      "(SECRET L)>>/DSS<</Certs[(SECRET D)]>>",
-      "/Annots[5 0 R 20 0 R 22 0 R]"));
+      "/AcroForm<</Fields[20 0 R 24 0 R 25 0 R]/SigFlags 3>>/Perms<</DocMDP 23 0 R/UR3<</Name(SECRET U)>>>>"
+      "/Legal<</Attestation(SECRET L)>>/DSS<</Certs[(SECRET D)]>>",
+      "/Annots[5 0 R 20 0 R 22 0 R 24 0 R 25 0 R]"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
   std::string const all = Saved(document);
   for (char const* const gone : {"SECRET A", "SECRET B", "SECRET U", "SECRET L", "SECRET D", "SigFlags 3"}) {
     EXPECT_EQ(all.find(gone), std::string::npos) << gone;
   }
-  // The fields stay as they look.
-  for (char const* const kept : {"(listed)", "(forgotten)", "LOOK"})
-    EXPECT_NE(all.find(kept), std::string::npos) << kept;
+  // What they show stays, but not as empty fields, in whose place some readers draw "SIGN".
+  std::string const stamp = "<</Type/Annot/Subtype/Stamp/Rect[60 60 90 90]/AP<</N 21 0 R>>";
+  EXPECT_EQ(TextOf(document.Object(20)), stamp + "/Contents(Seller)>>");
+  EXPECT_EQ(TextOf(document.Object(22)), stamp + ">>");
+  EXPECT_EQ(TextOf(document.Object(24)), widget + "/T(open)>>");
+  EXPECT_EQ(TextOf(GetEntry(GetEntry(Document::Of(document).Store().Catalog(), Names::AcroForm), Names::Fields)),
+            "[24 0 R 25 0 R]");
+  EXPECT_EQ(TextOf(document.Object(25)), "<</Type/Annot/Subtype/Widget/FT/Sig/Rect[0 0 0 0]/T(unseen)>>");
 }
 
 TEST(Redaction, NeedsANewFile) {

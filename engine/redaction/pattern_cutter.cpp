@@ -10,18 +10,14 @@
 #include "engine/redaction/cut_shading.h"
 #include "engine/writing/spelling.h"
 
-PatternCutter::PatternCutter(Document& document, QorObj page, RedactedArea const& area, Leftovers& leftovers,
+PatternCutter::PatternCutter(Document& document, Box const& seen, RedactedArea const& area, Leftovers& leftovers,
                              RewriteTile rewriteTile)
-    : document_(document),
-      page_(ReadBox(document.Part<Pages>().Attribute(page, Names::MediaBox)).value_or(area.Bounds())),
-      area_(area),
-      leftovers_(leftovers),
-      rewriteTile_(std::move(rewriteTile)) {}
+    : document_(document), seen_(seen), area_(area), leftovers_(leftovers), rewriteTile_(std::move(rewriteTile)) {}
 
 std::optional<Color> PatternCutter::Cut(Color const& color, Box const& painted, Clip const& clip) {
   if (!color.Pattern() || painted.IsEmpty()) return {};
-  Box const onPage = painted.Intersection(page_);
-  QorObj const changed = CutPattern(color, painted, clip ? onPage.Intersection(clip->box) : onPage);
+  Box const seen = painted.Intersection(seen_);
+  QorObj const changed = CutPattern(color, painted, clip ? seen.Intersection(clip->box) : seen);
   if (changed == color.Pattern()->Object()) return {};
   Ref<ColorSpace> const& base = color.Space()->Base();
   return Color(color.Space(), color.Components(), base ? base->Components() : 0,
@@ -136,9 +132,15 @@ QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted, Box
       return isVisible(there) && there.Intersection(other.marked) != there;
     });
   };
+  Box anySeen = Box::Empty();  // what any of them shows, as the first one lies
+  for (PlacedTile const& one : tiles) {
+    Box const shown = grid->cell.Transformed(matrixOf(one)).Intersection(seen);
+    Point const way = tile.state.matrix.Direction(one.move);
+    if (isVisible(shown)) anySeen.Add(shown.Transformed(Matrix::Move(-way.x, -way.y)));
+  }
   InnerContent common = tile;  // without what none of them shows
   if (std::vector<Polygon> const hidden = HiddenParts(tile, grid->cell, tiles, seen); !hidden.empty()) {
-    common.stream = rewriteTile_(tile, RedactedArea(hidden, area_.Inch72()));
+    common.stream = rewriteTile_(tile, RedactedArea(hidden, area_.Inch72()), anySeen);
   }
   bool isChanged = common.stream != tile.stream;
   for (PlacedTile& one : tiles) {
@@ -146,7 +148,7 @@ QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted, Box
     if (one.marked.IsEmpty() || !isSeenElsewhere(one) || !isVisible(one.marked.Intersection(seen))) continue;
     InnerContent moved = common;
     moved.state.matrix = matrixOf(one);
-    one.stream = rewriteTile_(moved, area_);
+    one.stream = rewriteTile_(moved, area_, seen_);
     isChanged = isChanged || one.stream != common.stream;
   }
   if (!isChanged) {

@@ -1,6 +1,6 @@
 // Patterns and shadings without what they show in the area of a page.
 //
-//   PatternCutter cutter(document, page, area, leftovers, rewriteTile);
+//   PatternCutter cutter(document, seen, area, leftovers, rewriteTile);
 //   if (std::optional<Color> const rest = cutter.Cut(state.fill, painted, state.clip)) …  // paint with that instead
 //
 // Tells the leftovers what has lost something, and what is still drawn.
@@ -18,11 +18,11 @@
 
 class PatternCutter {
  public:
-  // What a tile becomes without an area; itself when it stays.
-  using RewriteTile = std::function<QorObj(InnerContent const& tile, RedactedArea const& area)>;
+  // What a tile becomes without an area; itself when it stays. Nobody sees what it has beside the box.
+  using RewriteTile = std::function<QorObj(InnerContent const& tile, RedactedArea const& area, Box const& seen)>;
 
-  // All of these must outlive it.
-  PatternCutter(Document& document, QorObj page, RedactedArea const& area, Leftovers& leftovers,
+  // The area lies in the space of the content, of which nothing is seen beside the box. All but that must outlive it.
+  PatternCutter(Document& document, Box const& seen, RedactedArea const& area, Leftovers& leftovers,
                 RewriteTile rewriteTile);
 
   // Cuts what a color paints in a box of the page. Nothing when the color stays.
@@ -52,7 +52,7 @@ class PatternCutter {
                    std::vector<PlacedTile> const& tiles);
 
   Document& document_;
-  Box const page_;
+  Box const seen_;
   RedactedArea const& area_;
   Leftovers& leftovers_;
   RewriteTile const rewriteTile_;

@@ -199,7 +199,7 @@ bool RedactionFilter::EnterPart(QorObj stream, GraphicState const& state) {
 }
 
 Box RedactionFilter::SeenThrough(Clip const& clip) const {
-  Box const seen = SeenBox(document_, Marked().page);
+  Box const seen = seenOfTile_ ? *seenOfTile_ : SeenBox(document_, Marked().page);
   return clip ? seen.Intersection(clip->box) : seen;
 }
 
@@ -818,12 +818,17 @@ std::string RedactionFilter::Outlines(Path const& path, GraphicState const& stat
 // ---- Colors ---------------------------------------------------------------------------------------------------------
 
 PatternCutter RedactionFilter::PatternsIn(RedactedArea const& area) {
-  return PatternCutter(document_, Marked().page, area, leftovers_,
-                       [this](InnerContent const& tile, RedactedArea const& lost) { return RewriteTile(tile, lost); });
+  auto const rewrite = [this](InnerContent const& tile, RedactedArea const& lost, Box const& seen) {
+    return RewriteTile(tile, lost, seen);
+  };
+  QorObj const page = document_.Part<Pages>().Attribute(Marked().page, Names::MediaBox);
+  Box const seen = seenOfTile_ ? *seenOfTile_ : ReadBox(page).value_or(area.Bounds());
+  return PatternCutter(document_, seen, area, leftovers_, rewrite);
 }
 
-QorObj RedactionFilter::RewriteTile(InnerContent const& tile, RedactedArea const& area) {
+QorObj RedactionFilter::RewriteTile(InnerContent const& tile, RedactedArea const& area, Box const& seen) {
   if (&area == area_) return RewriteInner(tile);
+  std::optional<Box> const outerSeen = std::exchange(seenOfTile_, seen);
   PatternCutter inner = PatternsIn(area);
   PatternCutter* const outer = std::exchange(patterns_, &inner);
   RedactedArea const* const outerArea = std::exchange(area_, &area);
@@ -832,6 +837,7 @@ QorObj RedactionFilter::RewriteTile(InnerContent const& tile, RedactedArea const
   patterns_ = outer;
   area_ = outerArea;
   areaNumber_ = outerNumber;
+  seenOfTile_ = outerSeen;
   return rest;
 }
 

@@ -132,7 +132,7 @@ class RedactionFilter : public OperatorFilter {
   void SetArea(RedactedArea const& area);
   bool IsInTile() const { return area_ != &Marked().area && !(ofPart_ && area_ == &*ofPart_); }
   bool EnterPart(QorObj stream, GraphicState const& state);  // true: LeavePart has to follow
-  Box SeenThrough(Clip const& clip) const;                   // of the page
+  Box SeenThrough(Clip const& clip) const;                   // of the page, or of the tile as the first one lies
   RedactedArea const& AreaBehind(Clip const& clip);
   void LeavePart();
   bool IsMarked(ShownText const& text, FontCode code, Matrix const& glyph);
@@ -141,7 +141,7 @@ class RedactionFilter : public OperatorFilter {
   Matrix NarrowingFrom(Point start) const;
   double AscentOf(ShownText const& text);
   PatternCutter PatternsIn(RedactedArea const& area);
-  QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area);
+  QorObj RewriteTile(InnerContent const& tile, RedactedArea const& area, Box const& seen);
   std::string Spelled(Color const& color, bool isStroke);
   Color TakeColors(Range range, GraphicState const& state, Box const& filled, Box const& stroked);
 
@@ -169,6 +169,7 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Cover> covers_;
   std::optional<RedactedArea> ofPart_;  // with what nobody sees of a form or picture
   Box seen_;                            // of the page, where it shows that
+  std::optional<Box> seenOfTile_;
   Clip lastClip_;
   std::optional<RedactedArea> behindClip_;  // where that of the page has most of what is seen through it
   int areas_ = 0, areaNumber_ = 0;          // of all that there were

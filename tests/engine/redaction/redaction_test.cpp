@@ -128,6 +128,7 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "/C cs /Hatch scn 7 5 10 70 re f 55 25 9 10 re f",  // beside the mark, with tiles that reach into it
       "/C cs /Hatch scn 40 5 20 70 re f",
       "45 60 50 5 re W n /C cs /Logo scn 0 0 100 100 re f",  // programs draw pictures as tiles that lie far apart
+      "/C cs /Photo scn 20 15 30 60 re f",  // or fill shapes with them, which show the tile below the first one
       // A gradient whose ends are hardly seen.
       "q 10 59.7 80 4.5 re W n 0 4.7 4.7 0 10 59.6 cm /Narrow sh Q 25 25 9 9 re f",
       // What lies above its fill hides this, although it is translucent.
@@ -143,6 +144,8 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
   };
   std::string const hatching = Stream("0 0 16 16 re f 1 g 0 0 m 9 0 l 16 7 l 16 16 l f",
                                       "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 16 16]/XStep 16/YStep 16");
+  std::string photo(30 * 60, 'x');
+  for (int const row : {34, 54}) photo.replace(30 * row, 60, 60, '\xFF');  // what changes at the mark's edges is white
   for (char const* const content : kCases) {
     SCOPED_TRACE(content);
     TestDocument const document(
@@ -154,10 +157,14 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
                        "/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
                 Stream("0 0 9 9 re f",
                        "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 100/YStep 9/Matrix[1 "
-                       "0 0 1 45 60]")}));
+                       "0 0 1 45 60]"),
+                Stream("30 0 0 60 0 0 cm BI/W 30/H 60/BPC 8/CS/G ID " + photo + " EI",
+                       "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 30 60]/XStep 30/YStep 60/Matrix[1 "
+                       "0 0 1 20 75]")}));
     ThrowErrors const throws;
     PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Hatch"), document.Object(20));
     PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Logo"), document.Object(25));
+    PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Photo"), document.Object(26));
     PutEntry(GetEntry(document.Object(8), Names::Shading), Name("Narrow"), document.Object(21));
     PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Half"), NewFromText("<</CA .5/ca .5>>"));
     PutEntry(GetEntry(document.Object(8), Names::ExtGState), Name("Shadow"), document.Object(23));

@@ -34,8 +34,8 @@ class PaintedWalk : public Sink {
   // What the answer depends on, of the state in which content begins: ways of use with the same text are one.
   virtual std::string UseOf(GraphicState const&) const { return {}; }
 
+  // Overrides of these call them, too. Who wants only images, say, still needs the paths that tiles are painted with.
   unsigned Wishes() const override { return kPainted | kInner; }
-  // Overrides of these call them, too.
   bool BeginForm(PlacedForm const& form) override {
     return !form.isPostScript && IsNew(form.stream, form.resources, form.state);
   }

@@ -318,7 +318,6 @@ std::vector<QorObj> StreamsOf(QorObj page) {
 
 struct ShownForms : PaintedWalk {
   using PaintedWalk::PaintedWalk;
-  unsigned Wishes() const override { return kInner; }
   bool BeginForm(PlacedForm const& form) override {
     streams.insert(form.stream.value);
     return PaintedWalk::BeginForm(form);

@@ -21,7 +21,7 @@ class MaskedImages : public PaintedWalk {
  public:
   using PaintedWalk::PaintedWalk;
 
-  unsigned Wishes() const override { return kImages | kInner | kHidden; }
+  unsigned Wishes() const override { return PaintedWalk::Wishes() | kHidden; }
   std::string UseOf(GraphicState const& state) const override {
     return IsNull(state.effects->softMask) ? "" : "masked";
   }

@@ -39,7 +39,7 @@ class Uses : public PaintedWalk {
  public:
   using PaintedWalk::PaintedWalk;
 
-  unsigned Wishes() const override { return kImages | kInner | kHidden; }
+  unsigned Wishes() const override { return PaintedWalk::Wishes() | kHidden; }
   std::string UseOf(GraphicState const& state) const override {
     auto const [width, height] = SizeOf(state);
     return FormatReal(width) + ' ' + FormatReal(height);

@@ -120,9 +120,11 @@ TEST(Optimizer, BringsPicturesToTheSizeInWhichTheyAreSeen) {
     int points, morePoints;  // sides of the two squares that it fills
     uint32_t side;           // afterwards
     char const* filter;
+    bool isTiled = false;  // the second square
   } const cases[] = {
       {"a photograph", 3, 8, photograph, 72, 36, 150, "DCTDecode"},
       {"its largest use counts", 3, 8, photograph, 36, 144, kSide, "DCTDecode"},
+      {"also in a tile", 3, 8, photograph, 36, 144, kSide, "DCTDecode", true},
       {"a drawing stays without loss", 3, 8, drawing, 72, 72, 150, "FlateDecode"},
       {"gray", 1, 8, photograph, 96, 72, 200, "DCTDecode"},
       {"black and white are worth more", 1, 1, dots, 72, 72, kSide, "CCITTFaxDecode"},
@@ -133,13 +135,18 @@ TEST(Optimizer, BringsPicturesToTheSizeInWhichTheyAreSeen) {
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);
     PictureShape const shape{kSide, kSide, test.components, test.bits};
+    auto const filled = [](int points) {
+      return "q " + std::to_string(points) + " 0 0 " + std::to_string(points) + " 0 0 cm /P Do Q ";
+    };
     std::vector<std::string> objects =
-        PageWith("/Resources<</XObject<</P 5 0 R>>>>", "",
-                 "q " + std::to_string(test.points) + " 0 0 " + std::to_string(test.points) + " 0 0 cm /P Do Q " +
-                     std::to_string(test.morePoints) + " 0 0 " + std::to_string(test.morePoints) + " 9 9 cm /P Do");
+        PageWith("/Resources<</XObject<</P 5 0 R>>/Pattern<</T 6 0 R>>>>", "",
+                 filled(test.points) + (test.isTiled ? "/Pattern cs /T scn 0 0 9 9 re f" : filled(test.morePoints)));
     objects.push_back(Stream(ReadSamples(std::make_unique<MadeRows>(shape, test.sample)),
                              "/Subtype/Image/Width 400/Height 400/BitsPerComponent " + std::to_string(test.bits) +
                                  "/ColorSpace/Device" + (test.components == 3 ? "RGB" : "Gray")));
+    objects.push_back(Stream(filled(test.morePoints),
+                             "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 200 200]/XStep 200/YStep 200"
+                             "/Resources<</XObject<</P 5 0 R>>>>"));
     TestDocument const before(MakePdf(objects)), after(Optimized(MakePdf(objects)));
     QorObj const picture = PictureIn(Document::Of(after.doc));
     Image const image = Image::Of(picture);

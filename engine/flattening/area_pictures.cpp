@@ -33,7 +33,7 @@ struct AreaPainter::Part {
   PictureShape shape;
   PictureBytes bytes;
   PictureBytes hidden;    // a bit for each pixel that need not be covered; empty: none
-  std::vector<Ink> inks;  // of the components; empty: gray, RGB or CMYK
+  std::vector<Ink> inks;  // of the components; empty: RGB or CMYK
   bool isSmooth = false;
 };
 
@@ -298,7 +298,7 @@ QorObj AreaPainter::ImageOf(Part part, MixingColors const& colors) {
   bool const isCut = settings_.isCut && !part.hidden.empty();
   std::string kind = std::to_string(part.shape.width) + ' ' + std::to_string(part.shape.components) + ' ' +
                      std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0) +
-                     (part.isSmooth ? "~" : "");
+                     (part.isSmooth ? "~" : "") + (colors.hasInks ? "k" : "");
   for (Ink const& ink : part.inks) kind += '/' + std::string(AtomText(ink.name));
   if (isCut) BlankUnseen(part.shape, part.hidden, colors.format == PageBitmap::Rgb ? 255 : 0, part.bytes);
   Secret const digest = Hasher().Hash(Digest::Sha256, {kind, view(part.bytes), isCut ? view(part.hidden) : ""});
@@ -316,7 +316,12 @@ QorObj AreaPainter::ImageOf(Part part, MixingColors const& colors) {
     PutEntry(entries, Names::Mask, NewImage(store, mask, std::move(part.hidden), shape));
   }
   bool const isGray = !colors.isNamed && part.inks.empty() && MakeGray(part.shape, part.bytes);
-  QorObj const space = isGray ? ColorSpace::Device(1)->Object() : colors_.SpaceOf(colors, part.inks);
+  if (isGray && colors.hasInks) {
+    for (uint8_t& level : part.bytes) level = static_cast<uint8_t>(255 - level);
+    part.inks = {BlackInk()};
+  }
+  QorObj const space =
+      isGray && part.inks.empty() ? ColorSpace::Device(1)->Object() : colors_.SpaceOf(colors, part.inks);
   if (!isGray || !IsBlackAndWhite(part.bytes)) {
     PicturePacking packing = isGray ? settings_.gray : settings_.color;
     // What decoders make of three or four components is not for any inks.

@@ -98,6 +98,8 @@ bool HasDefaultSpaces(Document& document, QorObj page) {
 
 }  // namespace
 
+Ink BlackInk() { return ProcessInks().back(); }
+
 SeenColors ColorsOf(ColorSpace const& space, bool isShadow) {
   if (space.IsIndexed() || space.IsPattern())
     return space.Base() ? ColorsOf(*space.Base(), isShadow) : SeenColors::None;
@@ -166,6 +168,7 @@ MixingColors PageColors::Make(QorObj page, SeenColors seen) const {
     colors.format = PageBitmap::Inks;
     if (colors.profile && colors.profile->Components() != 4) colors.profile = nullptr;
   }
+  colors.hasInks = isCmyk && colors.format != PageBitmap::Rgb;
   colors.isNamed = colors.profile || HasDefaultSpaces(document_, page);
   if (!colors.profile) {
     colors.profile = WorkingProfile(colors.format == PageBitmap::Rgb ? WorkingSpace::Rgb : WorkingSpace::Cmyk);
@@ -183,8 +186,12 @@ QorObj PageColors::SpaceOf(MixingColors const& colors, std::vector<Ink> const& i
   QorDoc const store = document_.Store().Handle();
   if (inks.empty()) return space = SpaceOfProfile(store, colors.profile)->Object();
   QorObj const process = SpaceOf(colors, {});
-  return space = NewArray(store, Indirect::Yes,
-                          {NewName({}, Names::DeviceN), NamesOf(inks), process, TintOf(store, inks, colors.profile)});
+  QorObj const tint = TintOf(store, inks, colors.profile);
+  if (inks.size() == 1) {
+    return space = NewArray(store, Indirect::Yes,
+                            {NewName({}, Names::Separation), NewName({}, inks[0].name), process, tint});
+  }
+  return space = NewArray(store, Indirect::Yes, {NewName({}, Names::DeviceN), NamesOf(inks), process, tint});
 }
 
 Color PageColors::ColorOf(MixingColors const& colors, uint8_t const* pixel) {

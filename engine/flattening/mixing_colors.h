@@ -32,11 +32,14 @@ struct IsFlags<SeenColors> : std::true_type {};
 SeenColors ColorsOf(ColorSpace const& space, bool isShadow);
 SeenColors ColorsOf(Color const& color, bool isShadow);
 
+Ink BlackInk();
+
 struct MixingColors {
   PageBitmap::Format format = PageBitmap::Rgb;
   Profile profile;
   bool isNamed = false;     // the profile comes with what is written
   bool isRgbAlone = false;  // all that mixes is RGB, whatever the page says
+  bool hasInks = false;     // what mixes is said in CMYK or spots: viewers show black ink paler than black
   std::vector<Ink> inks;    // of PageBitmap::Inks: the process inks, then the others
 
   ColorOutput Output() const;
@@ -53,7 +56,7 @@ class PageColors {
   // in RGB: among other things that look the same, what comes from inks would stand out.
   MixingColors const& For(QorObj page, SeenColors seen);
 
-  // Makes the space in which these colors are mixed; without inks, that is gray, RGB or CMYK.
+  // Makes the space in which these colors are mixed; without inks, that is RGB or CMYK.
   QorObj SpaceOf(MixingColors const& colors, std::vector<Ink> const& inks);
   Color ColorOf(MixingColors const& colors, uint8_t const* pixel);
 

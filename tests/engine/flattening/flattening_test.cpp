@@ -247,6 +247,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
       {"black that overprints other inks", "1 0 0 0 k 0 0 200 100 re f /Half gs /Over gs 0 0 0 1 k 50 50 99 99 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+      {"black ink that fades on a tint of it", "0 0 0 .4 k 0 0 200 200 re f /Fade gs 0 0 0 1 k 20 20 160 160 re f"},
       {"tiles in inks", "/Half gs /Pattern cs /Inks scn 20 20 100 100 re f", "", PageBitmap::Inks},
       {"a picture that is seen through letters",
        "BT /F 99 Tf 7 Tr 10 60 Td (Old) Tj ET /Half gs 180 0 0 180 10 10 cm /Smooth Do"},

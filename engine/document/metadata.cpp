@@ -505,6 +505,25 @@ static bool IsPrivate(std::string_view namespaceUri) {
                                                                   "http://iptc.org/", "http://www.w3.org/"});
 }
 
+// Whether an archive wants a description of it although there is a standard for its namespace: that names others alone.
+static bool IsAddition(XmpPacket::Property const& property, bool isOldest) {
+  static constexpr std::pair<std::string_view, std::string_view> kNames[] = {
+      {kDublinCore,
+       " contributor coverage creator date description format identifier language publisher relation rights source "
+       "subject title type "},
+      {kXmp, " Advisory BaseURL CreateDate CreatorTool Identifier MetadataDate ModifyDate Nickname Thumbnails "},
+      {kPdf, " Keywords PDFVersion Producer "},
+      {kMediaManagement,
+       " DerivedFrom DocumentID History InstanceID LastURL ManageTo ManageUI ManagedFrom Manager ManagerVariant "
+       "RenditionClass RenditionOf RenditionParams SaveID VersionID Versions "},
+  };
+  bool const isNewer = property.namespaceUri == kXmp && (property.name == "Label" || property.name == "Rating");
+  if (isNewer) return isOldest;
+  return std::any_of(std::begin(kNames), std::end(kNames), [&](auto const& known) {
+    return property.namespaceUri == known.first && known.second.find(' ' + property.name + ' ') == known.second.npos;
+  });
+}
+
 // Office programs say without a description that people can read a document who don't see it.
 static Description const kAccessible = {
     "PDF/UA identification", "http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "Integer", "internal",
@@ -600,9 +619,10 @@ std::string DescribeProperties(Document& document) {
   std::set<std::pair<std::string, std::string>> known;
   for (Description const& one : DescriptionsIn(packet)) known.emplace(one.namespaceUri, one.name);
   Describing describing(packet);
-  bool isChanged = false;
+  bool isChanged = false, isOldest = packet.Get(kArchivePart) == "1";
   for (XmpPacket::Property const& one : packet.Properties()) {
-    if (!IsPrivate(one.namespaceUri) || IsLabel(one.namespaceUri)) continue;
+    bool const isAddition = IsAddition(one, isOldest) && !one.type.empty();
+    if ((!IsPrivate(one.namespaceUri) && !isAddition) || IsLabel(one.namespaceUri)) continue;
     if (!known.emplace(one.namespaceUri, one.name).second) continue;
     bool const isAccessible = one.namespaceUri == kAccessible.namespaceUri && one.name == kAccessible.name;
     Description const description =

@@ -13,6 +13,8 @@ namespace {
 constexpr std::string_view kRdf = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view kDublinCore = "http://purl.org/dc/elements/1.1/";
 constexpr std::string_view kExtension = "http://www.aiim.org/pdfa/ns/extension/";
+constexpr std::string_view kXmp = "http://ns.adobe.com/xap/1.0/";
+constexpr std::string_view kRights = "http://ns.adobe.com/xap/1.0/rights/";
 constexpr char kSpace[] = " \t\r\n";
 
 constexpr char kNewPacket[] =
@@ -34,6 +36,7 @@ constexpr struct {
     {kDublinCore, "creator", "Seq"},     {kDublinCore, "date", "Seq"},        {kDublinCore, "subject", "Bag"},
     {kDublinCore, "contributor", "Bag"}, {kDublinCore, "language", "Bag"},    {kDublinCore, "publisher", "Bag"},
     {kDublinCore, "relation", "Bag"},    {kDublinCore, "type", "Bag"},        {kExtension, "schemas", "Bag"},
+    {kRights, "UsageTerms", "Alt"},      {kRights, "Owner", "Bag"},           {kXmp, "Identifier", "Bag"},
 };
 
 // ---- Text -----------------------------------------------------------------------------------------------------------

@@ -270,16 +270,20 @@ class NewNotes : public DocumentPart {
       looks.emplace_back();
       Attempt([&] { looks.back() = MakePlainLook(Document::Temporary(), note); });
     }
-    std::vector<QorObj> forms;
+    std::vector<QorObj> forms, formsInInks;
     for (size_t i = 0; i < notes.size(); i++) {
       if (IsNull(looks[i])) continue;
       forms.push_back(BringInto(document_.Store().Handle(), looks[i]));
+      for (Atom const key : {Names::C, Names::IC}) {
+        if (CountItems(GetEntry(notes[i], key)) == 4) formsInInks.push_back(forms.back());
+      }
       QorObj const look = NewDictionary({});
       PutEntry(look, Names::N, forms.back());
       additions.Put(notes[i], Names::AP, look);
       additions.Put(notes[i], Names::Rect, GetEntry(looks[i], Names::BBox));
     }
-    DefineRgb(document_, forms);
+    DefineColorsOfLooks(document_, forms, 3);
+    DefineColorsOfLooks(document_, formsInInks, 4);
   }
 
  private:

@@ -145,13 +145,16 @@ void ConvertToInks(Document& document, Profile const& press) {
 }
 
 // In which inks of 0 let others through. Colors with a profile must not have it.
-void DropOverprintModes(Document& document) {
+void DropOverprintModes(Document& document, std::vector<QorObj> const& pages) {
   ResourceWalk states;
   states.take = [](ResourceKind kind, QorObj object) {
     if (kind == ResourceKind::ExtGState) RemoveEntry(object, Names::OPM);
     return true;
   };
-  states.Run(document, 0, document.Part<Pages>().Count() - 1);
+  for (QorObj const page : pages) {
+    int32_t const number = document.Part<Pages>().IndexOf(page);
+    states.Run(document, number, number);
+  }
 }
 
 // Annotations have their colors in their looks. What programs may make of these entries is always RGB.
@@ -183,18 +186,42 @@ void DefineByDefault(QorObj resources, Atom key, Ref<ColorSpace> const& space) {
     PutEntry(spaces, key, space->Object());
 }
 
+// Soft masks that give no backdrop have the first color of their group's space. Without a profile, that is black ink.
+void KeepBackdrop(QorObj mask) {
+  QorObj const group = GetEntry(GetEntry(mask, Names::G), Names::Group);
+  bool const isBlack = GetName(GetEntry(group, Names::CS)) == Names::DeviceCMYK;
+  if (isBlack && !HasEntry(mask, Names::BC)) PutEntry(mask, Names::BC, NewNumbers({}, {0, 0, 0, 1}));
+}
+
+// In archives, by which nobody prints.
+Profile ProfileOfInks() { return ProfileForViewing(WorkingProfile(WorkingSpace::Cmyk)); }
+
 // Gives device colors a meaning where they are used.
 void Define(Document& document, Atom device, Atom key, Profile const& profile) {
   QorDoc const store = document.Store().Handle();
   Ref<ColorSpace> const space = SpaceOfProfile(store, profile);
-  // Soft masks that give no backdrop have the first color of their group's space. Without a profile, that is black ink.
-  ForEachSaved(document, [&](QorObj mask) {
-    QorObj const group = GetEntry(GetEntry(mask, Names::G), Names::Group);
-    bool const isBlack = device == Names::DeviceCMYK && GetName(GetEntry(group, Names::CS)) == device;
-    if (isBlack && !HasEntry(mask, Names::BC)) PutEntry(mask, Names::BC, NewNumbers({}, {0, 0, 0, 1}));
-  });
+  if (device == Names::DeviceCMYK) ForEachSaved(document, KeepBackdrop);
   ForEachSaved(document, [&](QorObj container) { DefineIn(container, device, space); });
   ForEachResources(document, [&](QorObj resources) { DefineByDefault(resources, key, space); });
+}
+
+// The same in what callers have put into these pages.
+void DefineNew(Document& document, std::vector<QorObj> const& pages, Atom device, Atom key, Profile const& profile) {
+  QorDoc const store = document.Store().Handle();
+  Ref<ColorSpace> const space = SpaceOfProfile(store, profile);
+  auto const forEachNew = [&](std::function<void(QorObj)> const& procedure) {
+    for (QorObj const changed : document.Store().ChangedObjects()) ForEachContainer(changed, procedure);
+  };
+  auto const define = [&](QorObj resources) {
+    if (IsDictionary(resources)) DefineByDefault(resources, key, space);
+  };
+  if (device == Names::DeviceCMYK) forEachNew(KeepBackdrop);
+  forEachNew([&](QorObj container) {
+    DefineIn(container, device, space);
+    if (GetName(GetEntry(container, Names::Subtype)) == Names::Form) NeedDictionary(store, container, Names::Resources);
+    define(GetEntry(container, Names::Resources));
+  });
+  for (QorObj const page : pages) define(document.Part<Pages>().Attribute(page, Names::Resources));
 }
 
 }  // namespace
@@ -237,36 +264,28 @@ void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Stand
   QorObj const catalog = document.Store().Catalog();
   QorDoc const store = document.Store().Handle();
   Profile const rgb = WorkingProfile(WorkingSpace::Rgb);
-  QorObj const intents = GetEntry(catalog, Names::OutputIntents);
-  if (IsNull(intents)) return PutOutputIntent(catalog, rgb, NewProfileStream(store, rgb), standard);
-  // Where the output is ink, as of brochures, letters and notes still come in RGB.
-  QorObj const profile = GetEntry(GetItem(intents, 0), Names::DestOutputProfile);
-  if (GetInteger(GetEntry(profile, Names::N)) == 3) return;
-  if (standard.kind == Standard::A1) DropAnnotationColors(pages);
-  if (!DeviceColors(*DocumentCopy(document, pages)).hasRgb) return;
-  Ref<ColorSpace> const space = SpaceOfProfile(store, rgb);
-  auto const define = [&](QorObj resources) {
-    if (IsDictionary(resources)) DefineByDefault(resources, Names::DefaultRGB, space);
-  };
-  for (QorObj const changed : document.Store().ChangedObjects()) {
-    ForEachContainer(changed, [&](QorObj container) {
-      DefineIn(container, Names::DeviceRGB, space);
-      if (GetName(GetEntry(container, Names::Subtype)) == Names::Form)
-        NeedDictionary(store, container, Names::Resources);
-      define(GetEntry(container, Names::Resources));
-    });
-  }
-  for (QorObj const page : pages) define(document.Part<Pages>().Attribute(page, Names::Resources));
+  if (!HasEntry(catalog, Names::OutputIntents)) PutOutputIntent(catalog, rgb, NewProfileStream(store, rgb), standard);
+  // Where the output is ink, as of brochures, letters and notes still come in RGB, and logos in ink elsewhere.
+  QorObj const output = GetEntry(GetItem(GetEntry(catalog, Names::OutputIntents), 0), Names::DestOutputProfile);
+  int32_t const components = GetInteger(GetEntry(output, Names::N));
+  if (standard.kind == Standard::A1 && components != 3) DropAnnotationColors(pages);
+  DeviceColors const used(*DocumentCopy(document, pages));
+  if (used.hasRgb && components != 3) DefineNew(document, pages, Names::DeviceRGB, Names::DefaultRGB, rgb);
+  if (!used.hasCmyk || components == 4) return;
+  DropOverprintModes(document, pages);
+  DefineNew(document, pages, Names::DeviceCMYK, Names::DefaultCMYK, ProfileOfInks());
 }
 
-void DefineRgb(Document& document, std::vector<QorObj> const& forms) {
+void DefineColorsOfLooks(Document& document, std::vector<QorObj> const& looks, int32_t components) {
   QorObj const intent = GetItem(GetEntry(document.Store().Catalog(), Names::OutputIntents), 0);
   QorObj const profile = GetEntry(intent, Names::DestOutputProfile);
-  if (forms.empty() || IsNull(profile) || GetInteger(GetEntry(profile, Names::N)) == 3) return;
+  if (looks.empty() || IsNull(profile) || GetInteger(GetEntry(profile, Names::N)) == components) return;
   QorDoc const store = document.Store().Handle();
-  Ref<ColorSpace> const space = SpaceOfProfile(store, WorkingProfile(WorkingSpace::Rgb));
-  for (QorObj const form : forms) {
-    DefineByDefault(NeedDictionary(store, form, Names::Resources), Names::DefaultRGB, space);
+  Ref<ColorSpace> const space =
+      SpaceOfProfile(store, components == 4 ? ProfileOfInks() : WorkingProfile(WorkingSpace::Rgb));
+  for (QorObj const look : looks) {
+    DefineByDefault(NeedDictionary(store, look, Names::Resources),
+                    components == 4 ? Names::DefaultCMYK : Names::DefaultRGB, space);
   }
 }
 
@@ -274,7 +293,7 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   QorObj const catalog = document.Store().Catalog();
   // Nobody prints an archive by what it says of its inks, so that small files can stay small.
   auto const given = [&](Profile const& own) { return standard.IsForArchives() ? ProfileForViewing(own) : own; };
-  auto const cmyk = [&] { return given(WorkingProfile(WorkingSpace::Cmyk)); };
+  auto const cmyk = [&] { return standard.IsForArchives() ? ProfileOfInks() : WorkingProfile(WorkingSpace::Cmyk); };
   Profile const rgb = WorkingProfile(WorkingSpace::Rgb);
   Profile output = ChosenProfile(standard, options);
   if (output) output = given(output);
@@ -290,7 +309,8 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   // What the output does not define.
   bool const isRgbOpen = used.hasRgb && format != ColorFormat::Rgb && standard.kind != Standard::X1a,
              isCmykOpen = used.hasCmyk && format != ColorFormat::Cmyk;
-  if (standard.IsForArchives() && (used.hasCmykProfile || isCmykOpen)) DropOverprintModes(document);
+  if (standard.IsForArchives() && (used.hasCmykProfile || isCmykOpen))
+    DropOverprintModes(document, document.Part<Pages>().All());
   if (!standard.IsForArchives()) DropDefaultsLike(document, output);
   if (isRgbOpen) Define(document, Names::DeviceRGB, Names::DefaultRGB, rgb);
   if (isCmykOpen) Define(document, Names::DeviceCMYK, Names::DefaultCMYK, cmyk());

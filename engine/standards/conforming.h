@@ -62,7 +62,7 @@ bool HasFineSamples(QorObj stream);  // a picture of 16 bits, which old standard
 
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);
-void CompleteInks(Document& document, Standard standard);  // for new mixtures in a finished copy
+void CompleteInks(Document& document, Standard standard);  // for callers' new ones in a finished copy
 
 // Changes the profiles of pictures and other content; color spaces without a meaning go.
 void ConformProfiles(Document& document, Standard standard);
@@ -71,6 +71,9 @@ void CompleteProfiles(Document& document, Standard standard);  // for callers' n
 // Lists of the glyphs in a font's program, which are often wrong, and which only old standards need.
 void DropGlyphLists(QorObj descriptor);
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
+void CompleteCharacters(Document& document);  // which callers' new fonts show in a finished copy
+// What some programs say of codes that mean no character.
+constexpr std::u16string_view kNoCharacters(u"\0\uFEFF\uFFFE", 3);
 
 // Changes the glyphs that a Type 3 font shows.
 void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
@@ -78,10 +81,11 @@ void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
 // What the document's colors are on its output, and what those are that it does not define.
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options);
 
-// Gives the RGB colors of new content a meaning: archives that name no output, or one of inks, have none of them so
-// far.
+// Gives the colors of new content a meaning that the output of an archive does not define: those of letters and notes
+// in RGB where it is for paper, and those of logos in inks elsewhere.
 void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Standard standard);
-void DefineRgb(Document& document, std::vector<QorObj> const& forms);  // the same for looks that come with a save
+// The same for colors of so many components in looks that come with a save.
+void DefineColorsOfLooks(Document& document, std::vector<QorObj> const& looks, int32_t components);
 
 // The information and the XMP packet, which names the standard if the document follows it.
 void ConformMetadata(Document& document, Standard standard);

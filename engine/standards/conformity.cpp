@@ -6,6 +6,7 @@
 #include "engine/content/shown_codes.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/cmap.h"
 #include "engine/standards/conforming.h"
 #include "engine/standards/font_faults.h"
 #include "engine/structure/layer_parts.h"
@@ -129,7 +130,12 @@ class Inspection : private Sink {
 
   // By a list of them, or by codes or names that all readers know.
   static bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes) {
-    if (HasEntry(font, Names::ToUnicode)) return true;
+    if (HasEntry(font, Names::ToUnicode)) {
+      CharacterMap::Shared const said = ReadCharacterMap(GetEntry(font, Names::ToUnicode));
+      return !said || std::none_of(codes.begin(), codes.end(), [&](FontCode code) {
+        return said->TextOf(code.value).find_first_of(kNoCharacters) != std::u16string::npos;
+      });
+    }
     QorObj const descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0);
     if (!IsNull(descendant)) {
       std::string_view const ordering =
@@ -217,24 +223,26 @@ class Inspection : private Sink {
   }
 
   // Of what content paints with: programs may keep others for themselves.
-  void LookAtSpace(QorObj space) {
+  void LookAtSpace(QorObj space, GraphicState const& state) {
     if (standard_.kind == Standard::X1a && !IsOfInks(space)) Add("It has colors that cannot be turned into inks");
+    bool const isInk = IsOneOf(GetName(GetItem(space, 0)), {"Separation", "DeviceN"});
+    if (isInk) LookAtColor(AtomText(GetName(GetItem(space, 2))), state);  // by which screens show it
   }
 
-  void LookAtPaint(Color const& color) {
-    LookAtSpace(color.Space()->Object());
+  void LookAtPaint(Color const& color, GraphicState const& state) {
+    LookAtSpace(color.Space()->Object(), state);
     if (color.Pattern() && color.Pattern()->IsShading())
-      LookAtSpace(GetEntry(GetEntry(color.Pattern()->Object(), Names::Shading), Names::ColorSpace));
+      LookAtSpace(GetEntry(GetEntry(color.Pattern()->Object(), Names::Shading), Names::ColorSpace), state);
   }
 
   unsigned Wishes() const override { return kHidden | kOperators | kImages | kShadings; }
   bool BeginForm(PlacedForm const&) override { return false; }
   void TakeShading(PaintedShading const& shading) override {
-    LookAtSpace(GetEntry(shading.shading, Names::ColorSpace));
+    LookAtSpace(GetEntry(shading.shading, Names::ColorSpace), shading.state);
   }
   void TakeOperator(Operator const& op) override {
-    if (op.info.Does(OperatorInfo::kSetsFill)) LookAtPaint(op.state.fill);
-    if (op.info.Does(OperatorInfo::kSetsStroke)) LookAtPaint(op.state.stroke);
+    if (op.info.Does(OperatorInfo::kSetsFill)) LookAtPaint(op.state.fill, op.state);
+    if (op.info.Does(OperatorInfo::kSetsStroke)) LookAtPaint(op.state.stroke, op.state);
     if (op.name == "rg" || op.name == "RG") LookAtColor("RGB", op.state);
     if (op.name == "k" || op.name == "K") LookAtColor("CMYK", op.state);
     if (op.name == "g" || op.name == "G") LookAtColor("G", op.state);
@@ -259,7 +267,7 @@ class Inspection : private Sink {
       LookAtColor(AtomText(GetName(space)), image.state);
       LookAtColor(AtomText(GetName(GetItem(space, 1))), image.state);  // of an indexed one
       QorObj const named = GetEntry(GetEntry(image.resources, Names::ColorSpace), GetName(space));
-      LookAtSpace(IsNull(named) ? space : named);
+      LookAtSpace(IsNull(named) ? space : named, image.state);
     }
     if (!image.inlineImage) return;
     std::string const fault = FaultOf(*image.inlineImage);

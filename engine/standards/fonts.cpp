@@ -12,14 +12,13 @@
 #include "engine/document/pages.h"
 #include "engine/editing/alike_fonts.h"
 #include "engine/editing/embed_fonts.h"
+#include "engine/fonts/cmap.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/standards/conforming.h"
 #include "engine/standards/font_faults.h"
-
-using std::string_literals::operator""s;
 
 std::vector<QorObj> FontsOf(Document& document) {
   std::vector<QorObj> fonts;
@@ -139,7 +138,7 @@ void TellCharacters(QorObj font, std::vector<FontCode> const& codes) {
   std::vector<CodeText> texts;
   for (FontCode const code : codes) {
     std::u16string_view text = searched.Of(code);
-    bool const isGood = !text.empty() && text.find_first_of(u"\0\uFEFF\uFFFE"s) == text.npos;
+    bool const isGood = !text.empty() && text.find_first_of(kNoCharacters) == text.npos;
     if (!isGood) text = TextOfNothing(*known, code);
     if (text.empty() && !tells) {
       text = made.emplace_back(1, static_cast<char16_t>(kPrivate + code.value % kPrivateCount));
@@ -167,6 +166,25 @@ struct LostText : Sink {
 
 void DropGlyphLists(QorObj descriptor) {
   for (Atom const key : {Names::CharSet, Names::CIDSet}) RemoveEntry(descriptor, key);
+}
+
+void CompleteCharacters(Document& document) {
+  auto const tells = [](QorObj font) {
+    CharacterMap::Shared const map = ReadCharacterMap(GetEntry(font, Names::ToUnicode));
+    return map && std::all_of(std::begin(kNoCharacters), std::end(kNoCharacters),
+                              [&](char16_t one) { return map->CodesOfText(one).empty(); });
+  };
+  std::vector<QorObj> silent;
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    ForEachContainer(changed, [&](QorObj font) {
+      bool const isFont = IsNew(changed) && GetName(GetEntry(font, Names::Type)) == Names::Font &&
+                          !IsOneOf(GetName(GetEntry(font, Names::Subtype)), {"CIDFontType0", "CIDFontType2"});
+      if (isFont && !tells(font)) silent.push_back(font);
+    });
+  }
+  if (silent.empty()) return;
+  ShownCodes const shown(document, silent);
+  for (QorObj const font : silent) TellCharacters(font, shown.Of(font));
 }
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options) {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <unordered_set>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -30,30 +31,36 @@ class Inks {
   void Conform() {
     std::vector<QorObj> mixtures;
     ForEachSaved(document_, [&](QorObj container) {
-      if (IsSeparation(container)) {
-        auto const [known, isNew] = separations_.emplace(GetName(GetItem(container, 1)), container);
-        if (!isNew && !standard_.IsOld()) Unify(known->second, container);
-      }
+      if (IsSeparation(container)) Take(container);
       if (IsMixture(container)) mixtures.push_back(container);
     });
     for (QorObj const mixture : mixtures) Complete(mixture);
   }
 
   void CompleteNew() {
-    std::vector<QorObj> mixtures;
+    std::vector<QorObj> mixtures, separations;
+    std::unordered_set<uint64_t> areNew;
     for (QorObj const changed : document_.Store().ChangedObjects()) {
       ForEachContainer(changed, [&](QorObj container) {
         if (IsMixture(container)) mixtures.push_back(container);
+        if (IsSeparation(container) && areNew.insert(container.value).second) separations.push_back(container);
       });
     }
-    if (mixtures.empty()) return;
+    if (mixtures.empty() && separations.empty()) return;
     ForEachSaved(document_, [&](QorObj container) {
-      if (IsSeparation(container)) separations_.emplace(GetName(GetItem(container, 1)), container);
+      bool const isOld = IsSeparation(container) && !areNew.count(container.value);
+      if (isOld) separations_.emplace(GetName(GetItem(container, 1)), container);
     });
+    for (QorObj const separation : separations) Take(separation);
     for (QorObj const mixture : mixtures) Complete(mixture);
   }
 
  private:
+  void Take(QorObj separation) {
+    auto const [known, isFirst] = separations_.emplace(GetName(GetItem(separation, 1)), separation);
+    if (!isFirst && !standard_.IsOld()) Unify(known->second, separation);
+  }
+
   // An ink looks the same everywhere. What files say of it often differs a little, since it comes from several
   // programs.
   static void Unify(QorObj known, QorObj other) {

@@ -358,6 +358,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
       }
     });
     if (!reasonOfStates.empty()) return reasonOfStates;
+    if (standard.needsCharacters) CompleteCharacters(document);
     DefineNewColors(document, pages, standard);
     if (standard.IsOld()) DropIdleTransparency(document, pages);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);

@@ -149,6 +149,18 @@ void Repack(QorObj stream) {
   ReplaceWithFlate(stream, data);
 }
 
+// What pictures and forms say besides what they show.
+void DropExtras(QorObj stream) {
+  Atom const kind = GetName(GetEntry(stream, Names::Subtype));
+  if (kind == Names::Form) RemoveEntries(stream, {"OPI", "Ref", "PS", "Subtype2"});
+  if (kind != Names::Image) return;
+  RemoveEntries(stream, {"Alternates", "OPI"});
+  RemoveEntry(stream, Names::Interpolate);
+  if (HasEntry(stream, Names::Intent) && !IsRenderIntent(GetName(GetEntry(stream, Names::Intent)))) {
+    RemoveEntry(stream, Names::Intent);
+  }
+}
+
 void ConformStream(QorObj stream, Standard standard) {
   if (HasEntry(stream, Names::F)) throw CannotComply{"It keeps data in other files"};
   RemoveEntries(stream, {"FFilter", "FDecodeParms"});  // of data in other files
@@ -156,20 +168,14 @@ void ConformStream(QorObj stream, Standard standard) {
   if (IsOneOf(GetName(GetEntry(stream, Names::Type)), {"ObjStm", "XRef"})) RemoveEntry(stream, Names::Type);
   NameFilters(stream);
   if (HasForeignFilter(stream) || IsDamaged(stream)) Repack(stream);
+  DropExtras(stream);
   Atom const kind = GetName(GetEntry(stream, Names::Subtype));
   if (kind == Names::Image) {
-    RemoveEntries(stream, {"Alternates", "OPI"});
-    RemoveEntry(stream, Names::Interpolate);
     if (GetBoolean(GetEntry(stream, Names::ImageMask))) {  // which has no colors
       RemoveEntry(stream, Names::ColorSpace);
       PutEntry(stream, Names::BitsPerComponent, NewInteger({}, 1));
     }
     if (IsTooNew(stream, standard) && !Attempt([&] { Remake(stream); })) throw CannotComply{"An image is damaged"};
-    if (HasEntry(stream, Names::Intent) && !IsRenderIntent(GetName(GetEntry(stream, Names::Intent)))) {
-      RemoveEntry(stream, Names::Intent);
-    }
-  } else if (kind == Names::Form) {
-    RemoveEntries(stream, {"OPI", "Ref", "PS", "Subtype2"});
   } else if (kind == Names::PS) {  // for certain printers, and seen by nobody
     ReplaceWithFlate(stream, {});
     PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
@@ -251,20 +257,24 @@ void ConformStates(Document& document, int32_t firstPage, int32_t lastPage) {
 void CompleteStreams(Document& document, Standard standard) {
   QorObj const catalog = document.Store().Catalog();
   for (QorObj const changed : document.Store().ChangedObjects()) {
-    if (standard.IsForArchives() && IsNew(GetEntry(changed, Names::Metadata))) DropPacket(changed, catalog);
+    ForEachContainer(changed, [&](QorObj container) {
+      if (standard.IsForArchives() && IsNew(GetEntry(container, Names::Metadata))) DropPacket(container, catalog);
+    });
     if (TypeOf(changed) != ObjectType::Stream) continue;
-    bool const isTooFine = standard.IsOld() && HasFineSamples(changed);
-    if (!isTooFine && !HasFilter(changed, {"LZWDecode"})) continue;
+    if (IsNew(changed)) DropExtras(changed);
+    bool const isPicture = GetName(GetEntry(changed, Names::Subtype)) == Names::Image;
     Attempt([&] {
-      if (GetName(GetEntry(changed, Names::Subtype)) == Names::Image) {
-        Image const image = Image::Of(changed);
-        Remaking remaking;
-        remaking.rows = isTooFine ? WidenRows(image) : image.Rows();
-        remaking.encoding = ImageEncoding{Names::FlateDecode};
-        RemakeInPlace(changed, std::move(remaking));
-      } else if (std::optional<std::string> const data = ReadWhole(changed, kMostBytes)) {
-        ReplaceWithFlate(changed, *data);
+      if (HasFilter(changed, {"LZWDecode"})) {
+        if (isPicture) {
+          Remaking remaking;
+          remaking.rows = Image::Of(changed).Rows();
+          remaking.encoding = ImageEncoding{Names::FlateDecode};
+          RemakeInPlace(changed, std::move(remaking));
+        } else if (std::optional<std::string> const data = ReadWhole(changed, kMostBytes)) {
+          ReplaceWithFlate(changed, *data);
+        }
       }
+      if (isPicture && IsTooNew(changed, standard)) Remake(changed);
     });
   }
 }

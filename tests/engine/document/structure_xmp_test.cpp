@@ -121,6 +121,8 @@ TEST(Xmp, MakesWhatIsMissing) {
   packet.Set({"urn:own", "own", "Whole/Field"}, "two");
   packet.SetItems(Dc("subject"), {"x", "y"});
   packet.SetItems(Dc("subject"), {"y", "z"});
+  packet.Set({"http://ns.adobe.com/xap/1.0/rights/", "xmpRights", "UsageTerms"}, "free");
+  EXPECT_NE(packet.Text().find("<rdf:Alt><rdf:li xml:lang=\"x-default\">free<"), std::string::npos);
   XmpPacket const read(packet.Text());
   EXPECT_EQ("Tom & \"Jerry\"", read.Get(Dc("title")));
   EXPECT_EQ((std::vector<std::string>{"a", "b"}), read.GetItems(Pdf("Keywords")));

@@ -6,6 +6,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/codecs/filters.h"
 #include "engine/color/profiles.h"
+#include "engine/document/metadata.h"
 #include "engine/document/pages.h"
 #include "engine/flattening/flattening.h"
 #include "engine/fonts/cff_writer.h"
@@ -152,6 +153,48 @@ TEST(Standards, TakeWhatMeansTheSameInFinishedCopies) {
   Save(archive, Target(SaveFlags::Full, folder / "photograph.pdf"));
   EXPECT_EQ(ReadWhole(profile, 1 << 20)->at(8), 2);
   EXPECT_EQ(GraphOf(document.Store()).find("/Multiply"), std::string::npos);
+}
+
+// As when callers insert a page of another document.
+TEST(Standards, CompleteWhatIsNewInFinishedCopies) {
+  std::string const gold = "/ColorSpace<</New[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C1[",
+                    paint = "/New cs 1 scn 0 0 9 9 re f",
+                    bullet =
+                        "/Font<</New<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[.1 0 0 .1 0 0]/FirstChar 65"
+                        "/LastChar 65/Widths[9]/Encoding<</Differences[65/A]>>/CharProcs<</A 6 0 R>>";
+  struct {
+    std::string resources, content;
+    char const *has, *lacks;
+  } const cases[] = {
+      {"", "0 1 0 0 k 0 0 9 9 re f", "/DefaultCMYK", "nothing"},
+      // The archive has this ink already, which looks nearly the same; another one would make it none.
+      {gold + "0 .2 1 0]>>]>>", paint, "pdfaid", "/C1[0 .2 1 0]"},
+      {gold + "1 0 0 0]>>]>>", paint, "/C1[1 0 0 0]", "pdfaid"},
+      {"/ColorSpace<</New[/Separation/Red/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C1[0 1 1 0]>>]>>", paint,
+       "pdfaid", "/DeviceCMYK<<"},
+      {"/Properties<</New<</Metadata 5 0 R>>>>", "/Span/New BDC EMC", "pdfaid", "/Metadata 5"},
+      {bullet + "/ToUnicode 7 0 R>>>>", "BT /New 9 Tf (A) Tj ET", "pdfaid", "<41><0000>"},
+      {"/XObject<</New 8 0 R>>", "/New Do", "pdfaid", "/Interpolate"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.resources + test.content);
+    ThrowErrors const errors;
+    TestDocument const letter(PdfWith("", "", "/Gold cs 1 scn 0 0 9 9 re f"));
+    TestDocument const other(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<<" + test.resources + ">>>>",
+         Stream(test.content), Stream("<x/>", "/Type/Metadata/Subtype/XML"), Stream("9 0 d0 0 0 9 9 re f"),
+         Stream("1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <41> <0000> endbfchar"),
+         Stream("a", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Interpolate true")}));
+    TestDocument const archive(*ConvertToStandard(Document::Of(letter), {Standard::A2, true}, {}));
+    RARuziv::InsertPages(archive, 0, other, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    Folder const folder;
+    Save(archive, Target(SaveFlags::Full | SaveFlags::Uncompressed, folder / "longer.pdf"));
+    std::string const text =
+        GraphOf(Document::Of(archive).Store()) + ReadPacket(Document::Of(archive).Store().Catalog());
+    EXPECT_NE(text.find(test.has), text.npos);
+    EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
 }
 
 // Else a price that was struck out would be valid again.

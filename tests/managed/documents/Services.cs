@@ -114,6 +114,7 @@ trailer <</Root 1 0 R>>");
         new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(0, 1, 0, 0) }, new WatermarkParams { Scale = 1 });
     Action<Document> attach = copy => new FileAttachment(copy, In("archive.pdf"));
     Action<Document> invoice = copy => copy.SetXMPMetadataProperty("urn:invoice#", "fx", "DocumentType", "INVOICE");
+    Action<Document> trap = copy => copy.SetInfo("Trapped", "True");
     Action<Document> layer = copy => new OptionalContentGroup(copy, "Extra");
     Action<Document> stampForScreens = copy => copy.Watermark(
         new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { ShowOnPrint = false, Scale = 1 });
@@ -142,7 +143,7 @@ trailer <</Root 1 0 R>>");
     Action<Document> linkWithoutPrint = copy => {
       new Annotation(copy.Pages[0], "Link", new Rect(9, 9, 99, 29)).Flags = AnnotationFlags.None;
     };
-    // Its letters are drawings, which say nothing of what they mean.
+    // Its letters are drawings, which say nothing of what they mean: archives that want to know get a character for each.
     File.WriteAllText(In("drawn.pdf"), @"%PDF-1.7
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
@@ -194,7 +195,7 @@ trailer <</Root 1 0 R>>");
             Follows = true },  // it gets a look
       new { Type = PdfAType.A2b, Change = (Action<Document>)(copy => copy.Secure(Permissions.Print, "owner", "")),
             Follows = false },
-      new { Type = PdfAType.A2b, Change = stampInInk, Follows = false },  // which its output does not define
+      new { Type = PdfAType.A2b, Change = stampInInk, Follows = true },  // which its output does not define: it gets a profile
       new { Type = PdfAType.A1b, Change = addScan, Follows = true },
       new { Type = PdfAType.A1b, Change = appendField(""), Follows = false },
       new { Type = PdfAType.A1b, Change = appendField("/N 5 0 R/D 5 0 R"), Follows = true },
@@ -202,13 +203,14 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = attach, Follows = false },
       new { Type = PdfAType.A3b, Change = attach, Follows = true },
       new { Type = PdfAType.A3b, Change = invoice, Follows = true },
+      new { Type = PdfAType.A1b, Change = trap, Follows = true },
       new { Type = PdfAType.A1b, Change = layer, Follows = false },
       new { Type = PdfAType.A2b, Change = layer, Follows = true },
       new { Type = PdfAType.A2b, Change = stampForScreens, Follows = false },
       new { Type = PdfAType.A2b, Change = stampWithoutOutput, Follows = true },  // it gets one
       new { Type = PdfAType.A2b, Change = linkWithoutPrint, Follows = false },
       new { Type = PdfAType.A2b, Change = appendDrawn, Follows = true },
-      new { Type = PdfAType.A2u, Change = appendDrawn, Follows = false },
+      new { Type = PdfAType.A2u, Change = appendDrawn, Follows = true },
     };
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
@@ -226,7 +228,7 @@ trailer <</Root 1 0 R>>");
               Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
               // Which the standard wants of them.
               if (one.Change == attach && one.Follows) Equal(true, copy.Root["AF"] is PDFArray);
-              if (one.Change == invoice) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));
+              if (one.Change == invoice || one.Change == trap) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));
               if (one.Change == stampWithoutOutput) Equal(true, copy.Root["OutputIntents"] is PDFArray);
               if (one.Type != PdfAType.A1b || !one.Follows) continue;
               foreach (var news in new[] { "/ObjStm", "/BitsPerComponent 16", "/TR" }) {  // of which it knows nothing

@@ -216,7 +216,20 @@ class Pen {
     auto const length = [&](size_t a, size_t b) {
       return b == (a + 1) % vertices_.size() ? vertices_[a].dist : vertices_[b].dist;
     };
-    stroke_.calc_join(*this, vertices_[before], vertices_[at], vertices_[after], length(before, at), length(at, after));
+    agg::vertex_dist const &a = vertices_[before], &b = vertices_[at], &c = vertices_[after];
+    double const first = length(before, at), second = length(at, after), shorter = std::min(first, second);
+    Point const in = Point{b.x - a.x, b.y - a.y} * (1 / first), out = Point{c.x - b.x, c.y - b.y} * (1 / second);
+    double const half = width_ / 2, turn = out.x * in.y - out.y * in.x, along = in.x * out.x + in.y * out.y;
+    // The library joins the inner edges where they cross, unless that is very far from the point. Beyond the middle of
+    // a line, they would cross again at its other end, and leave a hole in small shapes.
+    bool const areCrossed = half * half * (2 - 2 * along) < shorter * shorter;
+    if (turn > 0 && areCrossed && half * turn > (1 + along) * shorter / 2) {
+      add({b.x + half * in.y, b.y - half * in.x});
+      add({b.x, b.y});
+      add({b.x + half * out.y, b.y - half * out.x});
+      return;
+    }
+    stroke_.calc_join(*this, a, b, c, first, second);
   }
   void Dot(Point middle) {
     if (style_.cap != LineCap::Round) return;  // others have no direction

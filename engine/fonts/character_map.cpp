@@ -439,6 +439,15 @@ bool CharacterMap::HasTextWithin(char16_t first, char16_t last) const {
   });
 }
 
+std::vector<CharacterMap::Run> CharacterMap::RunsOfText(char16_t first, char16_t last) const {
+  std::vector<Run> runs;
+  for (Range const& range : texts_) {
+    if (range.value < first || range.value > last) continue;
+    runs.push_back({range.first, range.last - range.first + 1, static_cast<char16_t>(range.value)});
+  }
+  return runs;
+}
+
 CharacterMap::SharedTexts CharacterMap::FindSharedTexts(size_t least) const {
   constexpr size_t kMost = 10000, kMostSteps = 1 << 20;  // real ones have far less
   size_t steps = 0;

@@ -44,6 +44,12 @@ class CharacterMap {
   std::u16string TextOf(uint32_t code) const;
   std::vector<uint32_t> CodesOfText(char16_t character) const;  // that mean it alone, without those of its base
   bool HasTextWithin(char16_t first, char16_t last) const;      // by the first character of any
+  // Codes that follow each other and mean characters that do so, too, from one of these characters on.
+  struct Run {
+    uint32_t code, count;
+    char16_t first;
+  };
+  std::vector<Run> RunsOfText(char16_t first, char16_t last) const;
   // Whether it says that the code has no text, and gives others that of several: some writers do so with letters that
   // join.
   bool IsSilent(uint32_t code) const { return HasSilentCodes() && GivesNothing(code); }

@@ -78,7 +78,7 @@ struct Font::Body {
     std::optional<bool> codesAreNumbers;                       // once somebody has asked
     CodeTable<std::u16string_view> byCode;                     // without data: nobody has asked
     std::deque<std::u16string> texts;                          // that they refer to
-    std::unordered_map<uint32_t, std::u16string> ofProgram;    // by code, where the map mixes up letters of a line
+    std::unordered_map<uint32_t, std::u16string> ofProgram;    // by code, where the map mixes up or miscounts letters
     SyllableGlyphs* syllables = nullptr;                       // of fonts with Indian letters
     std::unique_ptr<JoinedLetters const> letters;              // once a glyph may join some
     std::unordered_map<uint32_t, std::u16string_view> joined;  // by code

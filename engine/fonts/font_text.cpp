@@ -11,6 +11,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/fonts/font_body.h"
+#include "engine/fonts/korean_order.h"
 #include "engine/fonts/made_font.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -199,6 +200,7 @@ void Font::Body::ReadText() {
   }
   text = std::move(read);
   Attempt([&] { SortOutLines(); });
+  if (text->toUnicode) Attempt([&] { text->ofProgram.merge(FindMiscountedSyllables(*text->toUnicode)); });
   bool const isIndian = font.kind_ == FontKind::Composite && text->toUnicode &&
                         text->toUnicode->HasTextWithin(kFirstIndian, kLastIndian) && EmbeddedProgram();
   if (isIndian) text->syllables = &EmbeddedProgram()->Syllables();

@@ -433,7 +433,7 @@ TEST(Fonts, PicturesOfLigaturesMeanTheLettersThatFontsOfTheirNameHave) {
 
 // Programs for web pages let "Q" say all of "AB 1Q", a Hebrew letter what stands before it, or the last part of a Thai
 // vowel all of it. Offices give glyphs of Hindi the characters of their syllable one by one, though they are drawn in
-// another order.
+// another order, and miscount those of Korean.
 TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
   std::string const hebrew = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf");
   ChangedFont hindi("LiberationSerif-Regular.ttf");
@@ -462,6 +462,16 @@ TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
        {72, 42, 70, 71, 40},
        "\u093F\u0932\u0930\u094D\u0935\u094D\u0930"},
       {thai.bytes, "2 beginbfchar <0028> <0E33> <0029> <0E33> endbfchar", {40, 41}, "\u0E32\u0E33"},
+      {hebrew,  // Korean syllables in the order of most fonts, and in that of Unicode
+       "5 beginbfrange <0279> <027B> <AC00> <02C5> <02C5> <ACE0> <057E> <0581> <B9C8> <0761> <0761> <C2DC> <0B19> "
+       "<0B19> <D558> endbfrange",
+       {0x279, 0x27A, 0x27B, 0x580, 0x581},
+       "가각간만많"},
+      {hebrew,
+       "5 beginbfrange <0200> <0202> <AC00> <02E0> <02E0> <ACE0> <0FC8> <0FCB> <B9C8> <18DC> <18DC> <C2DC> <2B58> "
+       "<2B58> <D558> endbfrange",
+       {0x202, 0xFCA},
+       "갂맊"},
   };
   for (auto const& [program, map, codes, expected] : cases) {
     TestDocument const document(

@@ -196,6 +196,9 @@ WordFont::Character const& WordFont::Find(FontCode code) {
     }
   }
   Attempt([&] { found->room = static_cast<float>(font_->WidthOf(code) - SeenWidthOf(*font_, code)); });
+  if (font_->WidthOf(code) == 0 && text.size() > 1 && found->kind != CharacterKind::Combining) {
+    Attempt([&] { found->room = static_cast<float>(-FullWidthOf(*font_, code)); });  // ligatures that widths leave out
+  }
   found->isKnown = true;
   return *found;
 }

@@ -121,6 +121,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Johnson Ann"},
       {"a cell that clips no more than the letter without room",
        Show("(Johnso) Tj") + " q 20 190 40 20 re W n " + Show("36 0 Td (n) Tj") + " Q", "Johnson"},
+      {"a blank that took the place of the last letter of a ligature",
+       Show("/Span <</ActualText (fi)>> BDC (w) Tj EMC [300 ( ) 300 (ne)] TJ"), "fine"},
       {"dots that lead to a page, and a line to write on", Show("(Dr.Lee.....12...) Tj 120 0 Td (Name:____) Tj"),
        "Dr.Lee|.....|12... Name:|____"},
       {"a bullet without a blank", Show("(\\225Smith \\225 Lee) Tj"), "•|Smith • Lee"},

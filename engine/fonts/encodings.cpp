@@ -132,7 +132,7 @@ constexpr char kWingdings[] =
     "uni264F uni2650 uni2651 uni2652 uni2653 108 uni25CF uni274D uni25A0 uni25A1 uni25A1 uni2751 uni2752 116 uni29EB "
     "uni25C6 uni2756 120 uni2327 122 uni2318 125 uni275D uni275E 128 uni24EA uni2460 uni2461 uni2462 uni2463 "
     "uni2464 uni2465 uni2466 uni2467 uni2468 uni2469 uni24FF uni2776 uni2777 uni2778 uni2779 uni277A uni277B "
-    "uni277C uni277D uni277E uni277F 158 uni00B7 uni2022 161 uni25CB 167 uni25AA uni2610 170 uni2726 uni2605 "
+    "uni277C uni277D uni277E uni277F 158 uni00B7 uni2022 uni00B7 uni25CB 167 uni25AA uni2610 170 uni2726 uni2605 "
     "uni2736 uni2734 uni2739 uni2735 213 uni232B uni2326 216 uni27A2 220 uni27B2 223 uni2190 uni2192 uni2191 "
     "uni2193 uni2196 uni2197 uni2199 uni2198 uni2190 uni2794 uni2191 uni2193 uni2196 uni2197 uni2199 uni2198 uni21E6 "
     "uni21E8 uni21E7 uni21E9 251 uni2717 uni2713 uni2612 uni2611";

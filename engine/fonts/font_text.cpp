@@ -55,6 +55,13 @@ std::optional<uint8_t> CodeOfSign(std::u16string_view said) {
   return said.size() == 1 || (said.size() == 2 && said[0] == code) ? std::optional(code) : std::nullopt;
 }
 
+// A free office has one font for the signs of many. Which of them has the one that people use by this code: bullets,
+// boxes to tick and others.
+GlyphEncoding SignsAt(uint8_t code) {
+  if (code == 0xB7) return GlyphEncoding::Symbol;
+  return (code >= 'O' && code <= 'V') || code == 0xA3 ? GlyphEncoding::Wingdings2 : GlyphEncoding::Wingdings;
+}
+
 // The lists of collections tell which variant of an ideograph a font has, though nobody searches for that.
 std::u16string WithoutVariant(std::u16string text) {
   bool const isPair = text.size() > 2 && text[text.size() - 2] == 0xDB40 && text.back() >= 0xDD00;
@@ -530,7 +537,12 @@ std::u16string Font::Body::LettersCutTo(std::u16string_view said, FontCode code)
 std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
   std::optional<uint8_t> place = CodeOfSign(said);
   if (!said.empty() && !place) return {};
-  std::optional<GlyphEncoding> const signs = SignsOf(font.Name());
+  std::optional<GlyphEncoding> signs = SignsOf(font.Name());
+  if (!signs && place) {
+    // Printers call all fonts "F1" and so on.
+    std::string const family = EmbeddedProgram() ? EmbeddedProgram()->GetFacts().family : font.Name();
+    signs = family == "OpenSymbol" ? SignsAt(*place) : SignsOf(family);
+  }
   if (!signs) return {};
   if (said.empty() && font.kind_ == FontKind::TrueType && GlyphNamesByCode().isGiven && EmbeddedProgram()) {
     // Some say that it has the usual letters, which are none, as its program tells.

@@ -8,6 +8,13 @@
 #include "engine/base/text.h"
 #include "engine/objects/object.h"
 
+// Design programs know no characters for the dots that lead to a page: then the glyphs tell.
+static std::optional<std::u16string> Decode(std::string_view bytes) {
+  constexpr char16_t kUnknown = 0xFFFD;
+  std::u16string text = DecodeTextString(bytes);
+  return text.find(kUnknown) == text.npos ? std::optional(std::move(text)) : std::nullopt;
+}
+
 std::optional<std::u16string> ActualTextOf(MarkedContent const& marked) {
   if (!marked.inlineEntries.empty()) {
     if (marked.inlineEntries.find("ActualText") == std::string_view::npos) return {};
@@ -16,14 +23,14 @@ std::optional<std::u16string> ActualTextOf(MarkedContent const& marked) {
     while (syntax::Token const token = lexer.Next()) {
       bool const isString =
           token.kind == syntax::TokenKind::LiteralString || token.kind == syntax::TokenKind::HexString;
-      if (isNext && isString) return DecodeTextString(token.Bytes());
+      if (isNext && isString) return Decode(token.Bytes());
       isNext = token.kind == syntax::TokenKind::Name && token.Bytes() == "ActualText";
     }
     return {};
   }
   QorObj const text = IsNull(marked.properties) ? QorObj() : GetEntry(marked.properties, Names::ActualText);
   if (TypeOf(text) != ObjectType::String) return {};
-  return DecodeTextString(GetString(text));
+  return Decode(GetString(text));
 }
 
 namespace {

@@ -180,7 +180,9 @@ WordFont::Character const& WordFont::Find(FontCode code) {
   }
   bool const mayBeBreak = text == std::u16string_view(&kSoftHyphen, 1);  // that a word did not need: nobody sees it
   bool drawsNothing = false;
-  if (text.empty() || mayBeBreak) {
+  bool const isPrivate =
+      text.size() == 1 && text[0] >= 0xE000 && text[0] <= 0xF8FF;  // such as a blank of small capitals
+  if (text.empty() || mayBeBreak || isPrivate) {
     Attempt([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
     if (drawsNothing) text = {};
   }

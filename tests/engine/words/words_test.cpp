@@ -127,6 +127,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Dr.Lee|.....|12... Name:|____"},
       {"a bullet without a blank", Show("(\\225Smith \\225 Lee) Tj"), "•|Smith • Lee"},
       {"a box to tick", Show("/Span <</ActualText <FEFF2610>>> BDC (o) Tj EMC (Widow) Tj"), "☐|Widow"},
+      {"dots that stand for characters which nobody knows",
+       Show("(Names ) Tj /Span <</ActualText <FEFF0009FFFDFFFD>>> BDC (...) Tj EMC ( 12) Tj"), "Names ... 12"},
       {"a reference among properties", Show("/Span <</ActualText(Li)/Of 3 0 R>> BDC (x) Tj EMC (me) Tj"), "Lime"},
       {"a cell that cuts off the beginning",
        Show("(Ann) Tj") + " q 50 190 30 20 re W n " + Show("18 0 Td (Johnson) Tj") + " Q", "Ann Johnson"},

@@ -207,6 +207,16 @@ std::vector<Limits> PlainDecode(Image const& image) {
   return image.space->ComponentLimits();
 }
 
+std::vector<Limits> DecodeOf(Image const& image, bool isMask) {
+  std::vector<Limits> const plain = PlainDecode(image);
+  std::vector<Limits> decode = LimitsOf(EntryOf(image.dictionary, Names::Decode, Names::D));
+  // JPEG 2000 says itself what its samples mean, but for masks.
+  bool const isIgnored = image.filter == ImageFilter::Jpx && !isMask;
+  if (decode.size() < plain.size() || isIgnored) return plain;
+  decode.resize(plain.size());
+  return decode;
+}
+
 std::vector<Image::Key> KeyOf(QorObj array, int components) {
   std::vector<Image::Key> key;
   if (CountItems(array) < 2 * components) return key;
@@ -276,13 +286,7 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
   // No ink, as far as that can be told without converting colors; nothing where it is a stencil.
   image.missing = image.shape.components < 4 ? 0xFF : 0;
 
-  std::vector<Limits> const plain = PlainDecode(image);
-  image.decode = LimitsOf(EntryOf(dictionary, Names::Decode, Names::D));
-  // JPEG 2000 says itself what its samples mean.
-  bool const isIgnored = filter == ImageFilter::Jpx && !image.isStencil;
-  if (image.decode.size() < plain.size() || isIgnored) image.decode = plain;
-  image.decode.resize(plain.size());
-
+  image.decode = DecodeOf(image, image.isStencil);
   image.matte = NumbersOf(GetEntry(dictionary, Names::Matte));
   if (image.isStencil) return image;
   image.softMask = StreamIn(dictionary, Names::SMask);
@@ -332,7 +336,15 @@ Image Image::OfMask(QorObj stream) {
   mask.softMask = mask.mask = {};
   mask.softMaskInData = 0;
   mask.key.clear();
+  mask.decode = DecodeOf(mask, true);
   return mask;
+}
+
+bool Image::HasPlainDecode() const {
+  std::vector<Limits> const plain = PlainDecode(*this);
+  return std::equal(
+      decode.begin(), decode.end(), plain.begin(), plain.end(),
+      [](Limits const& one, Limits const& other) { return one.low == other.low && one.high == other.high; });
 }
 
 Image Image::Describe(QorObj stream, QorObj resources) {

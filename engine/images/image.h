@@ -24,10 +24,11 @@ struct Image {
   // A mask of another image, which has none itself, whatever it says.
   static Image OfMask(QorObj stream);
 
-  PictureShape shape;          // of the samples as they arrive, also where the dictionary is wrong about them
-  bool isStencil = false;      // "ImageMask": samples say where to paint, not what
-  Ref<ColorSpace> space;       // null for a stencil
-  std::vector<Limits> decode;  // what the lowest and the highest sample of each component mean
+  PictureShape shape;           // of the samples as they arrive, also where the dictionary is wrong about them
+  bool isStencil = false;       // "ImageMask": samples say where to paint, not what
+  Ref<ColorSpace> space;        // null for a stencil
+  std::vector<Limits> decode;   // what the lowest and the highest sample of each component mean
+  bool HasPlainDecode() const;  // which images have that say nothing of it
   bool isInterpolated = false;
   Atom intent = Atom::None;
 

@@ -203,11 +203,14 @@ ImageEncoding OwnEncoding(Image const& image, Remaking const& remaking) {
 }  // namespace
 
 QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking) {
-  ImageEncoding const encoding = remaking.encoding ? *remaking.encoding : OwnEncoding(image, remaking);
+  ImageEncoding encoding = remaking.encoding ? *remaking.encoding : OwnEncoding(image, remaking);
+  bool const hasDecode = !remaking.space && !image.HasPlainDecode();
+  // Not all readers heed "Decode" there.
+  if (hasDecode && ImageFilterOf(AtomText(encoding.filter)) == ImageFilter::Jpx) encoding = {Names::FlateDecode};
   ImageFilter const filter = ImageFilterOf(AtomText(encoding.filter));
   QorObj const entries = KeptEntries(store, image, remaking);
   PutMasks(store, image, entries, remaking, filter == ImageFilter::Dct || filter == ImageFilter::Jpx);
-  if (filter != image.filter && image.filter == ImageFilter::Jpx) RemoveEntry(entries, Names::Decode);  // unheeded
+  if (filter != image.filter && image.filter == ImageFilter::Jpx && !hasDecode) RemoveEntry(entries, Names::Decode);
   FitDecode(image, entries, remaking.rows->Shape());
   return NewImage(store, entries, std::move(remaking.rows), encoding);
 }

@@ -33,6 +33,7 @@ struct Use {
   QorObj stream, resources;
   double width = 0, height = 0;  // inches, the largest
   bool isExact = false;          // small losses would be seen
+  bool isMask = false;           // of other pictures
 };
 
 class Uses : public PaintedWalk {
@@ -68,6 +69,7 @@ class Uses : public PaintedWalk {
     use.resources = image.resources;
     use.width = std::max(use.width, width);
     use.height = std::max(use.height, height);
+    use.isMask |= isMask;
     use.isExact |= isMask || image.state.effects->blendMode != BlendMode::Normal;
   }
 };
@@ -193,7 +195,7 @@ uint32_t NewSide(uint32_t pixels, double inches, OptimizerSettings::Pictures con
 
 void Shrinking::Run(Use const& use) {
   uint32_t const damageMet = RowReader::DamageMet();
-  Image const image = Image::Of(use.stream, use.resources);
+  Image const image = use.isMask ? Image::OfMask(use.stream) : Image::Of(use.stream, use.resources);
   PictureShape const& shape = image.shape;
   bool const isIndexed = image.space && image.space->IsIndexed(), isMono = shape.components == 1 && shape.bits == 1;
   // Their samples tell more than a color each.

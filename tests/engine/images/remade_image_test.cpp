@@ -84,6 +84,33 @@ TEST(RemadeImage, StaysOfItsKind) {
   }
 }
 
+// Readers differ in whether "Decode" counts where the samples are JPEG 2000.
+TEST(RemadeImage, ShowsTheSameWithInvertedSamples) {
+  std::string const raw = ReadSamples(std::make_unique<MadeRows>(Picture(1, 8)));
+  struct {
+    Atom filter;
+    std::string data;
+    bool isMask;
+    Atom wanted, expected;
+  } const cases[] = {
+      {MakeAtom("FlateDecode"), Deflate(raw), false, kJpx, Names::FlateDecode},
+      {MakeAtom("FlateDecode"), Deflate(raw), true, kJpx, Names::FlateDecode},
+      {kJpx, Packed(kJpx, 1), true, Names::FlateDecode, Names::FlateDecode},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(AtomText(test.filter));
+    Image image = ImageOf(test.filter, test.data, "/ColorSpace/DeviceGray/BitsPerComponent 8/Decode[1 0]");
+    if (test.isMask) image = Image::OfMask(image.dictionary);
+    EXPECT_EQ(image.decode[0].low, 1);
+    Remaking remaking;
+    remaking.encoding = ImageEncoding{test.wanted};
+    Image const remade = Remade(image, std::move(remaking));
+    EXPECT_EQ(GetName(GetEntry(remade.dictionary, Names::Filter)), test.expected);
+    EXPECT_EQ(remade.decode[0].low, 1);
+    EXPECT_EQ(ReadSamples(image.Rows()), ReadSamples(remade.Rows()));
+  }
+}
+
 TEST(RemadeImage, InOtherColorsIsStillAPhotograph) {
   Image const image = ImageOf(kDct, Packed(kDct, 3), "/ColorSpace/DeviceRGB");
   Remaking remaking;

@@ -93,6 +93,7 @@ struct Font::Body {
   std::u16string GuessText(FontCode code);
   uint32_t UsualGlyphOf(FontCode code);  // by the number that names it in a simple font; 0: nothing tells
   bool HasUsualOrder();
+  std::optional<std::unordered_map<uint32_t, uint32_t>> codesByNumber;  // in the names of their glyphs
   std::optional<bool> hasUsualOrder;
   bool HasOrderOfWindows();
   std::optional<bool> hasOrderOfWindows;

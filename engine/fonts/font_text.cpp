@@ -373,18 +373,20 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   return letter == 0xD7 ? u"Œ" : letter == 0xDF ? u"ẞ" : letter == 0xF7 ? u"œ" : letter == 0xFF ? u"ß" : usual;
 }
 
-// Printer drivers that make PDF files name glyphs by their numbers in the font, such as "g36"; 0: this is none.
+// Printer drivers that make PDF files name glyphs by their numbers in the font, such as "g36", and those that make
+// PostScript "G36"; 0: this is none.
 static uint32_t NumberInName(std::string_view name) {
   uint32_t number = 0;
-  bool const isNumbered = StartsWith(name, "g") && name.size() > 1;
+  bool const isNumbered = name.size() > 1 && (name[0] == 'g' || name[0] == 'G');
   if (!isNumbered) return 0;
   auto const [end, error] = std::from_chars(name.data() + 1, name.data() + name.size(), number);
   return error == std::errc() && end == name.data() + name.size() ? number : 0;
 }
 
 uint32_t Font::Body::UsualGlyphOf(FontCode code) {
-  uint32_t const glyph = NumberInName(GlyphNamesByCode().byCode[code.value & 0xFF]);
-  return glyph && font.kind_ == FontKind::TrueType && EmbeddedProgram() && HasUsualOrder() ? glyph : 0;
+  uint32_t const glyph = NumberInName(font.GlyphNameOf(code.value & 0xFF));
+  bool const isSimple = font.kind_ == FontKind::TrueType || font.kind_ == FontKind::Type1;
+  return glyph && isSimple && EmbeddedProgram() && HasUsualOrder() ? glyph : 0;
 }
 
 // Whoever says nothing mostly means what everybody does.
@@ -412,12 +414,14 @@ std::u16string Font::Body::UsualTextOf(uint32_t glyph) {
 }
 
 int Font::Body::LinesOfUsual(uint32_t number) {
+  if (!codesByNumber) {
+    codesByNumber.emplace();
+    for (uint32_t code = 0; code < 256; code++) codesByNumber->try_emplace(NumberInName(font.GlyphNameOf(code)), code);
+  }
   auto const glyphOf = [&]() -> uint32_t {
     if (font.kind_ == FontKind::Composite) return font.GlyphOf({number, number, 2});
-    GlyphNames const& names = GlyphNamesByCode().byCode;
-    auto const named = std::find(names.begin(), names.end(), "g" + std::to_string(number));
-    auto const code = static_cast<uint32_t>(named - names.begin());
-    return named == names.end() ? 0 : font.GlyphOf({code, code, 1});
+    auto const code = codesByNumber->find(number);
+    return code == codesByNumber->end() ? 0 : font.GlyphOf({code->second, code->second, 1});
   };
   uint32_t const glyph = EmbeddedProgram() ? glyphOf() : 0;
   Path const* const outline = glyph ? font.OutlineOf(glyph) : nullptr;

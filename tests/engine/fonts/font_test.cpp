@@ -342,8 +342,18 @@ TEST(Fonts, NamesThatAreGlyphNumbersMeanWhatTheShapesSay) {
   std::string const font = "<</Subtype/TrueType/FontDescriptor<</Flags 4/FontFile2 4 0 R>>/Encoding<</Differences[36";
   TestDocument const document(
       MakePdf({"<</Type/Catalog>>", font + names + "]>>>>", font + shifted + "]>>>>", Stream(program)}));
-  EXPECT_EQ(Utf8(Font::Of(document.Object(2))->TextOf({36, 36, 1})), "A");
+  Ref<Font> const given = Font::Of(document.Object(2));
+  EXPECT_EQ(Utf8(given->TextOf({36, 36, 1})), "A");
   EXPECT_EQ(Utf8(Font::Of(document.Object(3))->TextOf({36, 36, 1})), "$");
+
+  // The same in PostScript, where the program alone has the names.
+  std::vector<DrawnGlyph> glyphs;
+  for (uint32_t glyph = 36; glyph < 94; glyph++) {
+    glyphs.push_back({glyph, "G" + std::to_string(glyph), 0.5, *given->OutlineOf(glyph)});
+  }
+  TestDocument const distilled(MakePdf({"<</Type/Catalog>>", "<</Subtype/Type1/FontDescriptor<</FontFile3 3 0 R>>>>",
+                                        Stream(EmbedDrawn(glyphs, IsComposite::No).bytes, "/Subtype/Type1C")}));
+  EXPECT_EQ(Utf8(Font::Of(distilled.Object(2))->TextOf({36, 36, 1})), "A");
 }
 
 // Browsers say nothing of ligatures that have no character.

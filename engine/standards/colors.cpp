@@ -260,18 +260,19 @@ bool IsForScreens(Document& document, Standard standard, ConversionOptions const
 }
 
 void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Standard standard) {
-  if (!standard.IsForArchives()) return;
   QorObj const catalog = document.Store().Catalog();
+  bool const isForArchives = standard.IsForArchives(), hasOutput = HasEntry(catalog, Names::OutputIntents);
+  if (standard.kind == Standard::X1a || (!isForArchives && !hasOutput)) return;
   QorDoc const store = document.Store().Handle();
   Profile const rgb = WorkingProfile(WorkingSpace::Rgb);
-  if (!HasEntry(catalog, Names::OutputIntents)) PutOutputIntent(catalog, rgb, NewProfileStream(store, rgb), standard);
+  if (!hasOutput) PutOutputIntent(catalog, rgb, NewProfileStream(store, rgb), standard);
   // Where the output is ink, as of brochures, letters and notes still come in RGB, and logos in ink elsewhere.
   QorObj const output = GetEntry(GetItem(GetEntry(catalog, Names::OutputIntents), 0), Names::DestOutputProfile);
   int32_t const components = GetInteger(GetEntry(output, Names::N));
   if (standard.kind == Standard::A1 && components != 3) DropAnnotationColors(pages);
   DeviceColors const used(*DocumentCopy(document, pages));
   if (used.hasRgb && components != 3) DefineNew(document, pages, Names::DeviceRGB, Names::DefaultRGB, rgb);
-  if (!used.hasCmyk || components == 4) return;
+  if (!isForArchives || !used.hasCmyk || components == 4) return;
   DropOverprintModes(document, pages);
   DefineNew(document, pages, Names::DeviceCMYK, Names::DefaultCMYK, ProfileOfInks());
 }

@@ -81,8 +81,8 @@ void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
 // What the document's colors are on its output, and what those are that it does not define.
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options);
 
-// Gives the colors of new content a meaning that the output of an archive does not define: those of letters and notes
-// in RGB where it is for paper, and those of logos in inks elsewhere.
+// Gives the colors of new content a meaning that the output does not define: those of letters and notes in RGB where it
+// is for paper, and in archives those of logos in inks elsewhere.
 void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Standard standard);
 // The same for colors of so many components in looks that come with a save.
 void DefineColorsOfLooks(Document& document, std::vector<QorObj> const& looks, int32_t components);

@@ -345,7 +345,8 @@ void ConformAttachments(Document& document, Standard standard) {
 
 void CompleteBoxes(Document& document, std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) {
-    if (!HasEntry(page, Names::TrimBox) && !HasEntry(page, Names::ArtBox)) ConformBoxes(document.Part<Pages>(), page);
+    bool const hasOne = HasEntry(page, Names::TrimBox) != HasEntry(page, Names::ArtBox);
+    if (!hasOne) ConformBoxes(document.Part<Pages>(), page);
   }
 }
 

@@ -315,9 +315,13 @@ trailer <</Root 1 0 R>>");
         }
         using (var copy = new Document(In("press.pdf"))) {
           copy.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 100));
+          copy.Pages[0].ArtBox = new Rect(0, 0, 200, 100);  // as many programs write it beside the other
+          copy.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(1, 0, 0) },
+                         new WatermarkParams { Scale = 1 });
           if (!hasTitle) copy.Title = "";
           copy.Save(SaveFlags.Full, In("changed.pdf"));
           if (hasTitle) Equal(true, copy.Pages[1].PDFDict["TrimBox"] is PDFArray);  // which each page has there
+          if (hasTitle) Equal(true, copy.Pages[0].PDFDict["ArtBox"] == null);       // and no other
           Equal(hasTitle, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("PDF/X-4"));
         }
       }

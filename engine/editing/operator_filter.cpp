@@ -80,15 +80,24 @@ void OperatorFilter::Apply() {
   TagReferences tags(document_, pages_);
   for (auto const& [form, to] : movedTags_) tags.Move({{form}}, to);
   std::unordered_set<uint64_t> drawn;  // fields with looks that are the callers' own, and stay that
+  std::unordered_set<uint64_t> old;    // those that are seen with another look than they have, and stay that, too
+  FilledFields const& filled = document_.Part<FilledFields>();
   for (Change const& change : changes_) {
-    if (change.key == Names::AP && document_.Part<FilledFields>().HasOwnLook(change.owner)) {
+    if (change.key != Names::AP) continue;
+    if (filled.HasOwnLook(change.owner)) {
       drawn.insert(change.owner.value);
+    } else if (filled.HasOldLook(change.owner)) {
+      old.insert(change.owner.value);
     }
   }
   for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
   CopiedFields& fields = document_.Part<CopiedFields>();
   for (Change const& change : changes_) {  // until somebody fills the fields in
-    if (change.key == Names::AP && !drawn.count(change.owner.value)) fields.AcceptLook(change.owner);
+    if (change.key == Names::AP && old.count(change.owner.value)) {
+      fields.AcceptOldLook(change.owner);
+    } else if (change.key == Names::AP && !drawn.count(change.owner.value)) {
+      fields.AcceptLook(change.owner);
+    }
     if (change.key == Names::DA || change.key == Names::MK) fields.AcceptStyle(change.owner);
   }
   tags.Apply();

@@ -678,6 +678,10 @@ void CopiedFields::AcceptLook(QorObj widget) {
   if (!IsNull(look)) looks_.insert(look.value);
 }
 
+void CopiedFields::AcceptOldLook(QorObj widget) {
+  if (QorObj const look = NormalLook(widget); !IsNull(look)) looks_.insert(look.value);
+}
+
 void CopiedFields::AcceptStyle(QorObj widget) { styles_[widget.value] = HashOfStyle(widget); }
 
 bool CopiedFields::HasStyle(QorObj widget) const {

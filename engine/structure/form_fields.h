@@ -107,8 +107,9 @@ class CopiedFields : public DocumentPart {
 
   enum class Shows : bool { Value, OlderValue };
   void Add(QorObj widget, Shows shows);
-  void AcceptLook(QorObj widget);   // it shows what is now the value
-  void AcceptStyle(QorObj widget);  // it has the font and the colors that the field names now
+  void AcceptLook(QorObj widget);     // it shows what is now the value
+  void AcceptOldLook(QorObj widget);  // it does not, and is not the callers' own
+  void AcceptStyle(QorObj widget);    // it has the font and the colors that the field names now
   bool HasStyle(QorObj widget) const;
   // Those that nobody has changed so far, and that a service has changed since: they are not the callers' own.
   std::vector<QorObj> LooksInFile() const;

@@ -724,9 +724,15 @@ TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
 // Changes of all content make new looks, too, which are no caller's own unless the old ones were.
 TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
   ThrowErrors const throws;
-  for (bool const isOwn : {false, true}) {
+  struct {
+    bool isOwn;
+    char const* inForm;
+    char const* before;  // anything is filled in
+  } const cases[] = {{false, "", ""}, {false, "/NeedAppearances true", "old"}, {true, "", "own"}};
+  for (auto const& [isOwn, inForm, before] : cases) {
     TestDocument const document(
-        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/OCProperties<</OCGs[6 0 R]/D<<>>>>>>",
+        MakePdf({std::string("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]") + inForm +
+                     ">>/OCProperties<</OCGs[6 0 R]/D<<>>>>>>",
                  "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
                  "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/V(old)/AP<</N 5 0 R>>>>",
                  Stream("/OC/L BDC 0 0 9 9 re f EMC",
@@ -739,6 +745,7 @@ TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
     if (isOwn) ReplaceWithFlate(old, "/OC/L BDC BT /F 9 Tf 2 5 Td (own) Tj ET EMC");
     FlattenLayers(opened, opened.Part<Pages>().All(), {});
     EXPECT_NE(old, look());
+    EXPECT_EQ(before, WordsOf(opened));
     PutEntry(document.Object(4), Names::V, NewString({}, "new"));
     EXPECT_EQ(isOwn ? "own" : "new", WordsOf(opened));
     EXPECT_EQ(isOwn ? "own" : "new", WordsInCopy(document));

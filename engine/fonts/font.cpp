@@ -278,11 +278,15 @@ Font::Measures Font::Body::ReadType3Measures() {
   // Some claim a box of any size, or none, while letters are about half as wide as high.
   double sum = 0;
   int letters = 0;
-  for (uint32_t code = 255; code > ' ' || (code > 0 && !letters); code--) {
-    double const width = font.WidthOf({code, code, 1});
-    sum += width;
-    letters += width > 0;
-  }
+  auto const count = [&](uint32_t begin, uint32_t end) {
+    for (uint32_t code = begin; code < end; code++) {
+      double const width = font.WidthOf({code, code, 1});
+      sum += width;
+      letters += width > 0;
+    }
+  };
+  count(' ' + 1, 256);
+  if (!letters) count(0, ' ' + 1);  // as in short texts of programs that count the letters in them
   double const usual = letters ? 2 * sum / letters : 0;
   double const height = measures.box.Height();
   bool const isTooFlat = height < 0.1 * usual;

@@ -22,7 +22,7 @@ namespace {
 // The box of T is loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01, "~" a no-break
 // space, and "|" nothing. "S" and "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew
 // letters, "A" an alef and "Z" a joiner, all without a width. All that N draws is nothing, and has no width. The
-// letters of U stand high.
+// letters of U stand high. G has "abc." as its first codes.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   auto const widthsWithout = [](std::string_view narrow) {
     std::string list = "/FirstChar 32/Widths[";
@@ -45,7 +45,12 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
        "1000>>]>>/U<</Type/Font/Subtype/Type3/FontBBox[0 100 600 950]/FontMatrix[0.001 0 0 0.001 0 "
        "0]/CharProcs<<>>/Encoding/"
        "WinAnsiEncoding" +
-           widths + ">>>>>>" + entries + ">>",
+           widths +
+           ">>/G<</Type/Font/Subtype/Type3/FontBBox[0 0 600 700]/FontMatrix[0.001 0 0 0.001 0 "
+           "0]/CharProcs<<>>/FirstChar "
+           "0"
+           "/Widths[600 600 600 150]/Encoding<</Differences[0/a/b/c/period]>>>>>>>>" +
+           entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
               "20 beginbfchar <7C> <> <42> <093F> <43> <0930> <44> <0935> <45> <0930094D> <4C> <093E> <47> <092A> "
@@ -104,6 +109,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"one that was drawn before them with a blank, which its clip cuts off",
        "q 26 190 4 20 re W n BT /F 6 Tf 26 198 Td (1 ) Tj ET Q " + Show("0 12 Td (all) Tj 0 -12 Td [(K) -400 (in)] TJ"),
        "all\nK1 in"},
+      {"letters of a font that has nothing but its first codes",
+       Show("/G 10 Tf [<00> -70 <01> -70 <02> -350 <01> -70 <0003>] TJ"), "abc ba."},
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
       {"a letter moved a little away, where blanks are drawn", Show("[(all of the gr) -170 (oup)] TJ"),
        "all of the group"},

@@ -313,6 +313,7 @@ bool TableRows::PutNumbersBehindNames(std::vector<uint32_t>& lines, Blocks const
       rows[inBlocks_[block.begin + i]] = found[i];
     }
     inTables.insert(names.begin(), names.end());
+    inOwn_.insert(inBlocks_[block.begin]);
   }
   if (rows.empty()) return false;
   inRows_.insert(moved.begin(), moved.end());
@@ -326,6 +327,7 @@ bool TableRows::IsCellOfRow(Block const& block, std::vector<std::vector<uint32_t
   constexpr uint32_t kMostLines = 3, kMostInRow = 30;
   if (block.end - block.begin > kMostLines) return false;
   Line const &first = At(inBlocks_[block.begin]), &last = At(inBlocks_[block.end - 1]);
+  if (IsLabel(first) && IsLabel(last)) return false;
   if (page_.LookOf(page_.glyphs[lines_.glyphs[first.begin]]).isInvisible) return false;  // recognised in any order
   float const farther = 1.2F * (first.base - At(inBlocks_[block.begin + 1]).base), near = 0.5F * first.size;
   auto const isInRow = [&](uint32_t line) {
@@ -481,6 +483,7 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
   size_t named = 0, below = 0, ofRows = 0, opening = 0, together = 0;
   uint32_t first = UINT32_MAX, end = 0;  // of what was drawn from the neighbours to their numbers
   Line const* last = nullptr;
+  bool isLastLabel = false;
   uint32_t lastName = 0;  // where the last one was drawn that was drawn apart
   for (Cell const& cell : column) {
     Line const& number = At(cell.line);
@@ -506,10 +509,13 @@ std::unordered_map<uint32_t, TableRows::Cell> TableRows::NeighboursOf(Cells cons
     }
     opening += !hasWords && (cell.drawn == 0 || !IsLevel(At(inBlocks_[cell.drawn - 1]), number));
     neighbours.emplace(cell.line, *before);
-    below += before->isNumber || !last || IsBelow(At(before->line), *last);
-    last = &At(before->line);
+    Line const& name = At(before->line);
+    bool const isLabel = IsLabel(name);  // such as that of a total, which may stand farther to the right
+    below += before->isNumber || !last || isLabel || isLastLabel || IsBelow(name, *last);
+    last = &name;
+    isLastLabel = isLabel;
     named += !before->isNumber;
-    if (!before->isNumber && !EndsWithDots(At(before->line))) names.push_back(before->line);
+    if (!before->isNumber && !isLabel && !EndsWithDots(name)) names.push_back(before->line);
   }
   bool const areInTable = neighbours.size() * 4 >= column.size() * 3 && below * 4 >= neighbours.size() * 3;
   bool const areNamed = named * 2 > neighbours.size();

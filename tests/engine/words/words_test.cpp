@@ -85,6 +85,8 @@ std::string WordsOf(std::string const& file, WordOptions const& options = {}) {
 
 std::string Show(std::string const& text) { return "BT /F 10 Tf 20 200 Td " + text + " ET"; }
 
+std::string ShowTwice(std::string const& text) { return Show("/F 6 Tf " + text + text); }
+
 // One below the other, in a font whose letters are 6 wide.
 std::string DrawDown(std::vector<std::u16string> const& letters) {
   std::string text;
@@ -731,6 +733,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Issued) Tj 0 -24 Td (Order) Tj 0 -24 Td (Net) Tj 120 48 Td (3 May 24) Tj 24 -24 Td (A7-2) Tj 6 -24 Td "
             "(9.5) Tj"),
        "Issued 3 May 24\nOrder A7-2\nNet 9.5"},
+      {"totals of votes that stand farther to the right than names, drawn from below",
+       ShowTwice(
+           "130 0 Td (7) Tj 60 0 Td (5) Tj -190 0 Td (YES) Tj 130 -10 Td (3) Tj 60 0 Td (4) Tj -190 0 Td (NO) Tj "
+           "56 -26 Td (Under votes:) Tj 4 12 Td (Over votes:) Tj 70 0 Td (0) Tj 0 -12 Td (1) Tj 60 12 Td (2) Tj 0 "
+           "-12 Td (6) Tj -190 -24 Td "),
+       "YES 7 5\nNO 3 4\nOver votes: 0 2\nUnder votes: 1 6\nYES 7 5\nNO 3 4\nOver votes: 0 2\nUnder votes: 1 6"},
+      {"totals that were drawn column by column below others",
+       ShowTwice("60 0 Td (Cast votes:) Tj 70 0 Td (9) Tj 60 0 Td (8) Tj -130 -12 Td (Over votes:) Tj 0 -12 Td (Under "
+                 "votes:) Tj 70 12 Td (0) Tj 0 -12 Td (1) Tj 60 12 Td (2) Tj 0 -12 Td (6) Tj -190 -24 Td "),
+       "Cast votes: 9 8\nOver votes: 0 2\nUnder votes: 1 6\nCast votes: 9 8\nOver votes: 0 2\nUnder votes: 1 6"},
       {"answers to choose from behind their questions, drawn column by column",
        Show("(Smoker:) Tj 0 -12 Td (Class:) Tj 0 -12 Td (Driver:) Tj 90 24 Td (Yes) Tj 0 -24 Td (Yes) Tj 40 24 Td (No) "
             "Tj 0 -24 Td (No) Tj"),

@@ -493,7 +493,8 @@ void FilledFields::Add(Additions& additions) {
     if (!IsDictionary(field)) continue;
     bool const hasChanged = copied.HasNewEntry(field, Names::V);
     isFilledIn |= hasChanged && IsField(field) && !copied.ShowsValue(field).value_or(false);
-    if (QorObj const proper = hasChanged ? ProperValue(field) : QorObj(); !IsNull(proper)) {
+    bool const mayNameState = hasChanged && !copied.IsSettled(field);  // else it may name a button that has gone
+    if (QorObj const proper = mayNameState ? ProperValue(field) : QorObj(); !IsNull(proper)) {
       values.push_back({field, proper});
     }
     forEachWanted(field, [&](QorObj button) {

@@ -380,6 +380,16 @@ uint32_t HashOfValue(QorObj value) {
   return hash;
 }
 
+// The places of a group's texts for its buttons. States are these places as numbers where buttons have gone, as with
+// their pages; other names do not tell them then.
+static int32_t PlaceOfText(QorObj texts, int32_t buttons, int32_t index, Atom state) {
+  if (CountItems(texts) <= buttons) return index;
+  int32_t place = -1;
+  std::string_view const name = AtomText(state);
+  std::from_chars(name.data(), name.data() + name.size(), place);
+  return std::to_string(place) == name ? place : -1;
+}
+
 Atom StateNamedBy(QorObj value, QorObj field) {
   constexpr int32_t kMostButtons = 100;
   bool const isSwitch = TypeOf(value) == ObjectType::Boolean;
@@ -392,9 +402,14 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   auto const has = [&buttons](Atom state) {
     return std::any_of(buttons.begin(), buttons.end(), [state](QorObj one) { return HasLookFor(one, state); });
   };
+  std::vector<Atom> names;  // that the buttons have for readers
+  for (int32_t i = 0; i < count; i++) {
+    int32_t const place = PlaceOfText(texts, std::max(CountItems(kids), 1), i, OnStateOf(buttons[i]));
+    names.push_back(place >= 0 && place < CountItems(texts) ? NameIn(field, GetItem(texts, place)) : Atom::Empty);
+  }
   Atom shown = Atom::Empty;  // of the button that readers see under that text
-  for (int32_t i = 0; i < std::min(count, CountItems(texts)) && shown == Atom::Empty; i++) {
-    if (NameIn(field, GetItem(texts, i)) != name) continue;
+  for (int32_t i = 0; i < count && shown == Atom::Empty; i++) {
+    if (names[i] != name) continue;
     shown = OnStateOf(buttons[i]);
     if (shown == Atom::Empty && count > 1) shown = KeyIn(field, std::to_string(i));
   }
@@ -413,7 +428,7 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   for (int32_t i = 0; i < count; i++) {
     Atom const state = OnStateOf(buttons[i]);
     if (state == Atom::Empty) continue;
-    std::string const called = PlainWord(state), text = PlainWord(NameIn(field, GetItem(texts, i)));
+    std::string const called = PlainWord(state), text = PlainWord(names[i]);
     if (called == word || text == word) alike.insert(state);
     std::optional<bool> const own = answer ? AnswerOf(text.empty() ? called : text) : answer;
     if (own) (own == answer ? sameAnswers : otherAnswers).insert(state);
@@ -425,6 +440,8 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   }
   bool const isRadio = static_cast<uint32_t>(GetInteger(InheritedEntry(field, Names::Ff))) & kRadio;
   if (isRadio && on == Atom::Empty && CountItems(kids)) return name;  // "0" is the first one's place
+  bool const isNo = answer == true && !otherAnswers.empty() && (isRadio || CountItems(texts));
+  if (isNo) return name;  // the button for "Yes" has gone
   if (answer == false || word == "off" || word == "0") return Names::Off;
   if (on == Atom::Empty) return isSwitch ? MakeAtom("Yes") : name;
   return answer == true || word == "1" ? on : name;
@@ -529,6 +546,9 @@ void SettleStates(QorObj group) {
     PutEntry(button, Names::AS, NewName({}, state));
     copied.AddFollower(button, state);
   }
+  QorObj const value = ValueOf(group);
+  Atom const meant = copied.HasNewEntry(HolderOfValue(group), Names::V) ? StateNamedBy(value, group) : Atom::Empty;
+  if (meant != Atom::Empty && meant != GetName(value)) PutEntry(HolderOfValue(group), Names::V, NewName({}, meant));
   copied.Settle(group);
 }
 

@@ -637,6 +637,8 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
       {"", {"Yes", "No"}, "false", "No", "Off No"},
       {"/Ff 32768/Opt[(No)(Yes)]", {"0", "1"}, "(Y)", "1", "Off 1"},
       {"/Ff 32768", {"0", "1"}, "true", "true", "Off Off"},
+      {"/Ff 32768/Opt[(Yes)(No)(No)]", {"1", "2"}, "(Yes)", "Yes", "Off Off"},  // the page of the first one has gone
+      {"/Ff 32768/Opt[(a)(b)(c)]", {"1", "2"}, "(b)", "1", "1 Off"},
       {"/Ff 32768", {nullptr, nullptr}, "1", "1", "Off 1"},
       {"/Ff 32768", {nullptr, nullptr}, "0", "0", "0 Off"},
       {"/Ff 32768", {"1", nullptr}, "1", "1", "1 Off"},
@@ -685,6 +687,10 @@ TEST(FilledFields, HaveTheStateOfTheButtonThatCallersNameInTheirWay) {
     RARuziv::RemoveAnnotation(page, 0);
     EXPECT_EQ(states.substr(states.find(' ') + 1), AtomText(StateOf(document.Object(6)))) << test.given;
     RARuziv::ReleasePage(page);
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "rest.pdf"));
+    TestDocument const rest(OpenOnDisk(folder / "rest.pdf"));
+    QorObj const left = GetItem(GetEntry(Document::Of(rest).Part<Pages>().At(0), Names::Annots), 0);
+    EXPECT_EQ(test.value, AtomText(GetName(InheritedEntry(left, Names::V)))) << test.given;
   }
 }
 

@@ -199,9 +199,10 @@ void Font::Body::ReadText() {
   if (!read->isToUnicodeIdentity) Attempt([&] { read->toUnicode = ReadCharacterMap(source); });
   if (read->toUnicode && !read->toUnicode->HasText()) read->toUnicode = nullptr;
   if (font.kind_ == FontKind::Composite) {
-    std::string_view const encoding = AtomText(GetName(GetEntry(font.dictionary_, Names::Encoding)));
-    read->codesAreUtf16 = StartsWith(encoding, "Uni") && encoding.find("UTF8") == encoding.npos &&
-                          encoding.find("UTF32") == encoding.npos;
+    std::string const& encoding = map->Name();  // such as "UniJIS-UTF16-H"
+    read->codesAreUtf16 = StartsWith(encoding, "Uni") &&
+                          (encoding.find("-UTF16-") != encoding.npos || encoding.find("-UCS2-") != encoding.npos);
+    if (read->codesAreUtf16) read->toUnicode = nullptr;  // some say "T" of a "5"
     std::string const collection = Collection();
     if (!collection.empty()) read->ofCollection = CharacterMap::Named(collection + "-UCS2");
   }

@@ -153,6 +153,10 @@ TEST(Fonts, TextIsWhatTellsMost) {
        "1 beginbfchar <0078> <F0B7> endbfchar",
        {"\0\x78", 2},
        "\uF0B7"},
+      {"/Subtype/Type0/Encoding/UniJIS-UTF16-H/ToUnicode 3 0 R",
+       "1 beginbfchar <0035> <0054> endbfchar",
+       {"\0005", 2},
+       "5"},
       // Pictures of letters by TeX, in its two encodings.
       {"/Subtype/Type3/Encoding<</Differences[27/a27/a28/a29/a30 72/a72]>>", "", "H\x1E\x1C", "Hffifi"},
       {"/Subtype/Type3/Encoding<</Differences[12/a12 28/a28]>>/CharProcs<</a12 4 0 R>>", "", "\x0C\x1C", "fiø"},

@@ -204,9 +204,11 @@ struct FileBefore {
 
 // What is read aloud of links and fields, and the order in which the tabulator leads through them.
 bool IsHelpGone(QorObj changed, Atom key) {
-  QorObj const value = GetEntry(changed, key);
+  Atom const ofField = MakeAtom("TU");
+  bool const isStamp = GetName(GetEntry(changed, Names::Subtype)) == Names::Stamp;  // as signatures become
+  QorObj const value = GetEntry(changed, isStamp && key == ofField ? Names::Contents : key);
   if (key == MakeAtom("Tabs")) return GetName(value) != Names::S;
-  bool const isHelp = key == MakeAtom("TU") || (key == Names::Contents && HasEntry(changed, Names::Rect));
+  bool const isHelp = key == ofField || (key == Names::Contents && HasEntry(changed, Names::Rect));
   return isHelp && GetString(value).empty();
 }
 

@@ -418,6 +418,18 @@ trailer <</Root 1 0 R>>");
       }
       top["K"] = headings;
       document.Root["StructTreeRoot"] = new PDFDict(document, true) { ["K"] = top };
+      // Somebody has signed it.
+      var look = new PDFStream(new MemoryStream(System.Text.Encoding.ASCII.GetBytes("0 0 9 9 re f")), document, null);
+      var box = new PDFArray(document, false);
+      foreach (int side in new[] { 0, 0, 9, 9 }) box.Add(new PDFInteger(side, document, false));
+      look.Dict["Subtype"] = new PDFName("Form", document, false);
+      look.Dict["BBox"] = box;
+      var annotations = new PDFArray(document, false);
+      annotations.Add(new PDFDict(document, true) {
+          ["Type"] = new PDFName("Annot", document, false), ["Subtype"] = new PDFName("Widget", document, false),
+          ["FT"] = new PDFName("Sig", document, false), ["TU"] = new PDFString("Seller", document, false, false),
+          ["Rect"] = box, ["AP"] = new PDFDict(document, false) { ["N"] = look }, ["V"] = new PDFDict(document, true) });
+      document.Pages[0].PDFDict["Annots"] = annotations;
       document.Title = "Summary";
       document.SetXMPMetadataProperty("http://www.aiim.org/pdfua/ns/id/", "pdfuaid", "part", "1");
       document.InfoDict["Title"] = null;  // which some programs write into XMP alone

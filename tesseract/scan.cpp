@@ -121,6 +121,26 @@ int LetterHeight(Pix* print) {
   return height;
 }
 
+int CountOf(Pix* print) {
+  int count = 0;
+  pixCountPixels(print, &count, nullptr);
+  return count;
+}
+
+// The print without paler dots behind it, as forms have them. Null when there are none, or other paler things, too.
+PixHolder WithoutPaleDots(Pix* gray, Pix* print) {
+  constexpr int kInk = 110;
+  constexpr double kMost = 0.8;
+  PixHolder ink = Held(pixThresholdToBinary(gray, kInk));
+  if (!LetterHeight(ink.get())) return nullptr;
+  int const smallest = SmallestLetter(print);
+  PixHolder const pale = Held(pixDilateBrick(nullptr, ink.get(), 3, 3));  // with the soft edges of letters
+  pixSubtract(pale.get(), print, pale.get());
+  PixHolder const dots =
+      Held(pixSelectBySize(pale.get(), smallest, smallest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_LT, nullptr));
+  return CountOf(dots.get()) > kMost * CountOf(pale.get()) ? std::move(ink) : nullptr;
+}
+
 // ---- How it is mended -----------------------------------------------------------------------------------------------
 
 // The whole of it, turned counterclockwise by an angle in radians and `scale` times as large, on white.
@@ -178,8 +198,17 @@ Scan Prepared(Scan const& scan) {
   constexpr double kMostPixels = 4e7;
   constexpr double kBook = 12.5;  // those of 300 in an inch for one pixel of its letters
   Scan result = scan.With(WithoutShadows(scan.gray.get()));
-  PixHolder const print = BlackAndWhite(result.gray.get());
-  int const height = LetterHeight(print.get());
+  PixHolder print = BlackAndWhite(result.gray.get());
+  int height = LetterHeight(print.get());
+  if (PixHolder ink = height ? nullptr : WithoutPaleDots(result.gray.get(), print.get())) {
+    // Tesseract would take minutes for thousands of dots, and read little between them.
+    PixHolder const rest = Held(pixDilateBrick(nullptr, ink.get(), 3, 3));
+    pixInvert(rest.get(), rest.get());
+    result = scan.With(Held(pixCopy(nullptr, result.gray.get())));
+    pixSetMasked(result.gray.get(), rest.get(), 255);
+    print = std::move(ink);
+    height = LetterHeight(print.get());
+  }
   double const skew = SkewOf(print.get());
   double scale = 1;
   if (height >= kLarge) scale = 0.5;

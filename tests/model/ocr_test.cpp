@@ -235,6 +235,31 @@ TEST_F(Recognition, ReadsShadedCapitalsUpsideDown) {
   EXPECT_EQ(words, WordsOf(document));
 }
 
+// The engine takes these dots for print, like all that is darker than paper.
+TEST_F(Recognition, ReadsPrintOnPaleDots) {
+  CPath dots;
+  for (int i = 0; i < 138 * 46; i++) dots.AddRect({2.16 * (i % 138), 2.16 * (i / 138)}, 1.08, 1.08);
+  dots.SetPaintOp(PaintOp::Fill);
+  CGraphicState gray;
+  gray.SetFillColor(CColor(0.6));
+  dots.SetGraphicState(&gray);
+  CTextState state;
+  state.SetFontSize(14);
+  CText text;
+  text.AddRun(
+      CTextRun(u"Paid into the account of", CFont(u"Liberation Serif"), CGraphicState(), state, {1, 0, 0, 1, 20, 60}));
+  text.AddRun(
+      CTextRun(u"the savings bank in town", CFont(u"Liberation Serif"), CGraphicState(), state, {1, 0, 0, 1, 20, 30}));
+  CContent content;
+  content.AddElement(dots);
+  content.AddElement(text);
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+  page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
+  page.UpdateContent();
+  EXPECT_EQ("Paid into the account of the savings bank in town", WordsOf(document));
+}
+
 // The lines of Korean pages get lost where the engine looks for columns.
 TEST_F(Recognition, ReadsAllLinesOfKorean) {
   CImage const scan =

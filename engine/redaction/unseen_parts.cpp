@@ -92,8 +92,13 @@ UnseenParts::UnseenParts(Document& document, std::vector<MarkedArea> const& mark
       if (!back || !area->Touches(use.around)) continue;
       auto const [known, isNew] = parts_.try_emplace(use.stream.value, Parts{{}, *back, area->Inch72()});
       std::optional<Matrix> const toFirst = known->second.toStream.Inverse();
-      for (ConvexPart const* const part : area->PartsIn(BoundsOf(use.around))) {
-        AddPart(known->second.polygons, Moved(part->Corners(), *back * toFirst.value_or(Matrix())));
+      // Charts draw one form for each of thousands of dots. What lies beside them would only add up.
+      ConvexPart const around(use.around);
+      for (ConvexPart const* const part : area->PartsIn(around.Bounds())) {
+        Polygon common = around.Inside(part->Corners());
+        if (!common.empty()) {
+          AddPart(known->second.polygons, Moved(std::move(common), *back * toFirst.value_or(Matrix())));
+        }
       }
     }
   }

@@ -10,6 +10,7 @@
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
 #include "engine/base/atom.h"
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -25,6 +26,7 @@
 #include "engine/fonts/font_program.h"
 #include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
+#include "engine/redaction/redaction.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
 #include "tests/corpus.h"
@@ -1006,6 +1008,20 @@ TEST(Redaction, TakesWhatPagesShareButDoNotShow) {
     EXPECT_EQ(all.find("SECRET"), all.npos) << all;
     EXPECT_NE(all.find("SEEN"), all.npos) << all;
   }
+}
+
+// Programs draw each of them as the same form.
+TEST(Redaction, EndsInTimeWhereChartsHaveManyDots) {
+  std::string dots = "15 15 30 30 re W n";
+  for (int i = 0; i < 10000; i++) {
+    double const x = 15 + i * 3701 % 28997 / 1000.0, y = 15 + i * 6131 % 28979 / 1000.0;
+    dots += " q 1 0 0 1 " + std::to_string(x) + ' ' + std::to_string(y) + " cm /Dot Do Q";
+  }
+  TestDocument const opened(Marked(dots, {Stream("0 0 2 2 re f", "/Subtype/Form/BBox[0 0 2 2]")}));
+  PutEntry(GetEntry(opened.Object(8), Names::XObject), Name("Dot"), opened.Object(20));
+  WorkLimit limit(30'000'000);
+  CancelScope const scope(nullptr, &limit);
+  ApplyRedactions(Document::Of(opened.doc), nullptr);
 }
 
 // Letterheads and backgrounds lose the same on each page. Callers who hold their content edit what the pages show.

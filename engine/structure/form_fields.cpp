@@ -143,17 +143,13 @@ class FieldNames : public DocumentPart {
   explicit FieldNames(Document& document) : document_(document), watch_(document.Store()) {}
 
   void Refresh() {
+    if (IsCurrent()) return;
     QorObj const roots = GetEntry(Form(document_), Names::Fields);
-    bool isCurrent = roots == roots_;
-    for (QorObj const changed : watch_.TakeChanges()) {
-      isCurrent = isCurrent && names_.count(changed.value);
-      if (isCurrent) SetName(changed, GetText(changed, Names::T));
-    }
-    if (isCurrent) return;
     roots_ = {};
     watch_.Clear();
     watch_.Add(roots);
     names_.clear();
+    gone_.clear();
     taken_.clear();
     numbers_.clear();
     for (int32_t i = 0; i < CountItems(roots); i++) {
@@ -193,7 +189,43 @@ class FieldNames : public DocumentPart {
 
   void Accept() { watch_.Accept(); }
 
+  // `remove` takes these fields out of the document. The names of all others need not be read again then.
+  void Remove(Objects const& fields, std::function<void()> const& remove) {
+    bool const wasCurrent = !IsNull(roots_) && IsCurrent();
+    remove();
+    if (!wasCurrent) return;
+    for (uint64_t const field : fields) {
+      auto const known = names_.find(field);
+      if (known == names_.end() || !gone_.insert(field).second) continue;
+      FreeNumber(known->second);
+      SetName({field}, {});
+    }
+    Accept();
+  }
+
  private:
+  bool IsCurrent() {
+    bool isCurrent = GetEntry(Form(document_), Names::Fields) == roots_;
+    for (QorObj const changed : watch_.TakeChanges()) {
+      if (gone_.count(changed.value)) continue;
+      isCurrent = isCurrent && names_.count(changed.value);
+      if (isCurrent) SetName(changed, GetText(changed, Names::T));
+    }
+    if (!isCurrent) roots_ = {};
+    return isCurrent;
+  }
+
+  // The next copy gets it again: "a_7".
+  void FreeNumber(std::u16string const& name) {
+    size_t const end = name.rfind(u'_');
+    auto const last = end == std::u16string::npos ? numbers_.end() : numbers_.find(name.substr(0, end));
+    if (last == numbers_.end()) return;
+    std::string const digits = Utf16ToUtf8(name.substr(end + 1));
+    int number = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    if (number > 1) last->second = std::min(last->second, number - 1);
+  }
+
   void SetName(QorObj field, std::u16string const& name) {
     std::u16string& known = names_[field.value];
     if (auto const found = taken_.find(known); found != taken_.end() && !--found->second) taken_.erase(found);
@@ -205,6 +237,7 @@ class FieldNames : public DocumentPart {
   QorObj roots_;
   ObjectWatch watch_;                                   // of the fields
   std::unordered_map<uint64_t, std::u16string> names_;  // by the field; empty: it has none, or is gone
+  Objects gone_;                                        // those of them that were removed
   std::unordered_map<std::u16string, int> taken_;       // by how many fields
   std::unordered_map<std::u16string, int> numbers_;     // the last one that a name got
 };
@@ -584,10 +617,12 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
       emptied.push_back(parent);
     }
   }
-  RemoveItems(GetEntry(Form(document), Names::Fields), gone);
-  RemoveItems(GetEntry(Form(document), Names::CO), gone);
-  if (HasEntry(Form(document), Names::XFA)) RemoveEntry(Form(document), Names::XFA);  // it has all values, too
-  for (QorObj const field : emptied) Destroy(field);
+  document.Part<FieldNames>().Remove(gone, [&] {
+    RemoveItems(GetEntry(Form(document), Names::Fields), gone);
+    RemoveItems(GetEntry(Form(document), Names::CO), gone);
+    if (HasEntry(Form(document), Names::XFA)) RemoveEntry(Form(document), Names::XFA);  // it has all values, too
+    for (QorObj const field : emptied) Destroy(field);
+  });
   if (wasSigned) ForgetLostSignatures(document);
 }
 

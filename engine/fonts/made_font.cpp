@@ -512,7 +512,8 @@ NewProgram MadeFont::WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap
 
 // Null where nobody asks for it.
 QorObj MadeFont::NewGlyphList(QorDoc store, Use const& use) const {
-  if (!plan_.map || use.codes.empty() || !NeedsGlyphLists(Document::Of(store))) return {};
+  Document* const reader = use.purpose.store ? Document::Find(CoreDoc{{use.purpose.store}}) : nullptr;
+  if (!plan_.map || use.codes.empty() || !NeedsGlyphLists(reader ? *reader : Document::Of(store))) return {};
   std::string bits(use.codes.back().cid / 8 + 1, '\0');
   bits[0] = static_cast<char>(0x80);  // the glyph for what is missing
   for (FontCode const code : use.codes)

@@ -1059,6 +1059,32 @@ TEST(FilledFields, ShareAnotherBoldFont) {
   EXPECT_EQ("Helvetica-Bold", Font::Of(fonts[0])->Name());
 }
 
+// The oldest archives lose their name otherwise.
+TEST(FilledFields, TellWhichGlyphsTheirFontHasWhereAnArchiveAsksForIt) {
+  ThrowErrors const throws;
+  for (char const* const part : {"1", "2"}) {
+    std::string const packet =
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" +
+        std::string(part) + "'/></rdf:RDF>";
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/AcroForm<</Fields[4 0 R]>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/DA(/Helv 10 Tf)>>", Stream(packet)}));
+    PutEntry(document.Object(4), Names::V, NewString({}, EncodeTextString(u"\u0391\u03B8\u03AE\u03BD\u03B1")));
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    int fonts = 0, lists = 0;
+    for (QorObj const object : ObjectStore::Find(RARuziv::GetObjectStore(copy))->IndirectObjects()) {
+      fonts += HasEntry(object, Names::FontFile2);
+      lists += HasEntry(object, Names::CIDSet);
+    }
+    EXPECT_EQ(1, fonts);
+    EXPECT_EQ(*part == '1', lists);
+  }
+}
+
 TEST(FilledFields, ShareTheFontOfTheirForm) {
   ThrowErrors const throws;
   Folder const folder;

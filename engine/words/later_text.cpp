@@ -7,6 +7,11 @@
 
 namespace {
 
+bool IsBelow(Line const& line, Line const& above) {
+  float const step = above.base - line.base;
+  return step > 0.3F * above.size && step < 3 * above.size && line.left < above.right && line.right > above.left;
+}
+
 void Append(std::vector<uint32_t>& lines, std::vector<uint32_t> const& others) {
   lines.insert(lines.end(), others.begin(), others.end());
 }
@@ -105,6 +110,48 @@ bool LaterText::FindRoomForCells(Place first, Place later, Place end, Moves& mov
   for (auto const& [line, cells] : found.before) Append(moves.before[line], cells);
   for (auto const& [line, cells] : found.behind) Append(moves.behind[line], cells);
   return true;
+}
+
+// The names of a second table beside the first one, and columns that a spreadsheet repeats on each page, may be drawn
+// behind all others. Most of their lines stand between two cells that were drawn one after the other.
+void LaterText::PutColumnsBetweenCells(std::vector<uint32_t>& lines) {
+  constexpr size_t kFewest = 3;
+  constexpr float kNarrowest = 3;  // ems, of their room
+  if (isRightToLeft_) return;
+  std::vector<uint32_t> byHeight = lines;
+  std::stable_sort(byHeight.begin(), byHeight.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
+  std::unordered_map<uint32_t, uint32_t> cellBefore;  // of what has such a place
+  for (size_t i = 1; i < lines.size(); i++) {
+    Line const &last = At(lines[i - 1]), &next = At(lines[i]);
+    if (next.left < last.right + kNarrowest * last.size || !AreLevel(last, lines[i]) || last.owner || next.owner)
+      continue;
+    float const near = 0.1F * last.size;
+    auto cell = std::partition_point(byHeight.begin(), byHeight.end(),
+                                     [&](uint32_t other) { return At(other).base > last.base + near; });
+    auto const end = byHeight.end() - cell < kMostInRow ? byHeight.end() : cell + kMostInRow;
+    for (; cell != end && At(*cell).base >= last.base - near; ++cell) {
+      Line const& other = At(*cell);
+      bool const isBetween = other.left >= last.right && other.right <= next.left;
+      if (isBetween && !other.owner && CountIn(other, IsLetter)) cellBefore.emplace(*cell, lines[i - 1]);
+    }
+  }
+  if (cellBefore.size() < kFewest) return;
+  Moves moves;
+  for (Place begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
+    size_t count = 0;
+    do {
+      count += cellBefore.count(*end);
+      ++end;
+    } while (end != lines.end() && IsBelow(At(*end), At(*std::prev(end))));
+    if (count < kFewest || count * 3 < static_cast<size_t>(end - begin) * 2) continue;
+    for (Place line = begin; line != end; ++line) {
+      auto const cell = cellBefore.find(*line);
+      if (cell == cellBefore.end()) continue;
+      moves.behind[cell->second].push_back(*line);
+      moves.moved.insert(*line);
+    }
+  }
+  PutIntoRows(lines, moves);
 }
 
 // ---- Marks of lists -------------------------------------------------------------------------------------------------

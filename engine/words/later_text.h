@@ -9,6 +9,7 @@ class LaterText : public WrappedCells {
 
  protected:
   void PutLaterCellsIntoRows(std::vector<uint32_t>& lines);
+  void PutColumnsBetweenCells(std::vector<uint32_t>& lines);
   void PutMarksBeforeItems(std::vector<uint32_t>& lines);
   void PutAnswersBehindQuestions(std::vector<uint32_t>& lines);
 

@@ -428,6 +428,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
     if (!options_.noXYSort) {
       PutWrappedCellsIntoRows(group.lines);
       PutLaterCellsIntoRows(group.lines);
+      PutColumnsBetweenCells(group.lines);
       PutMarksBeforeItems(group.lines);
       PutAnswersBehindQuestions(group.lines);
       NoteWrappedCells(group.lines);

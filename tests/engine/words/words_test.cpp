@@ -739,6 +739,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "56 -26 Td (Under votes:) Tj 4 12 Td (Over votes:) Tj 70 0 Td (0) Tj 0 -12 Td (1) Tj 60 12 Td (2) Tj 0 "
            "-12 Td (6) Tj -190 -24 Td "),
        "YES 7 5\nNO 3 4\nOver votes: 0 2\nUnder votes: 1 6\nYES 7 5\nNO 3 4\nOver votes: 0 2\nUnder votes: 1 6"},
+      {"names of two tables side by side that were drawn behind all of their numbers",
+       Show(
+           "/F 6 Tf 100 0 Td (38) Tj 30 0 Td (37%) Tj 140 0 Td (84) Tj 30 0 Td (36%) Tj -200 -12 Td (36) Tj 30 0 Td "
+           "(36%) Tj 140 0 Td (72) Tj 30 0 Td (31%) Tj -200 -12 Td (75) Tj 30 0 Td (73%) Tj 140 0 Td (15) Tj 30 0 Td "
+           "(67%) Tj -300 24 Td (Mail) Tj 0 -12 Td (Booth) Tj 0 -12 Td (Total) Tj 170 24 Td (Mail) Tj 0 -12 Td (Booth) "
+           "Tj 0 -12 Td (Total) Tj"),
+       "Mail 38 37% Mail 84 36%\nBooth 36 36% Booth 72 31%\nTotal 75 73% Total 15 67%"},
       {"totals that were drawn column by column below others",
        ShowTwice("60 0 Td (Cast votes:) Tj 70 0 Td (9) Tj 60 0 Td (8) Tj -130 -12 Td (Over votes:) Tj 0 -12 Td (Under "
                  "votes:) Tj 70 12 Td (0) Tj 0 -12 Td (1) Tj 60 12 Td (2) Tj 0 -12 Td (6) Tj -190 -24 Td "),

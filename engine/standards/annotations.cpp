@@ -316,6 +316,7 @@ std::string FaultOfAnnotation(QorObj annotation, Standard standard) {
   if (!(flags & kPrint) || flags & (kInvisible | kHidden | kNoView)) return "that is not always shown";
   QorObj const opacity = standard.IsOld() ? GetEntry(annotation, Names::CA) : QorObj();
   if (!IsNull(opacity) && GetDouble(opacity) != 1) return "that is transparent";
+  if (kind == Names::Widget && HasEntry(annotation, Names::A)) return "that does something";
   QorObj const looks = GetEntry(annotation, Names::AP);
   bool const hasOthers = !EnumerateEntries(IsDictionary(looks) ? looks : QorObj(),
                                            [](QorObj key, QorObj) { return GetName(key) == Names::N; });
@@ -355,10 +356,17 @@ void ConformAnnotations(Document& document, Standard standard) {
   if (!standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
 }
 
-void DropMouseLooks(Document& document) {
+void ConformNewLooks(Document& document) {
   for (QorObj const changed : document.Store().ChangedObjects()) {
     if (!IsAnnotation(changed)) continue;
-    QorObj const looks = GetEntry(changed, Names::AP);
+    QorObj const looks = GetEntry(changed, Names::AP), normal = GetEntry(looks, Names::N);
+    if (TypeOf(normal) == ObjectType::Stream && GetName(GetEntry(changed, Names::Subtype)) == Names::Widget &&
+        IsButton(changed)) {
+      QorObj const states = NewDictionary({});
+      PutEntry(states, StateOf(changed), normal);
+      PutEntry(changed, Names::AS, NewName({}, StateOf(changed)));
+      PutEntry(looks, Names::N, states);
+    }
     for (Atom const key : {Names::D, Names::R}) {
       if (HasEntry(looks, key)) RemoveEntry(looks, key);
     }

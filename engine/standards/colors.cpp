@@ -157,6 +157,15 @@ void DropOverprintModes(Document& document, std::vector<QorObj> const& pages) {
   }
 }
 
+void DropNewOverprintModes(Document& document) {
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (!IsNew(changed)) continue;
+    ForEachContainer(changed, [](QorObj container) {
+      if (HasEntry(container, Names::OPM)) RemoveEntry(container, Names::OPM);
+    });
+  }
+}
+
 // Annotations have their colors in their looks. What programs may make of these entries is always RGB.
 void DropAnnotationColors(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) {
@@ -272,7 +281,9 @@ void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Stand
   if (standard.kind == Standard::A1 && components != 3) DropAnnotationColors(pages);
   DeviceColors const used(*DocumentCopy(document, pages));
   if (used.hasRgb && components != 3) DefineNew(document, pages, Names::DeviceRGB, Names::DefaultRGB, rgb);
-  if (!isForArchives || !used.hasCmyk || components == 4) return;
+  if (!isForArchives) return;
+  if (used.hasCmykProfile) DropNewOverprintModes(document);
+  if (!used.hasCmyk || components == 4) return;
   DropOverprintModes(document, pages);
   DefineNew(document, pages, Names::DeviceCMYK, Names::DefaultCMYK, ProfileOfInks());
 }

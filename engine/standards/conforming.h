@@ -37,8 +37,8 @@ void ConformDestinationNames(Document& document);
 
 // Draws annotations that the standard forbids into their pages.
 void ConformAnnotations(Document& document, Standard standard);
-void DropMouseLooks(Document& document);  // of callers' new fields in a finished copy
-void GiveNewNotesLooks();                 // from now on, to those that callers put into archives without any
+void ConformNewLooks(Document& document);  // of callers' fields in a finished copy
+void GiveNewNotesLooks();                  // from now on, to those that callers put into archives without any
 
 // Makes documents opaque for standards without transparency.
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options);
@@ -46,6 +46,7 @@ void DropIdleTransparency(Document& document, std::vector<QorObj> const& pages);
 
 // Numbers that are too large, and names in encodings of their own.
 void ConformValues(Document& document, Standard standard);
+void CompleteValues(Document& document, Standard standard);  // for callers' new ones in a finished copy
 
 // Unknown operators, operands that are misspelled, pictures that must say less when they stand in the content.
 void ConformContent(Document& document, Standard standard);
@@ -71,7 +72,9 @@ void CompleteProfiles(Document& document, Standard standard);  // for callers' n
 // Lists of the glyphs in a font's program, which are often wrong, and which only old standards need.
 void DropGlyphLists(QorObj descriptor);
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
-void CompleteCharacters(Document& document);  // which callers' new fonts show in a finished copy
+void CompleteFonts(Document& document, Standard standard);  // callers' new ones in a finished copy
+// By a list of them, or by codes or names that all readers know.
+bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes);
 // What some programs say of codes that mean no character.
 constexpr std::u16string_view kNoCharacters(u"\0\uFEFF\uFFFE", 3);
 

@@ -6,7 +6,6 @@
 #include "engine/content/shown_codes.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
-#include "engine/fonts/cmap.h"
 #include "engine/standards/conforming.h"
 #include "engine/standards/font_faults.h"
 #include "engine/structure/layer_parts.h"
@@ -127,25 +126,6 @@ class Inspection : private Sink {
   }
 
   // ---- Fonts and pages ----------------------------------------------------------------------------------------------
-
-  // By a list of them, or by codes or names that all readers know.
-  static bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes) {
-    if (HasEntry(font, Names::ToUnicode)) {
-      CharacterMap::Shared const said = ReadCharacterMap(GetEntry(font, Names::ToUnicode));
-      return !said || std::none_of(codes.begin(), codes.end(), [&](FontCode code) {
-        return said->TextOf(code.value).find_first_of(kNoCharacters) != std::u16string::npos;
-      });
-    }
-    QorObj const descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0);
-    if (!IsNull(descendant)) {
-      std::string_view const ordering =
-          GetString(GetEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering));
-      return !ordering.empty() && ordering != "Identity";
-    }
-    Ref<Font> const known = Font::Of(font);
-    return std::none_of(codes.begin(), codes.end(),
-                        [&](FontCode code) { return known->TextOf(code).empty() || known->GuessesTextOf(code); });
-  }
 
   void LookAtFonts() {
     std::vector<QorObj> const fonts = FontsOf(document_);

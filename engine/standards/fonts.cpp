@@ -168,23 +168,41 @@ void DropGlyphLists(QorObj descriptor) {
   for (Atom const key : {Names::CharSet, Names::CIDSet}) RemoveEntry(descriptor, key);
 }
 
-void CompleteCharacters(Document& document) {
-  auto const tells = [](QorObj font) {
-    CharacterMap::Shared const map = ReadCharacterMap(GetEntry(font, Names::ToUnicode));
-    return map && std::all_of(std::begin(kNoCharacters), std::end(kNoCharacters),
-                              [&](char16_t one) { return map->CodesOfText(one).empty(); });
-  };
-  std::vector<QorObj> silent;
+bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes) {
+  CharacterMap::Shared const map = ReadCharacterMap(GetEntry(font, Names::ToUnicode));
+  std::string_view const ordering =
+      GetString(GetEntry(GetEntry(DescendantOf(font), Names::CIDSystemInfo), Names::Ordering));
+  bool const isKnown = !ordering.empty() && ordering != "Identity";
+  Ref<Font> const known = Font::Of(font);
+  return std::all_of(codes.begin(), codes.end(), [&](FontCode code) {
+    std::u16string const text = map ? map->TextOf(code.value) : std::u16string();
+    if (!text.empty()) return text.find_first_of(kNoCharacters) == text.npos;
+    return isKnown || (map && map->GivesNothing(code.value)) ||
+           (!known->TextOf(code).empty() && !known->GuessesTextOf(code));
+  });
+}
+
+void CompleteFonts(Document& document, Standard standard) {
+  std::vector<QorObj> fonts;  // of which the codes matter
+  auto const isForeign = [](QorObj font) { return !IsNull(DescendantOf(font)) && !HasPlainCodes(font, {}); };
   for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (!IsNew(changed)) continue;
     ForEachContainer(changed, [&](QorObj font) {
-      bool const isFont = IsNew(changed) && GetName(GetEntry(font, Names::Type)) == Names::Font &&
+      bool const isFont = GetName(GetEntry(font, Names::Type)) == Names::Font &&
                           !IsOneOf(GetName(GetEntry(font, Names::Subtype)), {"CIDFontType0", "CIDFontType2"});
-      if (isFont && !tells(font)) silent.push_back(font);
+      if (!isFont) return;
+      PutPlainNames(font);
+      if (standard.needsCharacters || isForeign(font)) fonts.push_back(font);
     });
   }
-  if (silent.empty()) return;
-  ShownCodes const shown(document, silent);
-  for (QorObj const font : silent) TellCharacters(font, shown.Of(font));
+  if (fonts.empty()) return;
+  ShownCodes const shown(document, fonts);
+  for (QorObj const font : fonts) {
+    std::vector<FontCode> const& codes = shown.Of(font);
+    if (isForeign(font)) Complete(font, codes, standard);
+    bool const tells = HasEntry(font, Names::ToUnicode) && TellsCharacters(font, codes);
+    if (standard.needsCharacters && !tells) TellCharacters(font, codes);
+  }
 }
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options) {

@@ -330,6 +330,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   if (!standard.IsForArchives() && HasLostTitle(document)) return "It has no title";
   if (ChangesDescriptionAlone(document)) return {};
   if (std::string fault = FaultOfCatalog(document); !fault.empty()) return fault;
+  CompleteValues(document, standard);
   // Those that archives came with follow PDF/A themselves.
   bool const looksAtAttachments = standard.kind == Standard::A3 || HasNewAttachment(document);
   std::string const reason = ReasonAgainst([&] {
@@ -339,7 +340,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   });
   if (!reason.empty()) return reason;
   CompleteStreams(document, standard);
-  if (standard.IsForArchives()) DropMouseLooks(document);
+  if (standard.IsForArchives()) ConformNewLooks(document);
   if (!standard.IsOld()) {
     CompleteLayers(document);
     for (QorObj const changed : document.Store().ChangedObjects()) {
@@ -360,7 +361,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
       }
     });
     if (!reasonOfStates.empty()) return reasonOfStates;
-    if (standard.needsCharacters) CompleteCharacters(document);
+    if (standard.IsForArchives()) CompleteFonts(document, standard);
     DefineNewColors(document, pages, standard);
     if (standard.IsOld()) DropIdleTransparency(document, pages);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);

@@ -253,9 +253,9 @@ bool IsForbiddenAction(QorObj object, Standard standard) {
   // One that only leads to a place does no harm. Tags tell their kind by the same key.
   return IsDictionary(object) && !IsAllowed(object, standard) && !HasEntry(object, Names::P) &&
          IsOneOf(GetName(GetEntry(object, Names::S)),
-                 {"JavaScript", "Launch", "URI", "SubmitForm", "GoToR", "GoToE", "Named", "Thread", "Sound", "Movie",
-                  "ResetForm", "ImportData", "Hide", "SetOCGState", "Rendition", "Trans", "GoTo3DView",
-                  "RichMediaExecute"});
+                 {"JavaScript", "Launch", "URI",        "SubmitForm",       "GoToR",      "GoToE", "Named",
+                  "Thread",     "Sound",  "Movie",      "ResetForm",        "ImportData", "Hide",  "SetOCGState",
+                  "Rendition",  "Trans",  "GoTo3DView", "RichMediaExecute", "SetState",   "NOP"});
 }
 
 void ConformAction(QorObj owner, Atom key, Standard standard) {

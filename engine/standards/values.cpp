@@ -72,31 +72,39 @@ std::string SpellNumber(double number, Standard standard, bool mayRound) {
   return text;
 }
 
+static void ConformValuesIn(QorObj container, Standard standard) {
+  EnumerateEntries(container, [&](QorObj key, QorObj value) {
+    if (IsIndirect(value)) return true;
+    if (HasOddSpelling(value)) Put(container, key, NewString({}, GetString(value)));
+    if (TypeOf(value) != ObjectType::Real) return true;
+    double const number = GetDouble(value);
+    if (IsOddReal(number, standard) || std::abs(number) > INT_MAX) {
+      // Boxes, places and steps beyond all pages, or of a space with small units.
+      Put(container, key, NewNumber({}, SpellNumber(number, standard, true)));
+    }
+    return true;
+  });
+  if (IsArray(container)) {
+    Atom const family = GetName(GetItem(container, 0));
+    if (family == Names::Separation) RecodeValues(container);
+    if (family == Names::DeviceN) RecodeValues(GetItem(container, 1));
+  } else if (IsDictionary(container)) {
+    Atom const kind = GetName(GetEntry(container, Names::S));  // in the structure
+    if (AsUtf8(kind) != kind) PutEntry(container, Names::S, NewName({}, AsUtf8(kind)));
+    RecodeKeys(GetEntry(container, KeyIn(container, "Colorants")));
+    QorObj const roles = GetEntry(container, KeyIn(container, "RoleMap"));
+    RecodeKeys(roles);
+    if (IsDictionary(roles)) RecodeValues(roles);
+  }
+}
+
 void ConformValues(Document& document, Standard standard) {
   RecodeKeys(document.Store().InfoDictionary());
-  ForEachSaved(document, [&](QorObj container) {
-    EnumerateEntries(container, [&](QorObj key, QorObj value) {
-      if (IsIndirect(value)) return true;
-      if (HasOddSpelling(value)) Put(container, key, NewString({}, GetString(value)));
-      if (TypeOf(value) != ObjectType::Real) return true;
-      double const number = GetDouble(value);
-      if (IsOddReal(number, standard) || std::abs(number) > INT_MAX) {
-        // Boxes, places and steps beyond all pages, or of a space with small units.
-        Put(container, key, NewNumber({}, SpellNumber(number, standard, true)));
-      }
-      return true;
-    });
-    if (IsArray(container)) {
-      Atom const family = GetName(GetItem(container, 0));
-      if (family == Names::Separation) RecodeValues(container);
-      if (family == Names::DeviceN) RecodeValues(GetItem(container, 1));
-    } else if (IsDictionary(container)) {
-      Atom const kind = GetName(GetEntry(container, Names::S));  // in the structure
-      if (AsUtf8(kind) != kind) PutEntry(container, Names::S, NewName({}, AsUtf8(kind)));
-      RecodeKeys(GetEntry(container, KeyIn(container, "Colorants")));
-      QorObj const roles = GetEntry(container, KeyIn(container, "RoleMap"));
-      RecodeKeys(roles);
-      if (IsDictionary(roles)) RecodeValues(roles);
-    }
-  });
+  ForEachSaved(document, [&](QorObj container) { ConformValuesIn(container, standard); });
+}
+
+void CompleteValues(Document& document, Standard standard) {
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (IsNew(changed)) ForEachContainer(changed, [&](QorObj one) { ConformValuesIn(one, standard); });
+  }
 }

@@ -175,6 +175,10 @@ TEST(Standards, CompleteWhatIsNewInFinishedCopies) {
       {"/Properties<</New<</Metadata 5 0 R>>>>", "/Span/New BDC EMC", "pdfaid", "/Metadata 5"},
       {bullet + "/ToUnicode 7 0 R>>>>", "BT /New 9 Tf (A) Tj ET", "pdfaid", "<41><0000>"},
       {"/XObject<</New 8 0 R>>", "/New Do", "pdfaid", "/Interpolate"},
+      {bullet + "/BaseFont/#CB#CE>>>>", "BT /New 9 Tf (A) Tj ET", "/BaseFont/__", "/BaseFont/#CB"},
+      {"/ColorSpace<</New[/Separation/Gr#FCn/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>", paint, "/Gr#C3#BCn",
+       "/Gr#FCn"},
+      {"/ExtGState<</New<</OPM 1>>>>", "/New gs 0 1 0 0 k 0 0 9 9 re f", "pdfaid", "/OPM"},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.resources + test.content);

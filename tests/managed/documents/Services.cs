@@ -161,18 +161,19 @@ trailer <</Root 1 0 R>>");
       using (var other = new Document(In("drawn.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
     // With its look under the mouse, or none at all.
-    Func<string, Action<Document>> appendField = looks => copy => {
+    Func<string, Action<Document>> appendField = entries => copy => {
       File.WriteAllText(In("field.pdf"), @"%PDF-1.7
 1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
 3 0 obj <</Type/Page/Parent 2 0 R/Annots[4 0 R]/Resources<</ExtGState<</G 6 0 R>>>>>> endobj
-4 0 obj <</Subtype/Widget/FT/Tx/T(a)/F 4/Rect[9 9 99 29]/AP<<" + looks + @">>>> endobj
+4 0 obj <</Subtype/Widget/T(a)/F 4/Rect[9 9 99 29]" + entries + @">> endobj
 5 0 obj <</Subtype/Form/BBox[0 0 90 20]/Length 0>> stream
 endstream endobj
 6 0 obj <</TR/Identity>> endobj
 trailer <</Root 1 0 R>>");
       using (var other = new Document(In("field.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
+    var appendButton = appendField("/FT/Btn/AP<</N 5 0 R>>");
     // As office programs write pages: in groups, though nothing mixes.
     Action<Document> appendOffice = copy => {
       var group = new PDFDict(copy, false) { ["S"] = new PDFName("Transparency", copy, false) };
@@ -197,8 +198,10 @@ trailer <</Root 1 0 R>>");
             Follows = false },
       new { Type = PdfAType.A2b, Change = stampInInk, Follows = true },  // which its output does not define: it gets a profile
       new { Type = PdfAType.A1b, Change = addScan, Follows = true },
-      new { Type = PdfAType.A1b, Change = appendField(""), Follows = false },
-      new { Type = PdfAType.A1b, Change = appendField("/N 5 0 R/D 5 0 R"), Follows = true },
+      new { Type = PdfAType.A1b, Change = appendField("/FT/Tx"), Follows = false },
+      new { Type = PdfAType.A1b, Change = appendField("/FT/Tx/AP<</N 5 0 R/D 5 0 R>>"), Follows = true },
+      new { Type = PdfAType.A2b, Change = appendField("/FT/Btn/A<</S/URI/URI(a:b)>>/AP<</N 5 0 R>>"), Follows = false },
+      new { Type = PdfAType.A2b, Change = appendButton, Follows = true },
       new { Type = PdfAType.A1b, Change = appendOffice, Follows = true },
       new { Type = PdfAType.A2b, Change = attach, Follows = false },
       new { Type = PdfAType.A3b, Change = attach, Follows = true },
@@ -229,6 +232,10 @@ trailer <</Root 1 0 R>>");
               // Which the standard wants of them.
               if (one.Change == attach && one.Follows) Equal(true, copy.Root["AF"] is PDFArray);
               if (one.Change == invoice || one.Change == trap) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));
+              if (one.Change == appendButton) {
+                var looks = (PDFDict)copy.Pages[1].Annotations[0].PDFDict["AP"];
+                Equal(false, looks["N"] is PDFStream);  // a button has one for each of its states
+              }
               if (one.Change == stampWithoutOutput) Equal(true, copy.Root["OutputIntents"] is PDFArray);
               if (one.Type != PdfAType.A1b || !one.Follows) continue;
               foreach (var news in new[] { "/ObjStm", "/BitsPerComponent 16", "/TR" }) {  // of which it knows nothing

@@ -20,26 +20,26 @@ bool EndsWithOneOf(std::u16string_view word, std::initializer_list<std::u16strin
 // Whether two parts, in small letters, are hardly ever one word without a hyphen: "long-term", "cloud-based" and
 // "two-sided" in English, "verificou-se" and "fazê-lo" in Portuguese.
 bool ArePutTogether(std::u16string_view first, std::u16string_view second) {
-  if (IsOneOf(second, {u"se"})) return EndsWithOneOf(first, {u"ou", u"iu", u"am", u"em"});
+  if (second == u"se") return EndsWithOneOf(first, {u"ou", u"iu", u"aram", u"eram", u"iram", u"avam"});
   if (IsOneOf(second, {u"lo", u"la", u"los", u"las"})) return EndsWithOneOf(first, {u"á", u"ê", u"í", u"ô"});
   if (first.size() < 3 || second.size() < 3) return false;
-  if (IsOneOf(first, {u"two", u"three", u"four", u"five", u"seven", u"eight", u"third", u"well", u"self"})) {
+  if (IsOneOf(first, {u"two", u"three", u"five", u"seven", u"eight", u"third", u"well", u"self"})) {
     return !IsOneOf(second, {u"teen", u"some", u"fold", u"ness", u"less", u"ish", u"ies", u"ington"});
   }
-  if (IsOneOf(first,
-              {u"non",   u"pre",   u"mis",   u"dis",   u"cor",  u"tri",   u"uni",   u"sub",  u"over", u"under",
-               u"inter", u"multi", u"super", u"hyper", u"nano", u"micro", u"macro", u"anti", u"semi", u"counter"})) {
-    return false;
-  }
-  return IsOneOf(
-      second,
-      {u"based",       u"related",   u"specific",   u"level",      u"dependent",   u"independent", u"valued",
-       u"induced",     u"driven",    u"aware",      u"generated",  u"dimensional", u"defined",     u"provided",
-       u"controlled",  u"oriented",  u"facing",     u"typed",      u"precision",   u"sensitive",   u"speaking",
-       u"focused",     u"centric",   u"compatible", u"structured", u"running",     u"qualified",   u"modified",
-       u"backed",      u"derived",   u"term",       u"known",      u"purpose",     u"effective",   u"efficient",
-       u"performance", u"intensive", u"friendly",   u"terminated", u"looking",     u"minded",      u"conditioned",
-       u"funded",      u"hosted",    u"managed",    u"operated",   u"enabled",     u"separated",   u"year"});
+  // "correlated" and "resurfacing" are single words, and so are those that begin like "micro" and "photo".
+  bool const isPrefix =
+      EndsWithOneOf(first, {u"o", u"cor", u"sur"}) ||
+      IsOneOf(first, {u"non", u"pre", u"mis", u"dis", u"cor", u"sur", u"tri", u"uni", u"sub", u"over", u"under",
+                      u"inter", u"multi", u"super", u"hyper", u"anti", u"semi", u"counter"});
+  if (isPrefix) return false;
+  return IsOneOf(second, {u"based",     u"related",   u"specific",   u"level",     u"dependent",  u"independent",
+                          u"valued",    u"induced",   u"driven",     u"aware",     u"generated",  u"dimensional",
+                          u"defined",   u"provided",  u"controlled", u"oriented",  u"facing",     u"precision",
+                          u"sensitive", u"speaking",  u"focused",    u"centric",   u"compatible", u"structured",
+                          u"running",   u"qualified", u"modified",   u"backed",    u"derived",    u"performance",
+                          u"term",      u"known",     u"purpose",    u"effective", u"efficient",  u"conditioned",
+                          u"intensive", u"friendly",  u"terminated", u"looking",   u"minded",     u"separated",
+                          u"funded",    u"hosted",    u"managed",    u"operated",  u"enabled",    u"year"});
 }
 
 std::u16string InSmallLetters(std::u16string_view text) {

@@ -180,8 +180,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"words that are hardly ever written without their hyphen, unlike those behind a prefix, on a page that has "
        "neither",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone Cloud-) Tj 0 -12 Td (based two-) Tj "
-            "0 -12 Td (sided inter-) Tj 0 -12 Td (related verificou-) Tj 0 -12 Td (se) Tj"),
-       "reply, remark, alone Cloud-based two-sided interrelated verificou-se"},
+            "0 -12 Td (sided inter-) Tj 0 -12 Td (related verificou-) Tj 0 -12 Td (se, four-) Tj 0 -12 Td (nir photo-) "
+            "Tj "
+            "0 -12 Td (sensitive Amsterdam-) Tj 0 -12 Td (se) Tj"),
+       "reply, remark, alone Cloud-based two-sided interrelated verificou-se, fournir photosensitive Amsterdamse"},
       {"hyphens that Unicode has more than once, and all of them for one glyph, as Macs write them",
        Show("(IL) Tj /Span <</ActualText <FEFF2011>>> BDC (-) Tj EMC (1040 in) Tj /Span <</ActualText "
             "<FEFF002D00AD2010>>> BDC (-) Tj EMC (house, ) Tj /Span <</ActualText (--)>> BDC (=) Tj EMC (help) Tj"),

@@ -121,6 +121,38 @@ int LetterHeight(Pix* print) {
   return height;
 }
 
+// Whether it is a page of text, not a photograph.
+bool HasManyLetters(Pix* print) {
+  constexpr int kLowest = 10;
+  constexpr std::ptrdiff_t kFewest = 300;
+  int const smallest = SmallestLetter(print);
+  std::vector<PixelBox> const parts = PartsOf(print);
+  auto const isLetter = [smallest](PixelBox const& part) { return IsLikeLetter(part, smallest); };
+  return LetterHeight(print) >= kLowest && std::count_if(parts.begin(), parts.end(), isLetter) >= kFewest;
+}
+
+// Makes the dots white that shade parts of a page. Periods and the dots of letters have few others around them.
+void RemoveScreen(Pix* gray, Pix* print) {
+  constexpr int kMostOfText = 7;
+  int const width = pixGetWidth(print), height = pixGetHeight(print);
+  int const smallest = SmallestLetter(print), reach = 3 * smallest;
+  std::vector<PixelBox> dots = PartsOf(print);
+  auto const isLarge = [smallest](PixelBox const& part) { return std::max(part.width, part.height) >= smallest; };
+  dots.erase(std::remove_if(dots.begin(), dots.end(), isLarge), dots.end());
+  std::vector<int> counts(size_t(width + 1) * size_t(height + 1));  // of those above and to the left
+  auto const at = [&](int h, int v) -> int& { return counts[size_t(v) * size_t(width + 1) + size_t(h)]; };
+  for (PixelBox const& dot : dots) at(dot.left + 1, dot.top + 1)++;
+  for (int v = 1; v <= height; v++) {
+    for (int h = 1; h <= width; h++) at(h, v) += at(h - 1, v) + at(h, v - 1) - at(h - 1, v - 1);
+  }
+  for (PixelBox const& dot : dots) {
+    int const left = std::max(0, dot.left - reach), right = std::min(width, dot.left + reach);
+    int const top = std::max(0, dot.top - reach), bottom = std::min(height, dot.top + reach);
+    if (at(right, bottom) - at(left, bottom) - at(right, top) + at(left, top) <= kMostOfText) continue;
+    pixRasterop(gray, dot.left - 1, dot.top - 1, dot.width + 2, dot.height + 2, PIX_SET, nullptr, 0, 0);
+  }
+}
+
 int CountOf(Pix* print) {
   int count = 0;
   pixCountPixels(print, &count, nullptr);
@@ -208,6 +240,16 @@ Scan Prepared(Scan const& scan) {
     pixSetMasked(result.gray.get(), rest.get(), 255);
     print = std::move(ink);
     height = LetterHeight(print.get());
+  }
+  if (!height) {
+    PixHolder clean = Held(pixCopy(nullptr, result.gray.get()));
+    RemoveScreen(clean.get(), print.get());
+    PixHolder rest = BlackAndWhite(clean.get());
+    if (HasManyLetters(rest.get())) {
+      result = scan.With(std::move(clean));
+      print = std::move(rest);
+      height = LetterHeight(print.get());
+    }
   }
   double const skew = SkewOf(print.get());
   double scale = 1;

@@ -260,6 +260,43 @@ TEST_F(Recognition, ReadsPrintOnPaleDots) {
   EXPECT_EQ("Paid into the account of the savings bank in town", WordsOf(document));
 }
 
+// Small letters with dots in them cannot all be read, but without care, none is.
+TEST_F(Recognition, ReadsPrintOnBlackDots) {
+  constexpr char const* kLines[] = {"please send this form to the tax office of the town",
+                                    "in which you live or to the one that wrote to you last",
+                                    "before the end of the month in which you got it and keep",
+                                    "a copy of both pages together with all your papers until",
+                                    "we have answered since we may want to see some of them",
+                                    "where you have paid too much you will get the money back",
+                                    "within six weeks on the account that you have given here",
+                                    "or with the next letter if we do not know any account"};
+  CTextState state;
+  state.SetFontSize(9);
+  CFont const font(u"Liberation Serif");
+  CText text;
+  for (char const* const line : kLines) {
+    double const height = 88 - 11.5 * double(text.GetNumberOfRuns());
+    text.AddRun(CTextRun(StringToWString(line), font, CGraphicState(), state, {1, 0, 0, 1, 15, height}));
+  }
+  CPath dots;
+  for (int i = 0; i < 138 * 46; i++) dots.AddRect({2.16 * (i % 138), 2.16 * (i / 138)}, 0.72, 0.72);
+  dots.SetPaintOp(PaintOp::Fill);
+  CContent content;
+  content.AddElement(text);
+  content.AddElement(dots);
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+  page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
+  page.UpdateContent();
+  std::string const words = " " + WordsOf(document) + " ";
+  int right = 0;
+  for (char const* const word : {"please", "form", "office", "live", "wrote", "month", "copy", "papers", "answered",
+                                 "see", "them", "money", "weeks", "account", "given", "know"}) {
+    right += words.find(" " + std::string(word) + " ") != std::string::npos;
+  }
+  EXPECT_GT(right, 8) << words;
+}
+
 // The lines of Korean pages get lost where the engine looks for columns.
 TEST_F(Recognition, ReadsAllLinesOfKorean) {
   CImage const scan =

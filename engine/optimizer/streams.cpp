@@ -28,6 +28,7 @@ struct Job {
   int32_t undone;            // filters
   bool isImageData = false;  // which other filters encode
   bool isJpeg = false;
+  bool isPacked = false;  // once more, by Flate
   bool isPageContent = false;
   std::string data = {};
   size_t dropped = 0;                         // of these
@@ -128,9 +129,13 @@ void Store(Job const& job) {
     if (job.hasPredictor) PutEntry(entries, Names::DecodeParms, NewParameters(*job.rows));
   } else {
     QorObj const filters = NewArray({}), parameters = NewArray({});
+    if (job.isPacked) {
+      InsertItem(filters, 0, NewName({}, Names::FlateDecode));
+      InsertItem(parameters, 0, {});
+    }
     for (int32_t i = job.undone; i < count; i++) {
-      InsertItem(filters, i - job.undone, FilterAt(filter, i));
-      InsertItem(parameters, i - job.undone, FilterAt(old, i));
+      InsertItem(filters, CountItems(filters), FilterAt(filter, i));
+      InsertItem(parameters, CountItems(parameters), FilterAt(old, i));
     }
     PutEntry(entries, Names::Filter, filters);
     if (!IsNull(old)) PutEntry(entries, Names::DecodeParms, parameters);
@@ -211,6 +216,11 @@ bool DropPictureNotes(Document& document) {
       std::string rest = DropJpegNotes(job->data);
       if (rest.size() == job->data.size()) return;
       job->data = std::move(rest);
+      if (job->undone) {  // as programs do with pages that are mostly white
+        std::string packed = Deflate(job->data);
+        job->isPacked = packed.size() < job->data.size();
+        if (job->isPacked) job->data = std::move(packed);
+      }
       job->oldSize = UINT64_MAX;
       Store(*job);
       hadOne = true;

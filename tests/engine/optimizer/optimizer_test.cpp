@@ -297,6 +297,21 @@ TEST(Optimizer, DropsWhoMadeThePartsWithTheMetadata) {
   EXPECT_NE(small.find("\xFF\xD8" + profile + data), std::string::npos);
 }
 
+TEST(Optimizer, KeepsPicturesPackedThatLoseTheirNotes) {
+  std::string const jpeg = "\xFF\xD8\xFF\xFE" + std::string("\0\6Jane", 6) + "\xFF\xDA" + std::string(9000, 'x');
+  std::vector<std::string> objects = PageWith("/Resources<</XObject<</P 5 0 R>>>>", "", "/P Do");
+  objects.push_back(Stream(Deflate(jpeg),
+                           "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                           "/Filter[/FlateDecode/DCTDecode]"));
+  OptimizerSettings settings;
+  settings.Set(OptimizerOption::DropMetadata, true);
+  std::string const pdf = MakePdf(objects), small = Optimized(pdf, settings);
+  EXPECT_LT(small.size(), pdf.size() + 500);
+  TestDocument const document(small);
+  QorObj const picture = PictureIn(Document::Of(document.doc));
+  EXPECT_EQ(ReadAll(*OpenStream(picture, StreamMode::Stored)).find("Jane"), std::string::npos);
+}
+
 // They know no object streams, and want lists of the glyphs in fonts that are cut.
 TEST(Optimizer, DropsMovesOfPagesThatComeToNothing) {
   struct {

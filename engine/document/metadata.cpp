@@ -613,6 +613,14 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
   }
 }
 
+bool HasOddDate(Document& document) {
+  return std::any_of(std::begin(kShared), std::end(kShared), [&](SharedEntry const& entry) {
+    std::u16string const value = entry.IsDate() ? GetInfo(document, entry.key) : std::u16string();
+    if (value.empty() || !entry.ToXmp(value).empty()) return false;
+    return XmpPacket(ReadPacket(document.Store().Catalog())).Get(entry.path).empty();
+  });
+}
+
 std::string DescribeProperties(Document& document) {
   QorObj const catalog = document.Store().Catalog();
   XmpPacket packet(ReadPacket(catalog));

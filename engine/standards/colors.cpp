@@ -270,7 +270,8 @@ bool IsForScreens(Document& document, Standard standard, ConversionOptions const
 
 void DefineNewColors(Document& document, std::vector<QorObj> const& pages, Standard standard) {
   QorObj const catalog = document.Store().Catalog();
-  bool const isForArchives = standard.IsForArchives(), hasOutput = HasEntry(catalog, Names::OutputIntents);
+  bool const isForArchives = standard.IsForArchives(),
+             hasOutput = CountItems(GetEntry(catalog, Names::OutputIntents)) > 0;
   if (standard.kind == Standard::X1a || (!isForArchives && !hasOutput)) return;
   QorDoc const store = document.Store().Handle();
   Profile const rgb = WorkingProfile(WorkingSpace::Rgb);

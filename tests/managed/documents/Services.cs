@@ -207,6 +207,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A3b, Change = attach, Follows = true },
       new { Type = PdfAType.A3b, Change = invoice, Follows = true },
       new { Type = PdfAType.A1b, Change = trap, Follows = true },
+      new { Type = PdfAType.A1b, Change = (Action<Document>)(copy => copy.SetInfo("CreationDate", "yesterday")), Follows = false },
       new { Type = PdfAType.A1b, Change = layer, Follows = false },
       new { Type = PdfAType.A2b, Change = layer, Follows = true },
       new { Type = PdfAType.A2b, Change = stampForScreens, Follows = false },

@@ -22,6 +22,7 @@
 #include "engine/document/save.h"
 #include "engine/objects/watch.h"
 #include "engine/standards/conforming.h"
+#include "engine/structure/form_fields.h"
 #include "engine/structure/insertion.h"
 #include "engine/structure/layer_parts.h"
 #include "engine/structure/tag_reader.h"
@@ -350,7 +351,13 @@ std::string FaultOfChanges(Document& document, Standard standard) {
       });
     }
   }
-  std::vector<std::string> faults = FindFaults(document, document.Store().ChangedObjects(), standard);
+  std::vector<std::string> faults;
+  {
+    std::vector<QorObj> const changed = document.Store().ChangedObjects();
+    std::optional<Additions> saved;  // with the looks that callers have asked viewers for
+    if (AsksForLooks(document)) saved.emplace(document);
+    faults = FindFaults(document, changed, standard);
+  }
   std::vector<Atom> const keys = ChangedKeys(document.Store().Catalog());
   bool const hasNewOutput = std::find(keys.begin(), keys.end(), Names::OutputIntents) != keys.end();
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);

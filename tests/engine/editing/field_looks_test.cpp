@@ -1072,6 +1072,8 @@ TEST(FilledFields, TellWhichGlyphsTheirFontHasWhereAnArchiveAsksForIt) {
                  "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
                  "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)/DA(/Helv 10 Tf)>>", Stream(packet)}));
     PutEntry(document.Object(4), Names::V, NewString({}, EncodeTextString(u"\u0391\u03B8\u03AE\u03BD\u03B1")));
+    QorObj const form = GetEntry(document.Object(1), Names::AcroForm);
+    PutEntry(form, Names::NeedAppearances, NewBoolean({}, true));  // which the saved file does not
     Folder const folder;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
     TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
@@ -1080,6 +1082,7 @@ TEST(FilledFields, TellWhichGlyphsTheirFontHasWhereAnArchiveAsksForIt) {
       fonts += HasEntry(object, Names::FontFile2);
       lists += HasEntry(object, Names::CIDSet);
     }
+    EXPECT_NE(BytesOnDisk(folder / "copy.pdf").find("pdfaid:part"), std::string::npos);
     EXPECT_EQ(1, fonts);
     EXPECT_EQ(*part == '1', lists);
   }

@@ -27,8 +27,10 @@ OperatorFilter::~OperatorFilter() = default;
 
 void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
-  document_.Settle(Purpose::Copying);      // so that tags follow what callers have moved
+  document_.Settle(Purpose::Copying);  // so that tags follow what callers have moved
+  bool const asked = AsksForLooks(document_);
   PageAdditions(document_, pages).Keep();  // which are rewritten, too
+  if (asked && !AsksForLooks(document_)) document_.Part<CopiedFields>().GoOnAskingForLooks();
   if (!undo_) undo_ = std::make_unique<Undo>(document_.Store());
   for (QorObj const page : pages) RewritePage(page);
 }

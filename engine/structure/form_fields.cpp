@@ -737,6 +737,11 @@ void CopiedFields::AcceptOldLook(QorObj widget) {
   if (QorObj const look = NormalLook(widget); !IsNull(look)) looks_.insert(look.value);
 }
 
+void CopiedFields::GoOnAskingForLooks() {
+  PutEntry(Form(document_), Names::NeedAppearances, NewBoolean({}, true));
+  MixForms();
+}
+
 void CopiedFields::AcceptStyle(QorObj widget) { styles_[widget.value] = HashOfStyle(widget); }
 
 bool CopiedFields::HasStyle(QorObj widget) const {

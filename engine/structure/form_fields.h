@@ -123,6 +123,7 @@ class CopiedFields : public DocumentPart {
   bool IsWishOfOthers(QorObj widget) const;
   // Some forms leave looks to viewers, others have their own, which these would replace.
   void MixForms() { areFormsMixed_ = true; }
+  void GoOnAskingForLooks();  // after some pages alone have got theirs
   bool AreFormsMixed() const { return areFormsMixed_; }
   // Whether the field's value, state or rich text is another one than when it came, or the document was opened or
   // saved.

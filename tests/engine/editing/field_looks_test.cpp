@@ -727,6 +727,27 @@ TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
   }
 }
 
+// The old look shows nothing. Whoever fills in the first page and rewrites it alone must not lose what the second says.
+TEST(FilledFields, ShowWhatIsLeftToViewersOnPagesThatAreNotRewritten) {
+  ThrowErrors const throws;
+  auto const field = [](char const* name) {
+    return "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(" + std::string(name) + ")/V(old)/AP<</N 7 0 R>>>>";
+  };
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R]/NeedAppearances true>>"
+               "/OCProperties<</OCGs[8 0 R]/D<<>>>>>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]>>",
+               "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>", "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>", field("a"),
+               field("b"), Stream("0 0 9 9 re f", "/Subtype/Form/BBox[0 0 90 20]"), "<</Type/OCG/Name(a)>>"}));
+  Document& opened = Document::Of(document);
+  PutEntry(document.Object(5), Names::V, NewString({}, "new"));
+  FlattenLayers(opened, {opened.Part<Pages>().At(0)}, {});
+  EXPECT_EQ("new", WordsOf(opened));
+  RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+  EXPECT_EQ("old", WordsOf(opened));
+  EXPECT_EQ("old", WordsInCopy(document));
+}
+
 // Changes of all content make new looks, too, which are no caller's own unless the old ones were.
 TEST(FilledFields, ShowTheirNewValueAfterTheirLookWasRewritten) {
   ThrowErrors const throws;

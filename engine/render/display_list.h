@@ -40,7 +40,7 @@ struct DisplayList {
     uint8_t opacity = 255;
     bool isSharp = false;         // pixels are covered or not, and nothing in between
     bool isOpacityShape = false;  // "AIS": in knockout groups
-    bool isPattern = false;       // which has no shape in its gaps: what lies below them stays in knockout groups
+    bool hasGaps = false;         // of a pattern, or cut into an image: below them, knockout groups keep what is there
     int32_t softMask = -1;
 
     bool IsPlain() const { return opacity == 255 && blendMode == BlendMode::Normal && softMask < 0; }

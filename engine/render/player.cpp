@@ -296,7 +296,7 @@ void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
   if (clip_) clip_->Multiply(x, y, count, shape);
   if (hasAlpha) {
     MultiplyRow(alpha, shape, count);
-    if (paint_->isPattern) memcpy(shape, alpha, count);
+    if (paint_->hasGaps) memcpy(shape, alpha, count);
   } else {
     memcpy(alpha, shape, count);
   }

@@ -194,6 +194,7 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
     });
     break;
   }
+  paint.hasGaps = !image.softMaskInData && IsNull(image.softMask);  // soft ones cut nothing out
   paint.source = std::make_shared<ImageSource>(PlacedBitmap(pixels.colors, place, smoothed), Colors().Kind().channels,
                                                std::move(alpha), pixels.alpha != nullptr, matte);
   ApplyTransfer(state, paint);

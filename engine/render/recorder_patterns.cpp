@@ -189,7 +189,7 @@ void Recorder::PaintShading(Item item, QorObj object, Matrix const& matrix, Grap
   }
   if (shading.source) {
     paint.source = shading.source;
-    paint.isPattern = true;
+    paint.hasGaps = true;
     ApplyTransfer(state, paint);
     item.paint = AddPaint(std::move(paint));
     Add(item);
@@ -264,7 +264,7 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     tiling.source = PictureOf(tile, *grid, block);
   }
   paint.source = tiling.source;
-  paint.isPattern = true;
+  paint.hasGaps = true;
   item.paint = AddPaint(std::move(paint));
   Add(item);
 }

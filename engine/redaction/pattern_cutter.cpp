@@ -159,10 +159,10 @@ QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted, Box
   bool isLeft = false;
   std::string key = std::to_string(tile.stream.value) + ' ' + SpellMatrix(tile.state.matrix);
   for (PlacedTile& placed : tiles) {
-    isLeft = isLeft || placed.stream == tile.stream;
+    isLeft = isLeft || placed.stream == common.stream;
     key += ' ' + SpellMatrix(Matrix::Move(placed.move.x, placed.move.y)) + std::to_string(placed.stream.value);
   }
-  if (isLeft) leftovers_.NoteDrawn(tile);
+  if (isLeft) leftovers_.NoteDrawn(common);
   QorObj& known = done_[std::move(key)];
   if (!known) known = OneTileOf(tile.stream, *grid, part, tiles);
   return known;

@@ -131,6 +131,7 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "/C cs /Hatch scn 40 5 20 70 re f",
       "45 60 50 5 re W n /C cs /Logo scn 0 0 100 100 re f",  // programs draw pictures as tiles that lie far apart
       "/C cs /Photo scn 20 15 30 60 re f",  // or fill shapes with them, which show the tile below the first one
+      "/C cs /Photo scn 20 15 45 60 re f",  // and again beside it, where the mark does not reach
       // A gradient whose ends are hardly seen.
       "q 10 59.7 80 4.5 re W n 0 4.7 4.7 0 10 59.6 cm /Narrow sh Q 25 25 9 9 re f",
       // What lies above its fill hides this, although it is translucent.
@@ -147,7 +148,9 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
   std::string const hatching = Stream("0 0 16 16 re f 1 g 0 0 m 9 0 l 16 7 l 16 16 l f",
                                       "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 16 16]/XStep 16/YStep 16");
   std::string photo(30 * 60, 'x');
-  for (int const row : {34, 54}) photo.replace(30 * row, 60, 60, '\xFF');  // what changes at the mark's edges is white
+  // What changes at the edges of the mark, and of the part that is seen only there, is white.
+  for (int const row : {34, 54}) photo.replace(30 * row, 60, 60, '\xFF');
+  for (int row = 0; row < 60; row++) photo.replace(30 * row + 14, 2, 2, '\xFF');
   for (char const* const content : kCases) {
     SCOPED_TRACE(content);
     TestDocument const document(

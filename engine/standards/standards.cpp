@@ -108,6 +108,15 @@ std::string FaultOfCatalog(Document& document) {
   return {};
 }
 
+// The oldest archives follow a PDF that knew no tag for annotations but for those that are fields.
+void RenameNewTags(Document& document) {
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (IsTag(changed) && GetName(GetEntry(changed, Names::S)) == Names::Annot) {
+      PutEntry(changed, Names::S, NewName({}, Names::Form));
+    }
+  }
+}
+
 // Nothing that pages show: the order of pages and bookmarks, for example.
 bool IsOffPages(Document& document, QorObj changed) {
   if (changed == document.Store().Catalog() || IsDescription(document, changed) || IsTag(changed)) return true;
@@ -342,6 +351,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   });
   if (!reason.empty()) return reason;
   CompleteStreams(document, standard);
+  if (standard.kind == Standard::A1) RenameNewTags(document);
   if (standard.IsForArchives()) ConformNewLooks(document);
   if (!standard.IsOld()) {
     CompleteLayers(document);

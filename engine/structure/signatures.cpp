@@ -13,6 +13,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
 #include "engine/structure/tag_reader.h"
+#include "engine/structure/tag_types.h"
 
 namespace {
 
@@ -53,23 +54,24 @@ bool FitsFile(QorObj signature, File const& file) {
 
 // Readers invite to sign where a field is empty, and some draw that in place of its look.
 void TurnIntoStamps(Document& document, std::vector<QorObj> const& widgets) {
+  // The field may lie above, and go with its last widget.
+  for (QorObj const widget : widgets) PutEntry(widget, Names::Contents, InheritedEntry(widget, MakeAtom("TU")));
   RemoveWidgets(document, widgets);
   for (QorObj const widget : widgets) {
     if (GetName(GetEntry(widget, Names::Subtype)) == Names::Stamp) continue;  // another page lists it, too
-    QorObj const description = GetEntry(widget, MakeAtom("TU"));
     std::vector<Atom> ofField;
     EnumerateEntries(widget, [&ofField](QorObj entry, QorObj) {
-      constexpr Atom kOfAll[] = {Names::Type, Names::Subtype, Names::Rect, Names::P,
-                                 Names::AP,   Names::F,       Names::OC,   Names::StructParent};
+      constexpr Atom kOfAll[] = {Names::Type, Names::Subtype, Names::Rect,         Names::P,       Names::AP, Names::AS,
+                                 Names::F,    Names::OC,      Names::StructParent, Names::Contents};
       Atom const key = GetName(entry);
       if (std::find(std::begin(kOfAll), std::end(kOfAll), key) == std::end(kOfAll)) ofField.push_back(key);
       return true;
     });
     for (Atom const key : ofField) RemoveEntry(widget, key);
     PutEntry(widget, Names::Subtype, NewName({}, Names::Stamp));
-    PutEntry(widget, Names::Contents, description);
     QorObj const tag = FindOnWayBack(document, widget, Names::StructParent);
-    if (GetName(GetEntry(tag, Names::S)) == Names::Form) PutEntry(tag, Names::S, NewName({}, MakeAtom("Annot")));
+    Atom const type = MeaningOf(GetName(GetEntry(tag, Names::S)), GetEntry(TagRoot(document), Names::RoleMap));
+    if (type == Names::Form) PutEntry(tag, Names::S, NewName({}, Names::Annot));
   }
 }
 

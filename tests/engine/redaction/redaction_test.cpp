@@ -2352,8 +2352,9 @@ TEST(Redaction, LeavesNoSignature) {
   TestDocument const document(Marked(
       "BT /F 10 Tf 20 26 Td (SECRET) Tj ET",
       {widget + "/T(listed)/TU(Seller)/V 23 0 R>>", Stream("0 0 9 9 re f %LOOK", "/Subtype/Form/BBox[0 0 30 30]"),
-       widget + "/T(forgotten)/V<</Type/Sig/Reason(SECRET B)>>>>", "<</Type/Sig/ByteRange[0 1 2 3]/Name(SECRET A)>>",
-       widget + "/T(open)>>", "<</Type/Annot/Subtype/Widget/FT/Sig/Rect[60 60 90 90]/T(unseen)/V 23 0 R>>"},
+       widget + "/Parent 26 0 R/V<</Type/Sig/Reason(SECRET B)>>>>", "<</Type/Sig/ByteRange[0 1 2 3]/Name(SECRET A)>>",
+       widget + "/T(open)>>", "<</Type/Annot/Subtype/Widget/FT/Sig/Rect[60 60 90 90]/T(unseen)/V 23 0 R>>",
+       "<</T(forgotten)/TU(Buyer)/Kids[22 0 R]>>"},
       kMark,
       "/AcroForm<</Fields[20 0 R 24 0 R 25 0 R]/SigFlags 3>>/Perms<</DocMDP 23 0 R/UR3<</Name(SECRET U)>>>>"
       "/Legal<</Attestation(SECRET L)>>/DSS<</Certs[(SECRET D)]>>",
@@ -2367,7 +2368,7 @@ TEST(Redaction, LeavesNoSignature) {
   // What they show stays, but not as empty fields, in whose place some readers draw "SIGN".
   std::string const stamp = "<</Type/Annot/Subtype/Stamp/Rect[60 60 90 90]/AP<</N 21 0 R>>";
   EXPECT_EQ(TextOf(document.Object(20)), stamp + "/Contents(Seller)>>");
-  EXPECT_EQ(TextOf(document.Object(22)), stamp + ">>");
+  EXPECT_EQ(TextOf(document.Object(22)), stamp + "/Contents(Buyer)>>");
   EXPECT_EQ(TextOf(document.Object(24)), widget + "/T(open)>>");
   EXPECT_EQ(TextOf(GetEntry(GetEntry(Document::Of(document).Store().Catalog(), Names::AcroForm), Names::Fields)),
             "[24 0 R 25 0 R]");

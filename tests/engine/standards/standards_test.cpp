@@ -135,7 +135,8 @@ TEST(Standards, TakeSpotColorsThatFlatteningMixes) {
   EXPECT_NE(text.find("/Colorants<</Gold"), text.npos) << text;
 }
 
-// Profiles as telephones write them into photographs, and transparency that nothing is painted with.
+// Profiles as telephones write them into photographs, transparency that nothing is painted with, and tags that are
+// newer than the archive.
 TEST(Standards, TakeWhatMeansTheSameInFinishedCopies) {
   ThrowErrors const errors;
   TestDocument const letter(PdfWith(""));
@@ -149,10 +150,16 @@ TEST(Standards, TakeWhatMeansTheSameInFinishedCopies) {
   PutEntry(document.Store().Catalog(), Names::PieceInfo, space);
   QorObj const resources = document.Part<Pages>().Attribute(document.Part<Pages>().At(0), Names::Resources);
   PutEntry(resources, Names::ExtGState, NewFromText("<</Idle<</CA .5/BM/Multiply>>>>"));
+  QorObj const tag = NewDictionary(store, Indirect::Yes), tags = NewDictionary(store, Indirect::Yes);
+  PutEntry(tag, Names::S, NewName({}, Names::Annot));
+  PutEntry(tag, Names::P, tags);
+  PutEntry(tags, Names::K, tag);
+  PutEntry(document.Store().Catalog(), Names::StructTreeRoot, tags);
   Folder const folder;
   Save(archive, Target(SaveFlags::Full, folder / "photograph.pdf"));
   EXPECT_EQ(ReadWhole(profile, 1 << 20)->at(8), 2);
   EXPECT_EQ(GraphOf(document.Store()).find("/Multiply"), std::string::npos);
+  EXPECT_EQ(GetName(GetEntry(tag, Names::S)), Names::Form);
 }
 
 // As when callers insert a page of another document.

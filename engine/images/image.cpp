@@ -347,6 +347,14 @@ bool Image::HasPlainDecode() const {
       [](Limits const& one, Limits const& other) { return one.low == other.low && one.high == other.high; });
 }
 
+bool Image::IsInverted() const {
+  if (!space || space->IsIndexed()) return false;
+  std::vector<Limits> const plain = PlainDecode(*this);
+  return std::equal(
+      decode.begin(), decode.end(), plain.begin(), plain.end(),
+      [](Limits const& one, Limits const& other) { return one.low == other.high && one.high == other.low; });
+}
+
 Image Image::Describe(QorObj stream, QorObj resources) {
   return ReadImage(stream, {}, resources, OpenImageData(stream));
 }

@@ -29,6 +29,7 @@ struct Image {
   Ref<ColorSpace> space;        // null for a stencil
   std::vector<Limits> decode;   // what the lowest and the highest sample of each component mean
   bool HasPlainDecode() const;  // which images have that say nothing of it
+  bool IsInverted() const;      // the highest sample of each component means the lowest value
   bool isInterpolated = false;
   Atom intent = Atom::None;
 

@@ -103,6 +103,20 @@ void FitDecode(Image const& image, QorObj entries, PictureShape const& shape) {
   PutItem(decode, 1, NewNumber({}, FormatReal(low + step * ((1 << shape.bits) - 1))));
 }
 
+class InvertedRows : public RowReader {
+ public:
+  explicit InvertedRows(std::unique_ptr<RowReader> rows) : RowReader(rows->Shape()), rows_(std::move(rows)) {}
+
+  bool Next(uint8_t* row) override {
+    if (!rows_->Next(row)) return false;
+    std::transform(row, row + shape_.RowBytes(), row, [](uint8_t samples) { return static_cast<uint8_t>(~samples); });
+    return true;
+  }
+
+ private:
+  std::unique_ptr<RowReader> const rows_;
+};
+
 // ---- Its own kind ---------------------------------------------------------------------------------------------------
 
 ImageData DataOf(Image const& image) {
@@ -206,11 +220,18 @@ QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking) {
   ImageEncoding encoding = remaking.encoding ? *remaking.encoding : OwnEncoding(image, remaking);
   bool const hasDecode = !remaking.space && !image.HasPlainDecode();
   // Not all readers heed "Decode" there.
-  if (hasDecode && ImageFilterOf(AtomText(encoding.filter)) == ImageFilter::Jpx) encoding = {Names::FlateDecode};
+  bool const mustGo = hasDecode && ImageFilterOf(AtomText(encoding.filter)) == ImageFilter::Jpx,
+             isTurned = mustGo && image.IsInverted();
+  if (isTurned) {
+    remaking.rows = std::make_unique<InvertedRows>(std::move(remaking.rows));
+  } else if (mustGo) {
+    encoding = {Names::FlateDecode};
+  }
   ImageFilter const filter = ImageFilterOf(AtomText(encoding.filter));
   QorObj const entries = KeptEntries(store, image, remaking);
   PutMasks(store, image, entries, remaking, filter == ImageFilter::Dct || filter == ImageFilter::Jpx);
-  if (filter != image.filter && image.filter == ImageFilter::Jpx && !hasDecode) RemoveEntry(entries, Names::Decode);
+  bool const wasUnheeded = filter != image.filter && image.filter == ImageFilter::Jpx && !hasDecode;
+  if (isTurned || wasUnheeded) RemoveEntry(entries, Names::Decode);
   FitDecode(image, entries, remaking.rows->Shape());
   return NewImage(store, entries, std::move(remaking.rows), encoding);
 }

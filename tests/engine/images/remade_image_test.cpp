@@ -90,24 +90,35 @@ TEST(RemadeImage, ShowsTheSameWithInvertedSamples) {
   struct {
     Atom filter;
     std::string data;
+    char const* decode;
     bool isMask;
     Atom wanted, expected;
   } const cases[] = {
-      {MakeAtom("FlateDecode"), Deflate(raw), false, kJpx, Names::FlateDecode},
-      {MakeAtom("FlateDecode"), Deflate(raw), true, kJpx, Names::FlateDecode},
-      {kJpx, Packed(kJpx, 1), true, Names::FlateDecode, Names::FlateDecode},
+      {MakeAtom("FlateDecode"), Deflate(raw), "[1 0]", false, kJpx, kJpx},
+      {MakeAtom("FlateDecode"), Deflate(raw), "[1 0]", true, kJpx, kJpx},
+      {MakeAtom("FlateDecode"), Deflate(raw), "[1 .5]", false, kJpx, Names::FlateDecode},
+      {kJpx, Packed(kJpx, 1), "[1 0]", true, kJpx, kJpx},
+      {kJpx, Packed(kJpx, 1), "[1 0]", true, Names::FlateDecode, Names::FlateDecode},
+  };
+  auto const shown = [](Image const& image) {
+    std::string samples = ReadSamples(image.Rows());
+    if (image.decode[0].low == 1) {
+      for (char& sample : samples) sample = static_cast<char>(~sample);
+    }
+    return samples;
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(AtomText(test.filter));
-    Image image = ImageOf(test.filter, test.data, "/ColorSpace/DeviceGray/BitsPerComponent 8/Decode[1 0]");
+    Image image =
+        ImageOf(test.filter, test.data, std::string("/ColorSpace/DeviceGray/BitsPerComponent 8/Decode") + test.decode);
     if (test.isMask) image = Image::OfMask(image.dictionary);
     EXPECT_EQ(image.decode[0].low, 1);
     Remaking remaking;
-    remaking.encoding = ImageEncoding{test.wanted};
+    remaking.encoding = ImageEncoding{test.wanted, {}, NewFromText("<</QFactor 0>>")};
     Image const remade = Remade(image, std::move(remaking));
     EXPECT_EQ(GetName(GetEntry(remade.dictionary, Names::Filter)), test.expected);
-    EXPECT_EQ(remade.decode[0].low, 1);
-    EXPECT_EQ(ReadSamples(image.Rows()), ReadSamples(remade.Rows()));
+    EXPECT_EQ(IsNull(GetEntry(remade.dictionary, Names::Decode)), test.expected == kJpx);
+    EXPECT_EQ(shown(image), shown(remade));
   }
 }
 

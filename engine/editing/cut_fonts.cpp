@@ -113,7 +113,7 @@ class Meanings {
   Meanings(QorObj dictionary, std::vector<FontCode> const& codes) : dictionary_(dictionary) {
     SearchedText const searched(dictionary);
     for (FontCode const code : codes) {
-      if (std::u16string_view const text = searched.Of(code); !text.empty()) texts_.push_back({code, text});
+      if (!searched.Of(code).empty()) texts_.push_back(searched.ForMap(code, code));
     }
   }
 
@@ -121,7 +121,9 @@ class Meanings {
   void Keep() const {
     Font::Forget(dictionary_);
     SearchedText const now(dictionary_);
-    auto const isLost = [&now](CodeText const& one) { return now.Of(one.code) != one.text; };
+    auto const isLost = [&now](CodeText const& one) {
+      return now.Of(one.code) != (one.ofGlyph.empty() ? one.text : one.ofGlyph);
+    };
     if (std::none_of(texts_.begin(), texts_.end(), isLost)) return;
     PutEntry(dictionary_, Names::ToUnicode, NewToUnicode(GetStore(dictionary_), texts_));
   }

@@ -119,6 +119,10 @@ class CharacterMap::Reader {
         map_.name_ = token.Bytes();
       } else if (last.text == "/Ordering") {
         map_.ordering_ = token.Bytes();
+      } else if (last.text == kGlyphTexts && token.kind == TokenKind::ArrayStart) {
+        for (Token code, text; NextItem(code) && NextItem(text);) {
+          map_.glyphTexts_[ReadCode(code).value] = ReadText(text);
+        }
       }
       last = token;
     }
@@ -127,6 +131,8 @@ class CharacterMap::Reader {
  private:
   // False at the end of a section.
   bool Next(Token& token) { return lexer_.Next(token) && token.kind != TokenKind::Keyword; }
+
+  bool NextItem(Token& token) { return Next(token) && token.kind != TokenKind::ArrayEnd; }
 
   void ReadSpaces() {
     for (Token first, last; Next(first) && Next(last);) {
@@ -467,6 +473,11 @@ CharacterMap::SharedTexts CharacterMap::FindSharedTexts(size_t least) const {
     }
   }
   return found;
+}
+
+std::u16string CharacterMap::GlyphTextOf(uint32_t code) const {
+  auto const found = glyphTexts_.find(code);
+  return found == glyphTexts_.end() ? std::u16string() : found->second;
 }
 
 std::u16string CharacterMap::TextOf(uint32_t code) const {

@@ -13,9 +13,13 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/fonts/font.h"
+
+// The entry of a map to text that tells what glyphs alone stand for, as pairs of codes and texts: see NewToUnicode.
+constexpr std::string_view kGlyphTexts = "/GlyphTexts";
 
 class CharacterMap {
  public:
@@ -42,6 +46,9 @@ class CharacterMap {
   // to text belong: then the CIDs are the characters.
   bool HasText() const;
   std::u16string TextOf(uint32_t code) const;
+  // What the glyph alone stands for, where that is something else; only maps that this toolkit made say so.
+  bool HasGlyphTexts() const { return !glyphTexts_.empty(); }
+  std::u16string GlyphTextOf(uint32_t code) const;
   std::vector<uint32_t> CodesOfText(char16_t character) const;  // that mean it alone, without those of its base
   bool HasTextWithin(char16_t first, char16_t last) const;      // by the first character of any
   // Codes that follow each other and mean characters that do so, too, from one of these characters on.
@@ -91,4 +98,5 @@ class CharacterMap {
   int shortest_ = 2;
   std::vector<Range> cids_, undefined_, texts_, silent_;
   std::vector<std::u16string> strings_;
+  std::unordered_map<uint32_t, std::u16string> glyphTexts_;  // by code
 };

@@ -86,6 +86,10 @@ class Font : public Counted {
   // UTF-16; empty when nothing tells. Valid as long as the font.
   virtual std::u16string_view TextOf(FontCode code) const;
 
+  // What other readers take it for, by what the file says: programs mix up the glyphs of Indian syllables, which
+  // TextOf puts right. Valid as long as the font.
+  std::u16string_view TextForOthers(FontCode code) const;
+
   // Whether that is only what most fonts mean by the code, since this one does not tell.
   bool GuessesTextOf(FontCode code) const;
   // Whether the guess is the code itself, and not what the number of its glyph means.

@@ -80,6 +80,7 @@ struct Font::Body {
     std::deque<std::u16string> texts;                          // that they refer to
     std::unordered_map<uint32_t, std::u16string> ofProgram;    // by code, where the map mixes up or miscounts letters
     SyllableGlyphs* syllables = nullptr;                       // of fonts with Indian letters
+    std::unordered_map<uint32_t, std::u16string> ofSyllables;  // by code, where the map says more or less than glyphs
     std::unique_ptr<JoinedLetters const> letters;              // once a glyph may join some
     std::unordered_map<uint32_t, std::u16string_view> joined;  // by code
   };
@@ -103,6 +104,7 @@ struct Font::Body {
   std::optional<std::u16string> FindKnownText(FontCode code);
   std::u16string FindPartOfAm(FontCode code, std::u16string said);
   std::u16string SaidText(FontCode code);  // by the map to text
+  std::u16string TextOfIndianGlyph(FontCode code, std::u16string said);
   bool HasTextOfOthers(FontCode code, std::u16string_view said);
   bool CodesAreNumbers();
   std::u16string LettersCutTo(std::u16string_view said, FontCode code);

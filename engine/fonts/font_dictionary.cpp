@@ -4,10 +4,12 @@
 #include <cmath>
 #include <iterator>
 #include <set>
+#include <unordered_set>
 
 #include "engine/base/atom.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/fonts/character_map.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/encodings.h"
 #include "engine/objects/arrays.h"
@@ -234,12 +236,31 @@ std::u16string_view SearchedText::Of(FontCode code) const {
   return said_ && !said_->TextOf(code.value).empty() ? text : LettersOf(text);
 }
 
+CodeText SearchedText::ForMap(FontCode code, FontCode now) const {
+  std::u16string_view const text = Of(code), forOthers = font_->TextForOthers(code);
+  return forOthers == font_->TextOf(code) ? CodeText{now, text} : CodeText{now, forOthers, text};
+}
+
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
+  std::unordered_set<char16_t> letters;
+  for (CodeText const& one : texts) {
+    std::u16string_view const text = one.ofGlyph.empty() ? one.text : one.ofGlyph;
+    letters.insert(text.begin(), text.end());
+  }
   std::vector<CodeMapping> mappings;
-  for (CodeText const& one : texts) mappings.push_back({one.code, Hex(Utf16ToBytes(one.text))});
-  return NewPackedStream(store, SpellCMap("/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
-                                          "/CMapName/Adobe-Identity-UCS def\n/CMapType 2 def\n",
-                                          mappings, "bfchar"));
+  std::string ofGlyphs;
+  for (CodeText const& one : texts) {
+    bool const isShown = std::all_of(one.text.begin(), one.text.end(),
+                                     [&](char16_t letter) { return letters.count(letter) > 0 || IsInvisible(letter); });
+    mappings.push_back({one.code, Hex(Utf16ToBytes(isShown ? one.text : one.ofGlyph))});
+    if (one.ofGlyph.empty()) continue;
+    ofGlyphs += Hex(Bytes(one.code.value, one.code.size)) + Hex(Utf16ToBytes(one.ofGlyph)) + '\n';
+  }
+  std::string entries =
+      "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
+      "/CMapName/Adobe-Identity-UCS def\n/CMapType 2 def\n";
+  if (!ofGlyphs.empty()) entries += std::string(kGlyphTexts) + "[\n" + ofGlyphs + "]def\n";
+  return NewPackedStream(store, SpellCMap(entries, mappings, "bfchar"));
 }
 
 QorObj NewCMap(QorDoc store, std::vector<FontCode> const& codes, QorObj collection, bool isVertical) {

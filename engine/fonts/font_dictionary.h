@@ -41,6 +41,7 @@ std::string SpellCidWidths(std::vector<CodeWidth> const& widths);  // "W", for w
 struct CodeText {
   FontCode code;
   std::u16string_view text;
+  std::u16string_view ofGlyph = {};  // if it is something else: see NewToUnicode
 };
 
 // Old programs write the names of East Asian fonts in the encodings of their countries.
@@ -59,12 +60,17 @@ class SearchedText {
  public:
   explicit SearchedText(QorObj font);
   std::u16string_view Of(FontCode code) const;  // valid as long as the font
+  // For a new map, in which the code may be another one. Others go on reading there what they have read before.
+  CodeText ForMap(FontCode code, FontCode now) const;
 
  private:
   Ref<Font> const font_;
   CharacterMap::Shared const said_;
 };
 
+// Many programs give the glyphs of Indian syllables texts that are right only together, and by chance: what this
+// toolkit has found out of each glyph stands beside them, where no other reader looks. Letters that no glyph has any
+// more, as after a redaction, are in neither.
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts);
 
 // Maps the codes of a composite font to CIDs of the collection, which is the "CIDSystemInfo" of its descendant.

@@ -93,7 +93,7 @@ class Redrawing {
       std::u16string_view const text = searched.Of(code);
       if (kind_ == Codes::New && IsSeen(*font_, code) && font_->TakesCodeForText(code)) continue;  // an old one
       if (!text.empty() && (IsSeen(*font_, code) || !font_->GuessesTextOf(code))) {
-        texts_.push_back({now, text});
+        texts_.push_back(searched.ForMap(code, now));
       } else if (font_->Type() != FontKind::Composite || HasEntry(dictionary, Names::ToUnicode)) {
         // Readers guess what codes mean unless they hear that it is nothing.
         texts_.push_back({now, TextOfNothing(*font_, code)});
@@ -393,7 +393,7 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
   std::vector<CodeText> texts;
   for (FontCode const code : codes) {
     byCid.emplace(code.cid, code);
-    if (std::u16string_view const text = searched.Of(code); !text.empty()) texts.push_back({code, text});
+    if (!searched.Of(code).empty()) texts.push_back(searched.ForMap(code, code));
   }
   if (std::optional<FontCode> const measure = MeasureOf(*font)) byCid.emplace(measure->cid, *measure);
   if (HasEntry(dictionary, Names::ToUnicode)) {

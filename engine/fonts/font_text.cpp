@@ -295,6 +295,12 @@ bool Font::HasTextOfOthers(FontCode code) const {
   return map && body_->HasTextOfOthers(code, map->TextOf(code.value));
 }
 
+std::u16string_view Font::TextForOthers(FontCode code) const {
+  std::u16string_view const own = TextOf(code);
+  auto const said = body_->text->ofSyllables.find(code.value);
+  return said == body_->text->ofSyllables.end() ? own : said->second;
+}
+
 bool Font::GuessesTextOf(FontCode code) const {
   if (!body_->text) body_->ReadText();
   return !body_->FindKnownText(code) && body_->FindJoinedLetters(code).empty();
@@ -493,10 +499,20 @@ std::u16string Font::Body::SaidText(FontCode code) {
   return said;
 }
 
+std::u16string Font::Body::TextOfIndianGlyph(FontCode code, std::u16string said) {
+  CharacterMap const& map = *text->toUnicode;
+  std::u16string own =
+      map.HasGlyphTexts() ? map.GlyphTextOf(code.value) : text->syllables->TextOf(font.GlyphOf(code), said);
+  if (own.empty() || own == said) return said;
+  bool const isReadable = std::all_of(said.begin(), said.end(), [](char16_t unit) { return IsTelling({&unit, 1}); });
+  if (isReadable) text->ofSyllables[code.value] = std::move(said);
+  return own;
+}
+
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   if (auto const known = text->ofProgram.find(code.value); known != text->ofProgram.end()) return known->second;
   std::u16string said = SaidText(code);
-  if (text->syllables && !said.empty()) said = text->syllables->TextOf(font.GlyphOf(code), said);
+  if (text->syllables && !said.empty()) said = TextOfIndianGlyph(code, std::move(said));
   if (std::u16string letters = LettersCutTo(said, code); !letters.empty()) return letters;
   if (std::u16string sign = FindSign(code, said); !sign.empty()) return sign;
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;

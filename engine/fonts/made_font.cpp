@@ -741,12 +741,13 @@ void AddTexts(Font const& font, std::vector<FontCode> const& codes, QorObj dicti
     if (LacksText(font, code)) texts[code.value] = {code, text == kSoftHyphen ? u"-" : text};
   }
   if (texts.empty() || TypeOf(source) == ObjectType::Name) return;
-  std::deque<std::u16string> said;
+  std::deque<std::u16string> said, ofGlyphs;
   if (CharacterMap::Shared const old = ReadCharacterMap(source)) {
     CMap::From(GetEntry(dictionary, Names::Encoding))->ForEachCode([&](FontCode code) {
       std::u16string text = old->TextOf(code.value);
       if (text.empty() && !old->IsSilent(code.value)) return;
-      texts.try_emplace(code.value, CodeText{code, said.emplace_back(std::move(text))});
+      std::u16string_view const ofGlyph = ofGlyphs.emplace_back(old->GlyphTextOf(code.value));
+      texts.try_emplace(code.value, CodeText{code, said.emplace_back(std::move(text)), ofGlyph});
     });
   }
   std::vector<CodeText> all;

@@ -143,7 +143,7 @@ void TellCharacters(QorObj font, std::vector<FontCode> const& codes) {
     if (text.empty() && !tells) {
       text = made.emplace_back(1, static_cast<char16_t>(kPrivate + code.value % kPrivateCount));
     }
-    texts.push_back({code, text});
+    texts.push_back(isGood ? searched.ForMap(code, code) : CodeText{code, text});
   }
   if (!texts.empty()) PutEntry(font, Names::ToUnicode, NewToUnicode(GetStore(font), texts));
 }

@@ -9,9 +9,11 @@
 #include "engine/base/text.h"
 #include "engine/content/spelling.h"
 #include "engine/fonts/character_map.h"
+#include "engine/fonts/cmap.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/font_redrawing.h"
 #include "engine/fonts/made_font.h"
 #include "engine/fonts/syllable_glyphs.h"
 #include "engine/objects/object.h"
@@ -500,6 +502,46 @@ TEST(Fonts, WhatMapsMixUpMeansWhatTheProgramSays) {
     std::string text;
     for (uint32_t const code : codes) text += Utf8(font->TextOf({code, code, 2}));
     EXPECT_EQ(text, expected);
+  }
+}
+
+// What a search elsewhere finds must not change because a font has lost glyphs here. Letters that nothing shows any
+// more are in no map.
+TEST(Fonts, NewMapsOfIndianLettersSayToOthersWhatTheOldOnesDid) {
+  ChangedFont hindi("LiberationSerif-Regular.ttf");
+  hindi.SetHindi();
+  struct {
+    std::vector<uint32_t> codes;
+    char const *text, *forOthers;
+  } const cases[] = {
+      {{72, 42, 70, 71, 40}, "\u093F\u0932\u0930\u094D\u0935\u094D\u0930", "\u0932 \u093F\u0935\u094D\u0930"},
+      {{72, 71}, "\u093F\u0935\u094D", "\u093F\u0935\u094D"},
+  };
+  for (auto const& [codes, expected, forOthers] : cases) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog>>",
+                 "<</Subtype/Type0/Encoding/Identity-H/ToUnicode 3 0 R/DescendantFonts[<</Subtype/CIDFontType2"
+                 "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor 5 0 R>>]>>",
+                 Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 5 beginbfchar <0028> <0930> <002A> "
+                        "<0020> <0046> <093F> <0047> <0935094D> <0048> <0932> endbfchar"),
+                 Stream(hindi.bytes), "<</FontFile2 4 0 R>>"}));
+    std::vector<FontCode> shown;
+    for (uint32_t const code : codes) shown.push_back({code, code, 2});
+    QorObj const dictionary = document.Object(2);
+    for (int times = 0; times < 2; times++) {
+      ForgetOtherCodes(dictionary, shown);
+      // A program that has lost its rules.
+      ReplaceWithFlate(document.Object(4), BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"));
+      Font::Forget(dictionary);
+      CharacterMap::Shared const map = ReadCharacterMap(GetEntry(dictionary, Names::ToUnicode));
+      std::string text, others;
+      for (FontCode const code : shown) {
+        text += Utf8(Font::Of(dictionary)->TextOf(code));
+        others += Utf8(map->TextOf(code.value));
+      }
+      EXPECT_EQ(text, expected);
+      EXPECT_EQ(others, forOthers);
+    }
   }
 }
 

@@ -28,6 +28,8 @@ OperatorFilter::~OperatorFilter() = default;
 void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
   document_.Settle(Purpose::Copying);  // so that tags follow what callers have moved
+  // Else the states that buttons get here would count as the callers' own, and not follow later answers.
+  for (QorObj const widget : WidgetsOn(document_, pages)) FollowValue(widget);
   bool const asked = AsksForLooks(document_);
   PageAdditions(document_, pages).Keep();  // which are rewritten, too
   if (asked && !AsksForLooks(document_)) document_.Part<CopiedFields>().GoOnAskingForLooks();

@@ -727,6 +727,28 @@ TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
   }
 }
 
+TEST(FilledFields, FollowTheirValueAfterTheirPageWasRewritten) {
+  ThrowErrors const throws;
+  auto const button = [](std::string const& name, char const* state) {
+    return "<</Subtype/Widget/Rect[0 0 9 9]/Parent 4 0 R/AS/" + std::string(state) + "/AP<</N<</" + name +
+           " 7 0 R>>>>>>";
+  };
+  for (char const* const last : {"Yes", "No", "Off"}) {  // the first is that of the file
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/OCProperties<</OCGs[8 0 R]/D<<>>>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R]>>",
+                 "<</FT/Btn/Ff 32768/T(a)/V/Yes/Kids[5 0 R 6 0 R]>>", button("Yes", "Yes"), button("No", "Off"), kDrawn,
+                 "<</Type/OCG/Name(a)>>"}));
+    PutEntry(document.Object(4), Names::V, NewName({}, MakeAtom("No")));
+    Document& opened = Document::Of(document);
+    FlattenLayers(opened, opened.Part<Pages>().All(), {});
+    EXPECT_EQ("No", AtomText(StateOf(document.Object(6))));
+    PutEntry(document.Object(4), Names::V, NewName({}, MakeAtom(last)));
+    EXPECT_EQ(last == std::string("Yes") ? "Yes" : "Off", AtomText(StateOf(document.Object(5)))) << last;
+    EXPECT_EQ(last == std::string("No") ? "No" : "Off", AtomText(StateOf(document.Object(6)))) << last;
+  }
+}
+
 // The old look shows nothing. Whoever fills in the first page and rewrites it alone must not lose what the second says.
 TEST(FilledFields, ShowWhatIsLeftToViewersOnPagesThatAreNotRewritten) {
   ThrowErrors const throws;

@@ -121,7 +121,7 @@ void ForgetWorkingProfile(WorkingSpace space) {
 
 bool IsWorkingProfileSet(WorkingSpace space) { return Part<WorkingProfiles>().isSet[static_cast<int>(space)]; }
 bool HasBlackOfScreens(Profile const& profile) {
-  return !IsWorkingProfileSet(WorkingSpace::Cmyk) && profile == WorkingProfile(WorkingSpace::Cmyk);
+  return !IsWorkingProfileSet(WorkingSpace::Cmyk) && MeanSameColors(profile, WorkingProfile(WorkingSpace::Cmyk));
 }
 uint32_t WorkingSpaceChanges() { return Part<WorkingProfiles>().changes; }
 

@@ -20,7 +20,7 @@ bool IsWorkingProfileSet(WorkingSpace space);
 void ForgetWorkingProfile(WorkingSpace space);  // the one from the start is back
 
 // Whether these are the inks of pages that do not say which ones they mean: their black is that of screens there, not
-// the gray that it would be on paper.
+// the gray that it would be on paper. It stays so in archives, which have to say it.
 bool HasBlackOfScreens(Profile const& profile);
 
 uint32_t WorkingSpaceChanges();  // how often the thread has set one

@@ -132,7 +132,7 @@ SeenColors ColorsOf(Color const& color, bool isShadow) {
 ColorOutput MixingColors::Output() const {
   ColorOutput output;
   output.profile = profile;
-  output.blackPointCompensation = !isNamed && HasBlackOfScreens(profile);  // as what is written will be shown
+  output.blackPointCompensation = HasBlackOfScreens(profile);  // as what is written will be shown
   return output;
 }
 

@@ -49,6 +49,19 @@ std::string Converted(std::string const& pdf, Standard standard, ConversionOptio
   return GraphOf(Document::Of(*clone).Store()) + "\nContent: " + ContentOf(*clone, 0);
 }
 
+// The first page in RGB, a pixel for each point.
+std::vector<uint8_t> PixelsOf(Document& document) {
+  std::vector<uint8_t> pixels(100 * 100 * 3);
+  PageDrawing drawing;
+  drawing.flags = DrawFlags::ClearToPaper;
+  drawing.bitmap.width = drawing.bitmap.height = 100;
+  drawing.bitmap.rowBytes = 300;
+  drawing.bitmap.pixels = pixels.data();
+  drawing.matrix = {1, 0, 0, -1, 0, 100};
+  DrawPage(document, document.Part<Pages>().At(0), drawing);
+  return pixels;
+}
+
 TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
   constexpr Standard kArchive{Standard::A2};
   constexpr char kLayer[] = "/OCProperties<</OCGs[7 0 R]/D<</OFF[7 0 R]>>>>";
@@ -109,6 +122,7 @@ TEST(Standards, KeepBlackInkAloneFromArchivesToPresses) {
   TestDocument const brochure(PdfWith("", "", "1 0 0 rg 0 0 9 9 re f 0 0 0 1 k 9 9 9 9 re f"));
   TestDocument const archive(*ConvertToStandard(Document::Of(brochure), {Standard::A2}, {}));
   EXPECT_NE(GraphOf(Document::Of(archive).Store()).find("/DefaultCMYK"), std::string::npos);
+  EXPECT_EQ(PixelsOf(Document::Of(archive)), PixelsOf(Document::Of(brochure))) << "its black is paler";
   TestDocument const press(*ConvertToStandard(Document::Of(archive), {Standard::X4}, {}));
   EXPECT_EQ(GraphOf(Document::Of(press).Store()).find("/DefaultCMYK"), std::string::npos);
   // Gray that has a profile, as cameras and macOS write it.
@@ -234,14 +248,7 @@ TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
     std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), test.standard, {});
     ASSERT_TRUE(clone);
     TestDocument const closed(*clone);
-    std::vector<uint8_t> pixels(100 * 100 * 3);
-    PageDrawing drawing;
-    drawing.flags = DrawFlags::ClearToPaper;
-    drawing.bitmap.width = drawing.bitmap.height = 100;
-    drawing.bitmap.rowBytes = 300;
-    drawing.bitmap.pixels = pixels.data();
-    drawing.matrix = {1, 0, 0, -1, 0, 100};
-    DrawPage(Document::Of(*clone), Document::Of(*clone).Part<Pages>().At(0), drawing);
+    std::vector<uint8_t> const pixels = PixelsOf(Document::Of(*clone));
     int red = 0;
     for (size_t i = 0; i < pixels.size(); i += 3) red += pixels[i] > pixels[i + 1] + 100;
     EXPECT_EQ(test.isDrawn, red > 10) << red;

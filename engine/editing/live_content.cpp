@@ -10,6 +10,7 @@
 #include "engine/content/new_resources.h"
 #include "engine/content/painted_walk.h"
 #include "engine/content/spelling.h"
+#include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
@@ -838,9 +839,12 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
   std::string const text = WithoutNumbers(content.text, page, marks);
   QorObj const form = NewForm(target, text, resources, *box, turned);
   target.Part<CarriedMarks>().Note(form, text, std::move(marks));
-  if (QorObj const group = GetEntry(page, Names::Group); IsDictionary(group)) {
-    PutEntry(form, Names::Group,
-             &target == &source ? group : Import(source.Store(), target.Store()).Copy(group, Indirect::No));
+  if (QorObj group = GetEntry(page, Names::Group); IsDictionary(group)) {
+    group = &target == &source ? Copy(group, {}, Indirect::No)
+                               : Import(source.Store(), target.Store()).Copy(group, Indirect::No);
+    // Pages on which nothing mixes are shown as if they named no colors for that; forms would convert all to them.
+    if (HasEntry(group, Names::CS) && !HasTransparency(source, page, false)) RemoveEntry(group, Names::CS);
+    PutEntry(form, Names::Group, group);
   }
   return form;
 }

@@ -320,20 +320,25 @@ TEST_F(Drawings, PlatesAreForThePressOfTheDocument) {
 
 // Where colors mix in inks, black is that of ink.
 TEST_F(Drawings, SheetsMixColorsAsTheirPagesDo) {
-  Bytes file(
-      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
-      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 10]/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>>>"
-      "/Group<</S/Transparency/CS/DeviceCMYK>>>> endobj\n4 0 obj <</Length 28>> stream\n0 g /Half gs 0 0 20 10 re f \n"
-      "endstream endobj\ntrailer <</Root 1 0 R>>");
-  CDocument const document(&file);
-  CDocument sheets;
-  CPage sheet(sheets, PagePosition::BeforeFirst, all_);
-  sheet.GetContent().AddPage(PagePosition::BeforeFirst, sheets, CPage(document, 0), nullptr, nullptr, 0, nullptr);
-  sheet.UpdateContent();
-  CPageImageParams small;
-  small.PixelWidth = small.PixelHeight = 1;
-  Pixels const pixel = CPage(document, 0).GetImage(all_, small).GetData();
-  EXPECT_EQ(sheet.GetImage(all_, small).GetData(), pixel);
+  for (std::string const content :
+       {"0 g /Half gs 0 0 20 10 re f ", ".2 .2 1 rg 0 0 20 10 re f   "}) {  // the second not
+    SCOPED_TRACE(content);
+    Bytes file(
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 10]/Contents 4 0 R"
+        "/Resources<</ExtGState<</Half<</ca .5>>>>>>/Group<</S/Transparency/CS/DeviceCMYK>>>> endobj\n"
+        "4 0 obj <</Length 28>> stream\n" +
+        content + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+    CDocument const document(&file);
+    CDocument sheets;
+    CPage sheet(sheets, PagePosition::BeforeFirst, all_);
+    sheet.GetContent().AddPage(PagePosition::BeforeFirst, sheets, CPage(document, 0), nullptr, nullptr, 0, nullptr);
+    sheet.UpdateContent();
+    CPageImageParams small;
+    small.PixelWidth = small.PixelHeight = 1;
+    Pixels const pixel = CPage(document, 0).GetImage(all_, small).GetData();
+    EXPECT_EQ(sheet.GetImage(all_, small).GetData(), pixel);
+  }
 }
 
 // At any time in the course of a drawing. Run under the address sanitizer, it shows what is used afterwards.

@@ -613,9 +613,10 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
   }
 }
 
-bool HasOddDate(Document& document) {
+bool HasNewOddDate(Document& document) {
   return std::any_of(std::begin(kShared), std::end(kShared), [&](SharedEntry const& entry) {
-    std::u16string const value = entry.IsDate() ? GetInfo(document, entry.key) : std::u16string();
+    bool const isNewDate = entry.IsDate() && HasChanged(document.Store().InfoDictionary(), entry.key);
+    std::u16string const value = isNewDate ? GetInfo(document, entry.key) : std::u16string();
     if (value.empty() || !entry.ToXmp(value).empty()) return false;
     return XmpPacket(ReadPacket(document.Store().Catalog())).Get(entry.path).empty();
   });

@@ -33,8 +33,8 @@ void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries)
 // `add` puts in. Of all other properties those stay that every program knows, and texts of others with a description.
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add);
 
-// Whether the information dictionary has a date that is none, and which XMP lacks therefore.
-bool HasOddDate(Document& document);
+// Whether a caller has given the information dictionary a date that is none, and which XMP lacks therefore.
+bool HasNewOddDate(Document& document);
 
 // Describes the packet's properties that not every program knows, as archives ask for. Answers which one cannot be
 // described, such as a structure; empty when there is none.

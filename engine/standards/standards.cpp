@@ -333,7 +333,7 @@ bool HasOldInformation(Document& document) {
 std::string FaultOfChanges(Document& document, Standard standard) {
   if (document.EncryptionToSave()) return "It is encrypted";
   if (standard.isForPdf2 && HasOldInformation(document)) return "It says something outside of its XMP";
-  if (standard.kind == Standard::A1 && HasOddDate(document)) return "It has a date that is none";
+  if (standard.kind == Standard::A1 && HasNewOddDate(document)) return "It has a date that is none";
   if (standard.IsForArchives()) {
     std::string const property = DescribeProperties(document);
     if (!property.empty()) return "Archives cannot describe the property " + property;

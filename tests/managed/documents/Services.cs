@@ -264,7 +264,8 @@ endstream endobj
 <rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''
   xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>
 endstream endobj
-trailer <</Root 1 0 R>>");
+7 0 obj <</CreationDate(yesterday)>> endobj
+trailer <</Root 1 0 R/Info 7 0 R>>");
       using (var scan = new Document(In("scan3.pdf")))
       using (var other = new Document(In("scan" + mode + ".pdf"))) {
         scan.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);

@@ -44,6 +44,15 @@ class Walk {
     return true;
   }
 
+  bool LookAtPage(Document& document, QorObj page) {
+    QorObj const resources = document.Part<Pages>().Attribute(page, Names::Resources);
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
+      ForEachLook(annotation, [&](::Look const& look) { AddContentOf(look.form, resources); });
+      return true;
+    });
+    return Look(resources);
+  }
+
   void AddContentOf(QorObj resource, QorObj around) {
     ForEachContentIn(resource, [&](QorObj stream, QorObj own) {
       if (!contents_.insert(stream.value).second) return;
@@ -84,14 +93,7 @@ class Walk {
 bool ResourceWalk::Run(Document& document, int32_t first, int32_t last) const {
   Pages& pages = document.Part<Pages>();
   Walk walk(*this);
-  auto const look = [&](QorObj page) {
-    QorObj const resources = pages.Attribute(page, Names::Resources);
-    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj annotation) {
-      ForEachLook(annotation, [&](Look const& look) { walk.AddContentOf(look.form, resources); });
-      return true;
-    });
-    return walk.Look(resources);
-  };
+  auto const look = [&](QorObj page) { return walk.LookAtPage(document, page); };
   for (int32_t i = std::max(first, 0); i <= last && pages.Has(i); i++) {
     if (reach) reach(i);
     if (!look(pages.At(i))) return false;
@@ -99,6 +101,11 @@ bool ResourceWalk::Run(Document& document, int32_t first, int32_t last) const {
   if (first > 0 || pages.Has(last + 1)) return true;
   std::vector<QorObj> const hidden = TemplatesOf(document);
   return std::all_of(hidden.begin(), hidden.end(), look);
+}
+
+bool ResourceWalk::Run(Document& document, std::vector<QorObj> const& pages) const {
+  Walk walk(*this);
+  return std::all_of(pages.begin(), pages.end(), [&](QorObj page) { return walk.LookAtPage(document, page); });
 }
 
 bool ResourceWalk::Run(QorObj resources) const { return Walk(*this).Look(resources); }

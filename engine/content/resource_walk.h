@@ -22,6 +22,7 @@ struct ResourceWalk {
 
   // Visits pages with their annotations; for all pages with hidden ones, too. Answers whether it came to the end.
   bool Run(Document& document, int32_t first, int32_t last) const;
+  bool Run(Document& document, std::vector<QorObj> const& pages) const;  // these alone
   bool Run(QorObj resources) const;
 };
 

@@ -356,16 +356,23 @@ void ConformAnnotations(Document& document, Standard standard) {
   if (!standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
 }
 
-void ConformNewLooks(Document& document) {
+void CompleteAnnotations(Document& document) {
   for (QorObj const changed : document.Store().ChangedObjects()) {
     if (!IsAnnotation(changed)) continue;
+    // Most programs say nothing of paper, where links are not seen anyway. Pop-ups are never seen there.
+    int32_t const flags = GetInteger(GetEntry(changed, Names::F)), hiding = kHidden | kNoView;
+    bool const isPopup = GetName(GetEntry(changed, Names::Subtype)) == Names::Popup;
+    int32_t const shown = (flags & ~(kInvisible | kToggleNoView | (isPopup ? hiding : 0))) | kPrint;
+    if (shown != flags && !(shown & hiding)) PutEntry(changed, Names::F, NewInteger({}, shown));
     QorObj const looks = GetEntry(changed, Names::AP), normal = GetEntry(looks, Names::N);
     if (TypeOf(normal) == ObjectType::Stream && GetName(GetEntry(changed, Names::Subtype)) == Names::Widget &&
         IsButton(changed)) {
-      QorObj const states = NewDictionary({});
+      QorObj const states = NewDictionary({}), own = NewDictionary({});  // others may have the same looks
       PutEntry(states, StateOf(changed), normal);
+      PutEntry(own, Names::N, states);
       PutEntry(changed, Names::AS, NewName({}, StateOf(changed)));
-      PutEntry(looks, Names::N, states);
+      PutEntry(changed, Names::AP, own);
+      continue;
     }
     for (Atom const key : {Names::D, Names::R}) {
       if (HasEntry(looks, key)) RemoveEntry(looks, key);

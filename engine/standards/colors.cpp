@@ -151,10 +151,7 @@ void DropOverprintModes(Document& document, std::vector<QorObj> const& pages) {
     if (kind == ResourceKind::ExtGState) RemoveEntry(object, Names::OPM);
     return true;
   };
-  for (QorObj const page : pages) {
-    int32_t const number = document.Part<Pages>().IndexOf(page);
-    states.Run(document, number, number);
-  }
+  states.Run(document, pages);
 }
 
 void DropNewOverprintModes(Document& document) {

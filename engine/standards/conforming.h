@@ -18,6 +18,8 @@ struct CannotComply {
 // Forms, tiles and glyphs have resources of their own then, those of each page that shows them.
 void ConformResources(Document& document);
 bool HasBorrowedResources(Document& document);  // content that paints with what only its page has
+// The same for what callers have put into these pages of a finished copy, where it has none at all.
+void CompleteResources(Document& document, std::vector<QorObj> const& pages);
 
 // Actions, scripts, forms of other kinds, attachments, layers; what the catalog, pages and fields say.
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
@@ -37,7 +39,7 @@ void ConformDestinationNames(Document& document);
 
 // Draws annotations that the standard forbids into their pages.
 void ConformAnnotations(Document& document, Standard standard);
-void ConformNewLooks(Document& document);  // of callers' fields in a finished copy
+void CompleteAnnotations(Document& document);  // callers' new ones in a finished copy
 void GiveNewNotesLooks();                  // from now on, to those that callers put into archives without any
 
 // Makes documents opaque for standards without transparency.
@@ -56,7 +58,7 @@ void ConformSavedStates(Document& document);
 
 // How streams are packed, and what pictures, forms and graphics states say besides what they show.
 void ConformStreams(Document& document, Standard standard);
-void ConformStates(Document& document, int32_t firstPage, int32_t lastPage);  // the graphics states alone
+void ConformStates(Document& document, std::vector<QorObj> const& pages);  // the graphics states alone
 // For callers' new ones in a finished copy, such as pictures of TIFF files.
 void CompleteStreams(Document& document, Standard standard);
 bool HasFineSamples(QorObj stream);  // a picture of 16 bits, which old standards do not know
@@ -73,6 +75,8 @@ void CompleteProfiles(Document& document, Standard standard);  // for callers' n
 void DropGlyphLists(QorObj descriptor);
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
 void CompleteFonts(Document& document, Standard standard);  // callers' new ones in a finished copy
+// Those of them that are embedded, but not as the standard wants it. Answers whether there were any.
+bool RenewFonts(Document& document, Standard standard);
 // By a list of them, or by codes or names that all readers know.
 bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes);
 // What some programs say of codes that mean no character.

@@ -17,6 +17,7 @@
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
 #include "engine/fonts/font_redrawing.h"
+#include "engine/fonts/made_font.h"
 #include "engine/standards/conforming.h"
 #include "engine/standards/font_faults.h"
 
@@ -148,6 +149,43 @@ void TellCharacters(QorObj font, std::vector<FontCode> const& codes) {
   if (!texts.empty()) PutEntry(font, Names::ToUnicode, NewToUnicode(GetStore(font), texts));
 }
 
+// As far as these codes need it.
+void ConformFont(QorObj font, std::vector<FontCode> const& codes, Standard standard, bool needsOwnFonts) {
+  if (Font::Of(font)->Type() == FontKind::Type3) {
+    ConformGlyphs(font, codes);
+  } else {
+    Complete(font, codes, standard);
+    std::string const fault = FaultOf(font, codes, standard);
+    std::string const name = Font::Of(font)->Name();
+    if (!fault.empty() && !Font::Of(font)->IsEmbedded() && needsOwnFonts) {
+      throw CannotComply{"The font " + name + " cannot be embedded"};
+    }
+    if (!fault.empty()) {
+      bool const wasSimple = IsNull(DescendantOf(font));
+      EngineError const status = StatusOf([&] { RedrawFont(font, codes); });
+      if (status == EngineError::CannotEmbed) throw CannotComply{"The font " + name + " must not be embedded"};
+      if (IsPassing(status)) Fail(status);
+      if (wasSimple && !IsNull(DescendantOf(font))) Complete(font, codes, standard);
+    }
+    PutPlainNames(font);
+  }
+  if (standard.needsCharacters) TellCharacters(font, codes);
+}
+
+// Those of callers in a finished copy.
+std::vector<QorObj> NewFonts(Document& document) {
+  std::vector<QorObj> fonts;
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (!IsNew(changed)) continue;
+    ForEachContainer(changed, [&](QorObj font) {
+      bool const isFont = GetName(GetEntry(font, Names::Type)) == Names::Font &&
+                          !IsOneOf(GetName(GetEntry(font, Names::Subtype)), {"CIDFontType0", "CIDFontType2"});
+      if (isFont) fonts.push_back(font);
+    });
+  }
+  return fonts;
+}
+
 // Text that is seen where the font that the document wants is installed, and that nothing can draw here.
 struct LostText : Sink {
   std::string font;
@@ -185,24 +223,38 @@ bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes) {
 void CompleteFonts(Document& document, Standard standard) {
   std::vector<QorObj> fonts;  // of which the codes matter
   auto const isForeign = [](QorObj font) { return !IsNull(DescendantOf(font)) && !HasPlainCodes(font, {}); };
-  for (QorObj const changed : document.Store().ChangedObjects()) {
-    if (!IsNew(changed)) continue;
-    ForEachContainer(changed, [&](QorObj font) {
-      bool const isFont = GetName(GetEntry(font, Names::Type)) == Names::Font &&
-                          !IsOneOf(GetName(GetEntry(font, Names::Subtype)), {"CIDFontType0", "CIDFontType2"});
-      if (!isFont) return;
-      PutPlainNames(font);
-      if (standard.needsCharacters || isForeign(font)) fonts.push_back(font);
-    });
+  auto const isDrawn = [](QorObj font) { return HasEntry(font, Names::CharProcs); };
+  for (QorObj const font : NewFonts(document)) {
+    PutPlainNames(font);
+    if (standard.needsCharacters || isForeign(font) || isDrawn(font)) fonts.push_back(font);
   }
   if (fonts.empty()) return;
   ShownCodes const shown(document, fonts);
   for (QorObj const font : fonts) {
     std::vector<FontCode> const& codes = shown.Of(font);
+    if (isDrawn(font)) ConformGlyphs(font, codes);
     if (isForeign(font)) Complete(font, codes, standard);
     bool const tells = HasEntry(font, Names::ToUnicode) && TellsCharacters(font, codes);
     if (standard.needsCharacters && !tells) TellCharacters(font, codes);
   }
+}
+
+bool RenewFonts(Document& document, Standard standard) {
+  std::vector<QorObj> fonts;  // but for those that callers may go on writing with
+  for (QorObj const font : NewFonts(document)) {
+    Ref<Font> const known = Font::Of(font);
+    if (known->Type() != FontKind::Type3 && known->IsEmbedded() && !SystemFontOf(*known)) fonts.push_back(font);
+  }
+  if (fonts.empty()) return false;
+  ShownCodes const shown(document, fonts);
+  bool hasSome = false;
+  for (AlikeFonts const& alike : FindAlikeFonts(fonts, shown)) {
+    if (alike.codes.empty() || FaultOf(alike.fonts[0], alike.codes, standard).empty()) continue;
+    ConformFont(alike.fonts[0], alike.codes, standard, true);
+    UseFirst(alike);
+    hasSome = true;
+  }
+  return hasSome;
 }
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options) {
@@ -218,27 +270,7 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
   std::vector<QorObj> const fonts = FontsOf(document);
   ShownCodes const shown(document, fonts);
   for (AlikeFonts const& alike : FindAlikeFonts(fonts, shown)) {
-    QorObj const font = alike.fonts[0];
-    std::vector<FontCode> const& codes = alike.codes;
-    if (Font::Of(font)->Type() == FontKind::Type3) {
-      ConformGlyphs(font, codes);
-    } else {
-      Complete(font, codes, standard);
-      std::string const fault = FaultOf(font, codes, standard);
-      std::string const name = Font::Of(font)->Name();
-      if (!fault.empty() && !Font::Of(font)->IsEmbedded() && options.needsOwnFonts) {
-        throw CannotComply{"The font " + name + " cannot be embedded"};
-      }
-      if (!fault.empty()) {
-        bool const wasSimple = IsNull(DescendantOf(font));
-        EngineError const status = StatusOf([&] { RedrawFont(font, codes); });
-        if (status == EngineError::CannotEmbed) throw CannotComply{"The font " + name + " must not be embedded"};
-        if (IsPassing(status)) Fail(status);
-        if (wasSimple && !IsNull(DescendantOf(font))) Complete(font, codes, standard);
-      }
-      PutPlainNames(font);
-    }
-    if (standard.needsCharacters) TellCharacters(font, codes);
+    ConformFont(alike.fonts[0], alike.codes, standard, options.needsOwnFonts);
     UseFirst(alike);
   }
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <set>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -97,12 +98,36 @@ void ConformResources(Document& document) {
   filter.Apply();
 }
 
+void CompleteResources(Document& document, std::vector<QorObj> const& pages) {
+  std::vector<QorObj> guests;
+  std::unordered_map<uint64_t, QorObj> around;  // by the stream
+  ResourceWalk walk;
+  walk.content = [&](QorObj stream, QorObj resources) {
+    around.emplace(stream.value, resources);
+    if (!IsGlyph(stream)) guests.push_back(stream);
+  };
+  walk.take = [&](ResourceKind, QorObj object) {
+    if (HasEntry(object, Names::CharProcs)) guests.push_back(object);
+    return true;
+  };
+  walk.Run(document, pages);
+  for (QorObj const guest : guests) {
+    if (!HasChanged(guest) || !IsNull(GetEntry(guest, Names::Resources))) continue;
+    QorObj others;
+    bool hasOwn = false;  // as single glyphs may
+    ForEachContentIn(guest, [&](QorObj stream, QorObj own) {
+      others = around[stream.value];
+      hasOwn = hasOwn || !IsNull(own);
+    });
+    if (!hasOwn) Attempt([&] { PutEntry(guest, Names::Resources, NeededResources(guest, others)); });
+  }
+}
+
 bool HasBorrowedResources(Document& document) {
   std::set<std::pair<ResourceKind, std::string>> missing;
   ResourceWalk search;
-  search.content = [&](QorObj stream, QorObj) {
-    if (IsGlyph(stream)) return;
-    ForEachMissing(stream, GetEntry(stream, Names::Resources),
+  search.content = [&](QorObj stream, QorObj resources) {
+    ForEachMissing(stream, IsGlyph(stream) ? resources : GetEntry(stream, Names::Resources),
                    [&](ResourceKind kind, std::string const& name) { missing.emplace(kind, name); });
   };
   Pages& pages = document.Part<Pages>();

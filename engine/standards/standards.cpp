@@ -352,7 +352,7 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   if (!reason.empty()) return reason;
   CompleteStreams(document, standard);
   if (standard.kind == Standard::A1) RenameNewTags(document);
-  if (standard.IsForArchives()) ConformNewLooks(document);
+  if (standard.IsForArchives()) CompleteAnnotations(document);
   if (!standard.IsOld()) {
     CompleteLayers(document);
     for (QorObj const changed : document.Store().ChangedObjects()) {
@@ -372,19 +372,24 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   bool const hasNewOutput = std::find(keys.begin(), keys.end(), Names::OutputIntents) != keys.end();
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
   if (!pages.empty()) {
-    std::string const reasonOfStates = ReasonAgainst([&] {
-      for (QorObj const page : pages) {
-        int32_t const number = document.Part<Pages>().IndexOf(page);
-        ConformStates(document, number, number);
-      }
-    });
+    std::string const reasonOfStates = ReasonAgainst([&] { ConformStates(document, pages); });
     if (!reasonOfStates.empty()) return reasonOfStates;
+    for (QorObj const page : pages) {
+      if (HasEntry(page, KeyIn(page, "PresSteps"))) RemoveEntry(page, KeyIn(page, "PresSteps"));
+    }
+    CompleteResources(document, pages);
     if (standard.IsForArchives()) CompleteFonts(document, standard);
     DefineNewColors(document, pages, standard);
     if (standard.IsOld()) DropIdleTransparency(document, pages);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);
     // As they will be read, whatever callers hold of them.
-    std::vector<std::string> const shown = FaultsOf(*DocumentCopy(document, pages), standard);
+    std::vector<std::string> shown = FaultsOf(*DocumentCopy(document, pages), standard);
+    if (!shown.empty() && standard.IsForArchives()) {
+      bool hasRenewed = false;
+      std::string const reasonOfFonts = ReasonAgainst([&] { hasRenewed = RenewFonts(document, standard); });
+      if (!reasonOfFonts.empty()) return reasonOfFonts;
+      if (hasRenewed) shown = FaultsOf(*DocumentCopy(document, pages), standard);
+    }
     faults.insert(faults.end(), shown.begin(), shown.end());
   }
   if (faults.empty()) return {};

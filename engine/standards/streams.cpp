@@ -238,11 +238,11 @@ void ConformStreams(Document& document, Standard standard) {
     if (TypeOf(object) == ObjectType::Stream) ConformStream(object, standard);
     DropPacket(object, catalog);
   });
-  ConformStates(document, 0, document.Part<Pages>().Count() - 1);
+  ConformStates(document, document.Part<Pages>().All());
   ForEachResources(document, [](QorObj) {});
 }
 
-void ConformStates(Document& document, int32_t firstPage, int32_t lastPage) {
+void ConformStates(Document& document, std::vector<QorObj> const& pages) {
   ResourceWalk states;
   states.take = [](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
@@ -251,7 +251,7 @@ void ConformStates(Document& document, int32_t firstPage, int32_t lastPage) {
     ConformState(object);
     return true;
   };
-  states.Run(document, firstPage, lastPage);
+  states.Run(document, pages);
 }
 
 void CompleteStreams(Document& document, Standard standard) {

@@ -200,6 +200,9 @@ TEST(Standards, CompleteWhatIsNewInFinishedCopies) {
       {"/ColorSpace<</New[/Separation/Gr#FCn/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>", paint, "/Gr#C3#BCn",
        "/Gr#FCn"},
       {"/ExtGState<</New<</OPM 1>>>>", "/New gs 0 1 0 0 k 0 0 9 9 re f", "pdfaid", "/OPM"},
+      // Colors in ink give the form resources, among which its picture must still be.
+      {"/XObject<</New 9 0 R/Picture 8 0 R>>", "/New Do 0 1 0 0 k 0 0 9 9 re f", "pdfaid", "nothing"},
+      {bullet + ">>>>", "BT /New 9 Tf (A) Tj ET", "/LastChar 255", "/LastChar 65"},  // too narrow: drawn anew
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.resources + test.content);
@@ -210,7 +213,8 @@ TEST(Standards, CompleteWhatIsNewInFinishedCopies) {
          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<<" + test.resources + ">>>>",
          Stream(test.content), Stream("<x/>", "/Type/Metadata/Subtype/XML"), Stream("9 0 d0 0 0 9 9 re f"),
          Stream("1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <41> <0000> endbfchar"),
-         Stream("a", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Interpolate true")}));
+         Stream("a", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Interpolate true"),
+         Stream("/Picture Do", "/Subtype/Form/BBox[0 0 9 9]")}));
     TestDocument const archive(*ConvertToStandard(Document::Of(letter), {Standard::A2, true}, {}));
     RARuziv::InsertPages(archive, 0, other, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
     Folder const folder;

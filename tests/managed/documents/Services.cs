@@ -139,9 +139,20 @@ trailer <</Root 1 0 R>>");
       field["DR"] = new PDFDict(copy, false) { ["Font"] = new PDFDict(copy, false) { ["Helv"] = font } };
       field["V"] = new PDFString("Paris", copy, false, false);
     };
-    // As the document had one before it was archived.
-    Action<Document> linkWithoutPrint = copy => {
-      new Annotation(copy.Pages[0], "Link", new Rect(9, 9, 99, 29)).Flags = AnnotationFlags.None;
+    // As the document had a hidden one before it was archived.
+    Func<AnnotationFlags, Action<Document>> link = flags => copy => {
+      new Annotation(copy.Pages[0], "Link", new Rect(9, 9, 99, 29)).Flags = flags;
+    };
+    Action<Document> linkWithoutPrint = link(AnnotationFlags.None), hiddenLink = link(AnnotationFlags.Hidden);
+    // Newer archives don't list the glyphs of their fonts, as the oldest must.
+    Action<Document> appendNewer = copy => {
+      using (var newer = new Document()) {
+        newer.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+        stamp(1)(newer);
+        using (var other = newer.CloneAsPDFADocument(PdfAType.A2b, new PDFAConvertParams()))
+          other.Save(other.RetrieveCloneAsPDFADocumentSaveFlags(), In("newer.pdf"));
+      }
+      using (var other = new Document(In("newer.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
     // Its letters are drawings, which say nothing of what they mean: archives that want to know get a character for each.
     File.WriteAllText(In("drawn.pdf"), @"%PDF-1.7
@@ -163,17 +174,19 @@ trailer <</Root 1 0 R>>");
     // With its look under the mouse, or none at all.
     Func<string, Action<Document>> appendField = entries => copy => {
       File.WriteAllText(In("field.pdf"), @"%PDF-1.7
-1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>> endobj
+1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/Annots[4 0 R]/Resources<</ExtGState<</G 6 0 R>>>>>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Annots[4 0 R 7 0 R]/Resources<</ExtGState<</G 6 0 R>>>>>> endobj
 4 0 obj <</Subtype/Widget/T(a)/F 4/Rect[9 9 99 29]" + entries + @">> endobj
 5 0 obj <</Subtype/Form/BBox[0 0 90 20]/Length 0>> stream
 endstream endobj
 6 0 obj <</TR/Identity>> endobj
+7 0 obj <</Subtype/Widget/T(b)/F 4/Rect[9 99 99 129]" + entries + @">> endobj
+8 0 obj <</N 5 0 R>> endobj
 trailer <</Root 1 0 R>>");
       using (var other = new Document(In("field.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
-    var appendButton = appendField("/FT/Btn/AP<</N 5 0 R>>");
+    var appendButton = appendField("/FT/Btn/AP 8 0 R");  // two with the same looks
     // As office programs write pages: in groups, though nothing mixes.
     Action<Document> appendOffice = copy => {
       var group = new PDFDict(copy, false) { ["S"] = new PDFName("Transparency", copy, false) };
@@ -212,13 +225,15 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = layer, Follows = true },
       new { Type = PdfAType.A2b, Change = stampForScreens, Follows = false },
       new { Type = PdfAType.A2b, Change = stampWithoutOutput, Follows = true },  // it gets one
-      new { Type = PdfAType.A2b, Change = linkWithoutPrint, Follows = false },
+      new { Type = PdfAType.A2b, Change = linkWithoutPrint, Follows = true },
+      new { Type = PdfAType.A2b, Change = hiddenLink, Follows = false },
+      new { Type = PdfAType.A1b, Change = appendNewer, Follows = true },
       new { Type = PdfAType.A2b, Change = appendDrawn, Follows = true },
       new { Type = PdfAType.A2u, Change = appendDrawn, Follows = true },
     };
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
-      linkWithoutPrint(document);
+      hiddenLink(document);
       foreach (var one in cases) {
         using (var clone = document.CloneAsPDFADocument(one.Type, new PDFAConvertParams())) {
           var flags = clone.RetrieveCloneAsPDFADocumentSaveFlags();
@@ -234,8 +249,10 @@ trailer <</Root 1 0 R>>");
               if (one.Change == attach && one.Follows) Equal(true, copy.Root["AF"] is PDFArray);
               if (one.Change == invoice || one.Change == trap) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));
               if (one.Change == appendButton) {
-                var looks = (PDFDict)copy.Pages[1].Annotations[0].PDFDict["AP"];
-                Equal(false, looks["N"] is PDFStream);  // a button has one for each of its states
+                foreach (int i in new[] { 0, 1 }) {  // a button has one for each of its states
+                  var button = copy.Pages[1].Annotations[i].PDFDict;
+                  Equal(true, ((PDFDict)((PDFDict)button["AP"])["N"])[((PDFName)button["AS"]).Value] is PDFStream);
+                }
               }
               if (one.Change == stampWithoutOutput) Equal(true, copy.Root["OutputIntents"] is PDFArray);
               if (one.Type != PdfAType.A1b || !one.Follows) continue;

@@ -6,8 +6,10 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/text.h"
+#include "engine/objects/inner_changes.h"
 #include "engine/objects/whole_objects.h"
 #include "engine/standards/conforming.h"
+#include "engine/structure/tag_reader.h"
 
 namespace {
 
@@ -104,6 +106,16 @@ void ConformValues(Document& document, Standard standard) {
 }
 
 void CompleteValues(Document& document, Standard standard) {
+  // What new tags are called means something by a list that may be old. Old tags go on using their own names.
+  QorObj const tags = TagRoot(document), roles = GetEntry(tags, Names::RoleMap);
+  EnumerateEntries(IsDictionary(roles) ? roles : QorObj(), [&](QorObj key, QorObj value) {
+    Atom const name = GetName(key);
+    if (AsUtf8(name) == name) return true;
+    bool const isNew = IsIndirect(roles) ? HasChanged(roles, name) : HasChanged(tags, {Names::RoleMap, name});
+    PutEntry(roles, AsUtf8(name), NewName({}, AsUtf8(GetName(value))));
+    if (isNew) RemoveEntry(roles, name);
+    return true;
+  });
   for (QorObj const changed : document.Store().ChangedObjects()) {
     if (IsNew(changed)) ForEachContainer(changed, [&](QorObj one) { ConformValuesIn(one, standard); });
   }

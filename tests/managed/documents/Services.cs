@@ -292,6 +292,30 @@ trailer <</Root 1 0 R/Info 7 0 R>>");
     }
   }
 
+  // Names of tags are written in another way there, and so must be the list that says what they mean.
+  static void ArchivesKnowWhatTheTagsOfNewPagesMean() {
+    foreach (string role in new[] { "Titel/H1", "#DCberschrift/H2" }) {
+      File.WriteAllText(In(role.Substring(role.Length - 2) + ".pdf"), @"%PDF-1.7
+1 0 obj <</Type/Catalog/Pages 2 0 R/MarkInfo<</Marked true>>/StructTreeRoot 5 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<>>>> endobj
+4 0 obj <</Length 35>> stream
+/P <</MCID 0>> BDC 0 0 9 9 re f EMC
+endstream endobj
+5 0 obj <</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[6 0 R]]>>/RoleMap<</" + role + @">>>> endobj
+6 0 obj <</S/" + role.Split('/')[0] + @"/P 5 0 R/Pg 3 0 R/K 0>> endobj
+trailer <</Root 1 0 R>>");
+    }
+    using (var document = new Document(In("H1.pdf")))
+    using (var copy = document.CloneAsPDFADocument(PdfAType.A2b, new PDFAConvertParams())) copy.Save(In("archive.pdf"));
+    using (var copy = new Document(In("archive.pdf")))
+    using (var other = new Document(In("H2.pdf"))) {
+      copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
+      copy.Save(In("changed.pdf"));
+    }
+    Equal(true, OutputOf("pdfinfo -struct " + In("changed.pdf")).Contains("H2"));
+  }
+
   // The oldest archives are of a version that knows no such protection.
   static void ProtectedArchivesAreArchivesNoMore() {
     using (var document = new Document()) {
@@ -553,6 +577,7 @@ trailer <</Root 1 0 R>>");
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();
     ArchivesInInksTakeWhatIsInRgb();
+    ArchivesKnowWhatTheTagsOfNewPagesMean();
     ProtectedArchivesAreArchivesNoMore();
     Directory.Delete(folder, true);
   }

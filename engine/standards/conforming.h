@@ -40,7 +40,7 @@ void ConformDestinationNames(Document& document);
 // Draws annotations that the standard forbids into their pages.
 void ConformAnnotations(Document& document, Standard standard);
 void CompleteAnnotations(Document& document);  // callers' new ones in a finished copy
-void GiveNewNotesLooks();                  // from now on, to those that callers put into archives without any
+void GiveNewNotesLooks();                      // from now on, to those that callers put into archives without any
 
 // Makes documents opaque for standards without transparency.
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options);

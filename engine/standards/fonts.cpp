@@ -240,10 +240,16 @@ void CompleteFonts(Document& document, Standard standard) {
 }
 
 bool RenewFonts(Document& document, Standard standard) {
-  std::vector<QorObj> fonts;  // but for those that callers may go on writing with
+  std::vector<QorObj> fonts, ofFields;  // but for those that callers or people may go on writing with
+  QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
+  EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
+    ofFields.push_back(font);
+    return true;
+  });
   for (QorObj const font : NewFonts(document)) {
     Ref<Font> const known = Font::Of(font);
-    if (known->Type() != FontKind::Type3 && known->IsEmbedded() && !SystemFontOf(*known)) fonts.push_back(font);
+    bool const isOpen = SystemFontOf(*known) || std::find(ofFields.begin(), ofFields.end(), font) != ofFields.end();
+    if (known->Type() != FontKind::Type3 && known->IsEmbedded() && !isOpen) fonts.push_back(font);
   }
   if (fonts.empty()) return false;
   ShownCodes const shown(document, fonts);

@@ -77,16 +77,6 @@ bool IsUndrawn(QorObj widget) {
   return IsNew(widget) && !isCopy && !HasEntry(widget, Names::AP);
 }
 
-// For when it is on, if callers have named none. Buttons of a group need one each.
-Atom NewStateOf(QorObj button) {
-  auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff)));
-  QorObj const group = flags & kRadio ? GetEntry(GetEntry(button, Names::Parent), Names::Kids) : QorObj();
-  for (int32_t i = 0; i < CountItems(group); i++) {
-    if (GetItem(group, i) == button) return MakeAtom(std::to_string(i));
-  }
-  return MakeAtom("Yes");
-}
-
 // That a check box or radio button has looks for.
 std::vector<Atom> StatesOf(QorObj button) {
   std::vector<Atom> states;
@@ -95,6 +85,19 @@ std::vector<Atom> StatesOf(QorObj button) {
     return true;
   });
   return states;
+}
+
+// For when it is on, if neither callers nor the file have named one. Buttons of a group need one each.
+Atom NewStateOf(QorObj button) {
+  for (Atom const state : StatesOf(button)) {
+    if (state != Names::Off) return state;
+  }
+  auto const flags = static_cast<uint32_t>(GetInteger(InheritedEntry(button, Names::Ff)));
+  QorObj const group = flags & kRadio ? GetEntry(GetEntry(button, Names::Parent), Names::Kids) : QorObj();
+  for (int32_t i = 0; i < CountItems(group); i++) {
+    if (GetItem(group, i) == button) return MakeAtom(std::to_string(i));
+  }
+  return MakeAtom("Yes");
 }
 
 void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& procedure, int level = 0) {
@@ -530,7 +533,7 @@ void FilledFields::Add(Additions& additions) {
     }
     QorObj const look = GetEntry(GetEntry(one, Names::AP), Names::N);
     if (!HasText(one) && (seen.count(one.value) || NeedsNoViewer(one))) return;
-    if (HasStates(one) && IsNull(look) && !isSigned) {
+    if (HasStates(one) && !HasNormalLook(one) && !isSigned) {  // some programs name its states alone
       buttons.push_back({one, StateOf(one)});
       return addSign(one, buttons.back().second);
     }

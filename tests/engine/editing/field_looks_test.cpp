@@ -243,6 +243,8 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
       {"/Ff 65536/MK<</CA(Send)>>", " both both Send", false},
       {"/V/On/MK<<>>", " both both ✔", false},
       {"/MK<</BC[0]>>", " both both", false},
+      {"/V/Off/AS/Off/AP<</N<</On<<>>>>>>/MK<</BC[0]>>", " both both", false},
+      {"/V/On/AS/On/AP<</N<</On<<>>>>>>/MK<<>>", " both both ✔", false},
       {"/Ff 65536/MK<</CA(Send)/I 9 0 R>>", " both both Send", true},
   };
   for (auto const& [box, words, isLeft] : kCases) {

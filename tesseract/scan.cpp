@@ -161,10 +161,17 @@ int CountOf(Pix* print) {
 
 // The print without paler dots behind it, as forms have them. Null when there are none, or other paler things, too.
 PixHolder WithoutPaleDots(Pix* gray, Pix* print) {
-  constexpr int kInk = 110;
+  constexpr int kPalest = 160, kDarkest = 80, kStep = 10;
   constexpr double kMost = 0.8;
-  PixHolder ink = Held(pixThresholdToBinary(gray, kInk));
-  if (!LetterHeight(ink.get())) return nullptr;
+  PixHolder ink;
+  // As pale as print may be without dots in it, and a step darker, if it has letters there: not all dots are the same.
+  for (int level = kPalest; level >= kDarkest; level -= kStep) {
+    PixHolder darker = Held(pixThresholdToBinary(gray, level));
+    bool const isSecond = ink != nullptr, hasLetters = LetterHeight(darker.get()) > 0;
+    if (hasLetters) ink = std::move(darker);
+    if (isSecond) break;
+  }
+  if (!ink) return nullptr;
   int const smallest = SmallestLetter(print);
   PixHolder const pale = Held(pixDilateBrick(nullptr, ink.get(), 3, 3));  // with the soft edges of letters
   pixSubtract(pale.get(), print, pale.get());

@@ -243,13 +243,14 @@ TEST_F(Recognition, ReadsPrintOnPaleDots) {
   CGraphicState gray;
   gray.SetFillColor(CColor(0.6));
   dots.SetGraphicState(&gray);
+  CGraphicState stamped;  // paler than most print
+  stamped.SetFillColor(CColor(0.45));
   CTextState state;
   state.SetFontSize(14);
   CText text;
   text.AddRun(
       CTextRun(u"Paid into the account of", CFont(u"Liberation Serif"), CGraphicState(), state, {1, 0, 0, 1, 20, 60}));
-  text.AddRun(
-      CTextRun(u"the savings bank in town", CFont(u"Liberation Serif"), CGraphicState(), state, {1, 0, 0, 1, 20, 30}));
+  text.AddRun(CTextRun(u"the savings bank in town", CFont(u"Liberation Serif"), stamped, state, {1, 0, 0, 1, 20, 30}));
   CContent content;
   content.AddElement(dots);
   content.AddElement(text);

@@ -112,6 +112,32 @@ bool LaterText::FindRoomForCells(Place first, Place later, Place end, Moves& mov
   return true;
 }
 
+// The nearest cell behind a line that has nothing before it; itself when there is none.
+uint32_t LaterText::RowOpenedBy(uint32_t line, std::vector<uint32_t> const& byHeight) const {
+  Line const& first = At(line);
+  float const near = 0.1F * first.size;
+  auto other = std::partition_point(byHeight.begin(), byHeight.end(),
+                                    [&](uint32_t one) { return At(one).base > first.base + near; });
+  auto const end = byHeight.end() - other < kMostInRow ? byHeight.end() : other + kMostInRow;
+  uint32_t nearest = line;
+  for (; other != end && At(*other).base >= first.base - near; ++other) {
+    if (At(*other).right <= first.left || At(*other).owner) return line;
+    bool const isBehind = At(*other).left >= first.right;
+    if (isBehind && (nearest == line || At(*other).left < At(nearest).left)) nearest = *other;
+  }
+  return nearest;
+}
+
+// The next line below that begins or ends where this one does; itself when there is none.
+uint32_t LaterText::NextInColumn(uint32_t line, std::vector<uint32_t> const& byHeight) const {
+  auto next = std::partition_point(byHeight.begin(), byHeight.end(),
+                                   [&](uint32_t one) { return At(one).base >= At(line).base; });
+  auto const end = byHeight.end() - next < kMostInRow ? byHeight.end() : next + kMostInRow;
+  next = std::find_if(next, end,
+                      [&](uint32_t other) { return IsBelow(At(other), At(line)) && AreAligned(At(other), At(line)); });
+  return next == end ? line : *next;
+}
+
 // The names of a second table beside the first one, and columns that a spreadsheet repeats on each page, may be drawn
 // behind all others. Most of their lines stand between two cells that were drawn one after the other.
 void LaterText::PutColumnsBetweenCells(std::vector<uint32_t>& lines) {
@@ -120,7 +146,7 @@ void LaterText::PutColumnsBetweenCells(std::vector<uint32_t>& lines) {
   if (isRightToLeft_) return;
   std::vector<uint32_t> byHeight = lines;
   std::stable_sort(byHeight.begin(), byHeight.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
-  std::unordered_map<uint32_t, uint32_t> cellBefore;  // of what has such a place
+  std::unordered_map<uint32_t, uint32_t> cellBehind;  // of what has such a place
   for (size_t i = 1; i < lines.size(); i++) {
     Line const &last = At(lines[i - 1]), &next = At(lines[i]);
     if (next.left < last.right + kNarrowest * last.size || !AreLevel(last, lines[i]) || last.owner || next.owner)
@@ -132,24 +158,34 @@ void LaterText::PutColumnsBetweenCells(std::vector<uint32_t>& lines) {
     for (; cell != end && At(*cell).base >= last.base - near; ++cell) {
       Line const& other = At(*cell);
       bool const isBetween = other.left >= last.right && other.right <= next.left;
-      if (isBetween && !other.owner && CountIn(other, IsLetter)) cellBefore.emplace(*cell, lines[i - 1]);
+      if (isBetween && !other.owner && CountIn(other, IsLetter)) cellBehind.emplace(*cell, lines[i]);
     }
   }
-  if (cellBefore.size() < kFewest) return;
+  if (cellBehind.size() < kFewest) return;
   Moves moves;
   for (Place begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
     size_t count = 0;
     do {
-      count += cellBefore.count(*end);
+      count += cellBehind.count(*end);
       ++end;
     } while (end != lines.end() && IsBelow(At(*end), At(*std::prev(end))));
-    if (count < kFewest || count * 3 < static_cast<size_t>(end - begin) * 2) continue;
-    for (Place line = begin; line != end; ++line) {
-      auto const cell = cellBefore.find(*line);
-      if (cell == cellBefore.end()) continue;
-      moves.behind[cell->second].push_back(*line);
-      moves.moved.insert(*line);
+    std::vector<uint32_t> column(begin, end);
+    if (count < kFewest || count * 3 < column.size() * 2 || IsRunningText(column)) continue;
+    // Below them may be rows that begin with such a name, as its neighbours have in common what stands before them.
+    for (uint32_t line = column.back(), next; (next = NextInColumn(line, byHeight)) != line; line = next) {
+      if (moves.moved.count(next) || cellBehind.count(next) || RowOpenedBy(next, byHeight) == next) break;
+      column.push_back(next);
     }
+    for (uint32_t const line : column) {
+      auto const between = cellBehind.find(line);
+      uint32_t const cell = between == cellBehind.end() ? RowOpenedBy(line, byHeight) : between->second;
+      if (cell == line || !moves.moved.insert(line).second) continue;
+      moves.before[cell].push_back(line);
+      inRows_.insert(cell);
+    }
+  }
+  for (auto& [cell, names] : moves.before) {
+    std::sort(names.begin(), names.end(), [&](uint32_t a, uint32_t b) { return At(a).left < At(b).left; });
   }
   PutIntoRows(lines, moves);
 }

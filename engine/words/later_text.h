@@ -28,6 +28,8 @@ class LaterText : public WrappedCells {
 
   bool FindRoomForCells(Place first, Place later, Place end, Moves& moves) const;
   void PutIntoRows(std::vector<uint32_t>& lines, Moves const& moves);
+  uint32_t RowOpenedBy(uint32_t line, std::vector<uint32_t> const& byHeight) const;
+  uint32_t NextInColumn(uint32_t line, std::vector<uint32_t> const& byHeight) const;
   Moves FindItems(std::vector<uint32_t> const& lines, bool (LaterText::*isMark)(Line const&) const,
                   bool (LaterText::*isItem)(Line const&, Line const&) const) const;
   Rooms FindRooms(std::vector<uint32_t> const& lines) const;

@@ -748,6 +748,17 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(67%) Tj -300 24 Td (Mail) Tj 0 -12 Td (Booth) Tj 0 -12 Td (Total) Tj 170 24 Td (Mail) Tj 0 -12 Td (Booth) "
            "Tj 0 -12 Td (Total) Tj"),
        "Mail 38 37% Mail 84 36%\nBooth 36 36% Booth 72 31%\nTotal 75 73% Total 15 67%"},
+      {"a text between two columns that were drawn row by row",
+       Show("/F 6 Tf (Pay) Tj 230 0 Td (95) Tj -230 -12 Td (Tax) Tj 230 0 Td (20) Tj -230 -12 Td (Sum) Tj 230 0 Td "
+            "(75) Tj -190 24 Td (Tell the office about) Tj 0 -12 Td (any mistake within) Tj 0 -12 Td (fourteen days.) "
+            "Tj"),
+       "Pay\nTax\nSum\nTell the office about\nany mistake within\nfourteen days.\n95\n20\n75"},
+      {"names drawn last, some of them beside what they have in common",
+       Show("/F 6 Tf (Judge) Tj 150 0 Td (5) Tj 20 0 Td (6) Tj -170 -12 Td (Four years) Tj 150 0 Td (2) Tj 20 0 "
+            "Td (3) Tj -170 -12 Td (Vote for one) Tj 150 0 Td (1) Tj 20 0 Td (4) Tj -20 -12 Td (8) Tj 20 0 Td "
+            "(9) Tj -20 -12 Td (7) Tj 20 0 Td (0) Tj -100 0 Td (Tim Lee) Tj 0 12 Td (Di Ray) Tj 0 36 Td (Ann "
+            "Day) Tj 0 -12 Td (Bo Kay) Tj 0 -12 Td (Cy Fox) Tj"),
+       "Judge Ann Day 5 6\nFour years Bo Kay 2 3\nVote for one Cy Fox 1 4\nDi Ray 8 9\nTim Lee 7 0"},
       {"totals that were drawn column by column below others",
        ShowTwice("60 0 Td (Cast votes:) Tj 70 0 Td (9) Tj 60 0 Td (8) Tj -130 -12 Td (Over votes:) Tj 0 -12 Td (Under "
                  "votes:) Tj 70 12 Td (0) Tj 0 -12 Td (1) Tj 60 12 Td (2) Tj 0 -12 Td (6) Tj -190 -24 Td "),

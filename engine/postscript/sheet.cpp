@@ -36,6 +36,13 @@ PaperSize OwnPaper(std::vector<PaperSize> const& papers, double width, double he
   return own;
 }
 
+// Whether there is more room for it the other way round. Square labels are so only nearly, and stay upright.
+bool FitsBetterTurned(Placed const& page, PaperSize const& paper) {
+  constexpr double kSquare = 1.02;
+  double const upright = std::min(paper.width / page.width, paper.height / page.height);
+  return std::min(paper.width / page.height, paper.height / page.width) > kSquare * upright;
+}
+
 }  // namespace
 
 Sheet PlaceOnSheet(Box const& visible, int rotation, double unit, CorePrintRecord const& options,
@@ -51,7 +58,7 @@ Sheet PlaceOnSheet(Box const& visible, int rotation, double unit, CorePrintRecor
   if (paper.width > 0 && paper.height > 0) {
     sheet = {paper.width, paper.height};
     bool const mayTurn = hasOwn || options.rotateAndCenter;
-    if (mayTurn && (page.width > page.height) != (paper.width > paper.height)) page.Turn(1);
+    if (mayTurn && FitsBetterTurned(page, paper)) page.Turn(1);
     double const fit = std::min(paper.width / page.width, paper.height / page.height);
     constexpr double kHair = 1e-3;  // sizes of paper are rounded
     if ((fit < 1 - kHair && options.shrinkToFit) || (fit > 1 + kHair && options.expandToFit)) page.Scale(fit);

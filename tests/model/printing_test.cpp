@@ -332,10 +332,13 @@ TEST_F(Printing, PagesLieOnPaperAsAsked) {
     char const *what, *page;
     void (*choose)(CorePrintRecord& options);
     int red[2], blue[2];  // from the upper left corner
+    int height = 20;      // of the paper, of which the lowest 20 points are looked at
   };
   constexpr auto kUpright = [](CorePrintRecord& o) { o.rotateAndCenter = 0; };
   Case const cases[] = {
-      {"turned like the paper, and centered", "", [](CorePrintRecord&) {}, {10, 7}, {10, 12}},
+      {"turned like the paper, and centered", "", [](CorePrintRecord&) {}, {10, 3}, {10, 7}, 30},
+      {"upright on paper that is square", "", [](CorePrintRecord&) {}, {7, 10}, {12, 10}},
+      {"nearly square, upright", "/CropBox[2 0 6.05 4]", [](CorePrintRecord&) {}, {8, 10}, {11, 10}},
       {"centered", "", kUpright, {7, 10}, {12, 10}},
       {"at the corner", "", [](CorePrintRecord& o) { o.rotateAndCenter = o.centerCropBox = 0; }, {1, 18}, {6, 18}},
       {"twice as large", "", [](CorePrintRecord& o) { o.rotateAndCenter = 0, o.scale = 200; }, {3, 7}, {16, 12}},
@@ -374,7 +377,8 @@ TEST_F(Printing, PagesLieOnPaperAsAsked) {
         "trailer <</Root 1 0 R>>");
     CDocument document(&file);
     CPrintUserParams params;
-    params.record.paperWidth = params.record.paperHeight = 20;
+    params.record.paperWidth = 20;
+    params.record.paperHeight = test.height;
     test.choose(params.PrintParams.record);
     document.ExportAsPostScript(params, u"placed.ps");
     Drawn const drawn("placed");

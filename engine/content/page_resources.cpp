@@ -165,6 +165,10 @@ class PagesAndResources : public DocumentPart {
 
 }  // namespace
 
+void DropUnusedWhenSaved(Document& document, QorObj dictionary) {
+  document.Part<PagesAndResources>().AddCopy(dictionary);
+}
+
 void FillPageResourcesSlots() {
   PageResources::takeOnlyUsed = [](Document& source, std::vector<QorObj> const& pages, Import& import) {
     source.Part<PagesAndResources>().TakeOnlyUsed(pages, import);
@@ -172,7 +176,5 @@ void FillPageResourcesSlots() {
   PageResources::leave = [](Document& document, std::vector<QorObj> const& pages) {
     document.Part<PagesAndResources>().Leave(pages);
   };
-  PageResources::addCopy = [](Document& document, QorObj resources) {
-    document.Part<PagesAndResources>().AddCopy(resources);
-  };
+  PageResources::addCopy = DropUnusedWhenSaved;
 }

@@ -73,3 +73,6 @@ class UsedResources {
 
 // Takes out of a document what no page uses. Where content cannot be read for certain, all that it may name stays.
 void DropUnusedResources(Document& document, std::unordered_set<uint64_t> const* doubtful = nullptr);
+
+// The same for resources, or a dictionary in them, when the document is next saved as a whole.
+void DropUnusedWhenSaved(Document& document, QorObj dictionary);

@@ -1,6 +1,7 @@
 // What the conversions make of pages.
 #include <gtest/gtest.h>
 
+#include "content/content.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
@@ -63,6 +64,47 @@ TEST(ColorConversion, ConvertsPagesThatAreThereTwiceOnce) {
     results.push_back(ContentOf(document));
   }
   EXPECT_EQ(results[0], results[1]);
+}
+
+// Many programs write one dictionary of resources for all pages, each of which gets its own when it changes.
+TEST(PageChanges, LeaveNoPicturesThatNoPageShowsAnyMore) {
+  CLibrary const library;
+  std::string const picture =
+      "<</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Length 3>>stream\n\1\2\3\nendstream "
+      "endobj ";
+  std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources 5 0 R/Contents ";
+  void (*const changes[])(CDocument&) = {
+      [](CDocument& document) {
+        CColorConvertActions rule;
+        rule.Action = ConvertAction::Convert;
+        rule.ConvertProfile = ColorProfile::GG22;
+        EXPECT_TRUE(document.ColorConvertPages(CColorConvertParams({rule})));
+      },
+      [](CDocument& document) {
+        for (int i = 0; i < 2; i++) {
+          CPage changed = document.GetPage(i);
+          changed.GetContent().RemoveElement(0);
+          changed.UpdateContent();
+        }
+      },
+  };
+  for (auto const change : changes) {
+    Bytes file(
+        "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R 4 0 R 11 0 R]/Count "
+        "3>>endobj "
+        "3 0 obj" +
+        page + "8 0 R>>endobj 4 0 obj" + page +
+        "9 0 R>>endobj 5 0 obj<</XObject<</A 6 0 R/B 7 0 R/F 10 0 R>>>>endobj 6 0 obj" + picture + "7 0 obj" + picture +
+        "8 0 obj<</Length 5>>stream\n/A Do\nendstream endobj 9 0 obj<</Length 5>>stream\n/F Do\nendstream endobj "
+        "11 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources 5 0 R>>endobj "
+        "10 0 obj<</Subtype/Form/BBox[0 0 9 9]/Resources 5 0 R/Length 5>>stream\n/B Do\nendstream endobj "
+        "trailer<</Root 1 0 R>>");
+    CDocument document(&file);
+    change(document);
+    Bytes saved("");
+    document.Save(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, &saved, nullptr, nullptr);
+    EXPECT_EQ(saved.bytes.find("/DeviceRGB"), std::string::npos) << saved.bytes;
+  }
 }
 
 TEST(TransparencyFlattening, TakesItsSettingsAndCountsPages) {

@@ -245,19 +245,6 @@ bool SayTheSame(std::string_view a, std::string_view b) {
   return a == b || (a.size() != b.size() && DecodeTextString(a) == DecodeTextString(b));
 }
 
-// What lies in dictionaries does not count.
-bool HaveSameContent(StoreBody& body, Value a, Value b) {
-  a = body.Follow(a);
-  b = body.Follow(b);
-  ObjectType const type = TypeOf(a);
-  if (type != TypeOf(b)) return false;
-  if (type != ObjectType::Array)
-    return NumberOf(a) == NumberOf(b) && NameOf(a) == NameOf(b) && SayTheSame(BytesOf(a), BytesOf(b));
-  auto const &one = static_cast<ArrayNode const&>(*a.AsNode()), &other = static_cast<ArrayNode const&>(*b.AsNode());
-  return std::equal(one.begin(), one.end(), other.begin(), other.end(),
-                    [&body](Value left, Value right) { return HaveSameContent(body, left, right); });
-}
-
 // With dictionaries, and with which objects they refer to.
 bool AreSame(Value a, Value b) {
   Node const *const one = a.AsNode(), *const other = b.AsNode();
@@ -275,6 +262,20 @@ bool AreSame(Value a, Value b) {
     if (!place || !AreSame(left.values[i], *place)) return false;
   }
   return true;
+}
+
+// Whatever objects the values lie in, but for what dictionaries refer to.
+bool HaveSameContent(StoreBody& body, Value a, Value b) {
+  a = body.Follow(a);
+  b = body.Follow(b);
+  ObjectType const type = TypeOf(a);
+  if (type != TypeOf(b)) return false;
+  if (type == ObjectType::Dictionary) return AreSame(a, b);
+  if (type != ObjectType::Array)
+    return NumberOf(a) == NumberOf(b) && NameOf(a) == NameOf(b) && SayTheSame(BytesOf(a), BytesOf(b));
+  auto const &one = static_cast<ArrayNode const&>(*a.AsNode()), &other = static_cast<ArrayNode const&>(*b.AsNode());
+  return std::equal(one.begin(), one.end(), other.begin(), other.end(),
+                    [&body](Value left, Value right) { return HaveSameContent(body, left, right); });
 }
 
 uint32_t Mix(uint64_t value) {

@@ -356,6 +356,7 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
   } const cases[] = {
       {"/V/On/AS/On/AP<</N<</On 5 0 R>>>>", "<</BG[1 0 0]>>", "✔"},
       {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)>>", "Send"},
+      {"/Ff 65536/MK<</CA(drawn)>>/AP<</N 5 0 R>>", "<</CA(Send)>>", "Send"},
       {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)/I<<>>>>", "drawn"},  // an icon
   };
   for (auto const& test : cases) {

@@ -17,20 +17,29 @@ bool EndsWithOneOf(std::u16string_view word, std::initializer_list<std::u16strin
   });
 }
 
-// Whether two parts, in small letters, are hardly ever one word without a hyphen: "long-term", "cloud-based" and
-// "two-sided" in English, "verificou-se" and "fazê-lo" in Portuguese.
-bool ArePutTogether(std::u16string_view first, std::u16string_view second) {
+bool BeginsWithOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> begins) {
+  return std::any_of(begins.begin(), begins.end(),
+                     [&](std::u16string_view begin) { return word.substr(0, begin.size()) == begin; });
+}
+
+// Whether two parts, in small letters, are hardly ever one Portuguese word without a hyphen: "verificou-se", "fazê-lo".
+bool ArePutTogetherInPortuguese(std::u16string_view first, std::u16string_view second) {
   if (second == u"se") return EndsWithOneOf(first, {u"ou", u"iu", u"aram", u"eram", u"iram", u"avam"});
-  if (IsOneOf(second, {u"lo", u"la", u"los", u"las"})) return EndsWithOneOf(first, {u"á", u"ê", u"í", u"ô"});
+  return IsOneOf(second, {u"lo", u"la", u"los", u"las"}) && EndsWithOneOf(first, {u"á", u"ê", u"í", u"ô"});
+}
+
+// The same for "long-term", "cloud-based" and "two-sided", while German has "kostenintensive".
+bool ArePutTogetherInEnglish(std::u16string_view first, std::u16string_view second) {
   if (first.size() < 3 || second.size() < 3) return false;
   if (IsOneOf(first, {u"two", u"three", u"five", u"seven", u"eight", u"third", u"well", u"self"})) {
-    return !IsOneOf(second, {u"teen", u"some", u"fold", u"ness", u"less", u"ish", u"ies", u"ington"});
+    return !BeginsWithOneOf(second, {u"teen", u"ties", u"tieth", u"ies", u"ieth", u"some", u"same", u"fold", u"ness",
+                                     u"less", u"ish", u"bore", u"ington"});
   }
   // "correlated" and "resurfacing" are single words, and so are those that begin like "micro" and "photo".
-  bool const isPrefix =
-      EndsWithOneOf(first, {u"o", u"cor", u"sur"}) ||
-      IsOneOf(first, {u"non", u"pre", u"mis", u"dis", u"cor", u"sur", u"tri", u"uni", u"sub", u"over", u"under",
-                      u"inter", u"multi", u"super", u"hyper", u"anti", u"semi", u"counter"});
+  bool const isPrefix = EndsWithOneOf(first, {u"o", u"cor", u"sur"}) ||
+                        IsOneOf(first, {u"non",  u"con",   u"out",   u"pre",   u"mis",   u"dis",   u"cor",    u"sur",
+                                        u"tri",  u"uni",   u"sub",   u"over",  u"under", u"inter", u"intra",  u"extra",
+                                        u"poly", u"multi", u"super", u"hyper", u"anti",  u"semi",  u"counter"});
   if (isPrefix) return false;
   return IsOneOf(second, {u"based",     u"related",   u"specific",   u"level",     u"dependent",  u"independent",
                           u"valued",    u"induced",   u"driven",     u"aware",     u"generated",  u"dimensional",
@@ -86,7 +95,9 @@ bool EndHyphens::IsMistaken(EndHyphen const& hyphen, std::u16string_view page, s
   if (hyphen.isLeftOut) {
     auto const has = [&](std::u16string const& text) { return HasWholeWord(page, text); };
     std::u16string const first(before), second(after);
-    if (ArePutTogether(InSmallLetters(first), InSmallLetters(second))) return true;
+    std::u16string const smallFirst = InSmallLetters(first), smallSecond = InSmallLetters(second);
+    if (isEnglish_ && ArePutTogetherInEnglish(smallFirst, smallSecond)) return true;
+    if (isPortuguese_ && ArePutTogetherInPortuguese(smallFirst, smallSecond)) return true;
     bool const isFirstLong = first.size() > 3, isSecondLong = second.size() > 4;  // unlike "more" and "over"
     bool const hasEnd = isFirstLong && isSecondLong && has(u'-' + second);
     if (second.size() == 2 && behind < end) return true;  // state-of-the-art: no word is broken before two letters
@@ -108,6 +119,8 @@ bool EndHyphens::LearnFromWholeWords() {
   if (hyphens_.empty() || hyphens_.size() * found_.text.size() > kMostWork) return false;
   std::u16string_view const all = found_.text;
   std::u16string const small = InSmallLetters(all);
+  isEnglish_ = HasWholeWord(small, u"the") || HasWholeWord(small, u"and");
+  isPortuguese_ = small.find(u"ão") != small.npos;
   constexpr std::ptrdiff_t kFewest = 3;
   auto const broken =
       std::count_if(hyphens_.begin(), hyphens_.end(), [](EndHyphen const& hyphen) { return hyphen.isLeftOut; });

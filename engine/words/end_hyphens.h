@@ -40,5 +40,6 @@ class EndHyphens {
 
   PageWords const& found_;
   std::vector<EndHyphen> hyphens_;
-  std::unordered_map<uint32_t, bool> leftOut_;  // by their lines
+  std::unordered_map<uint32_t, bool> leftOut_;     // by their lines
+  bool isEnglish_ = false, isPortuguese_ = false;  // the page, at least partly
 };

@@ -179,11 +179,18 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "his client, client-server, use-after-free"},
       {"words that are hardly ever written without their hyphen, unlike those behind a prefix, on a page that has "
        "neither",
-       Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone Cloud-) Tj 0 -12 Td (based two-) Tj "
-            "0 -12 Td (sided inter-) Tj 0 -12 Td (related verificou-) Tj 0 -12 Td (se, four-) Tj 0 -12 Td (nir photo-) "
-            "Tj "
-            "0 -12 Td (sensitive Amsterdam-) Tj 0 -12 Td (se) Tj"),
-       "reply, remark, alone Cloud-based two-sided interrelated verificou-se, fournir photosensitive Amsterdamse"},
+       Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, the Cloud-) Tj 0 -12 Td (based "
+            "two-) Tj 0 -12 Td (sided inter-) Tj 0 -12 Td (related con-) Tj 0 -12 Td (centric seven-) Tj 0 -12 Td "
+            "(ties, photo-) Tj 0 -12 Td (sensitive)  Tj"),
+       "reply, remark, alone, the Cloud-based two-sided interrelated concentric seventies, photosensitive"},
+      {"those of Portuguese, unlike French and Dutch ones",
+       Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, n\\343o verificou-) Tj 0 -12 Td "
+            "(se, four-) Tj 0 -12 Td (nir Amsterdam-) Tj 0 -12 Td (se) Tj"),
+       "reply, remark, alone, não verificou-se, fournir Amsterdamse"},
+      {"words of other languages that end as such English ones",
+       Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, kosten-) Tj 0 -12 Td (intensive "
+            "st\\341-) Tj 0 -12 Td (la) Tj"),
+       "reply, remark, alone, kostenintensive stála"},
       {"hyphens that Unicode has more than once, and all of them for one glyph, as Macs write them",
        Show("(IL) Tj /Span <</ActualText <FEFF2011>>> BDC (-) Tj EMC (1040 in) Tj /Span <</ActualText "
             "<FEFF002D00AD2010>>> BDC (-) Tj EMC (house, ) Tj /Span <</ActualText (--)>> BDC (=) Tj EMC (help) Tj"),

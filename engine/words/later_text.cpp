@@ -170,7 +170,7 @@ void LaterText::PutColumnsBetweenCells(std::vector<uint32_t>& lines) {
       ++end;
     } while (end != lines.end() && IsBelow(At(*end), At(*std::prev(end))));
     std::vector<uint32_t> column(begin, end);
-    if (count < kFewest || count * 3 < column.size() * 2 || IsRunningText(column)) continue;
+    if (count < kFewest || count * 3 < column.size() * 2 || GoOn(column)) continue;
     // Below them may be rows that begin with such a name, as its neighbours have in common what stands before them.
     for (uint32_t line = column.back(), next; (next = NextInColumn(line, byHeight)) != line; line = next) {
       if (moves.moved.count(next) || cellBehind.count(next) || RowOpenedBy(next, byHeight) == next) break;

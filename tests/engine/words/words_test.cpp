@@ -760,6 +760,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(75) Tj -190 24 Td (Tell the office about) Tj 0 -12 Td (any mistake within) Tj 0 -12 Td (fourteen days.) "
             "Tj"),
        "Pay\nTax\nSum\nTell the office about\nany mistake within\nfourteen days.\n95\n20\n75"},
+      {"names as wide as a text that end below each other, between cells",
+       Show("/F 6 Tf (64) Tj 160 0 Td (47) Tj -160 -12 Td (57) Tj 160 0 Td (84) Tj -160 -12 Td (27) Tj 160 0 Td "
+            "(92) Tj -160 -12 Td (43) Tj 160 0 Td (25) Tj -122 36 Td (Absentee and by mail) Tj 3 -12 Td (Early "
+            "at the booths) Tj 15 -12 Td (On election day) Tj -11 -12 Td (Total of all votes) Tj"),
+       "64 Absentee and by mail 47\n57 Early at the booths 84\n27 On election day 92\n43 Total of all votes 25"},
       {"names drawn last, some of them beside what they have in common",
        Show("/F 6 Tf (Judge) Tj 150 0 Td (5) Tj 20 0 Td (6) Tj -170 -12 Td (Four years) Tj 150 0 Td (2) Tj 20 0 "
             "Td (3) Tj -170 -12 Td (Vote for one) Tj 150 0 Td (1) Tj 20 0 Td (4) Tj -20 -12 Td (8) Tj 20 0 Td "

@@ -245,6 +245,17 @@ bool SayTheSame(std::string_view a, std::string_view b) {
   return a == b || (a.size() != b.size() && DecodeTextString(a) == DecodeTextString(b));
 }
 
+template <class T>
+bool AreAlike(DictionaryNode const& one, DictionaryNode const& other, T const& areSame) {
+  if (one.size - one.removed != other.size - other.removed) return false;
+  for (uint32_t i = 0; i < one.size; i++) {
+    Atom const key = one.Keys()[i];
+    Value const* const place = key == Atom::None ? &one.values[i] : objects::Nodes::Find(other, key);
+    if (!place || !areSame(one.values[i], *place)) return false;
+  }
+  return true;
+}
+
 // With dictionaries, and with which objects they refer to.
 bool AreSame(Value a, Value b) {
   Node const *const one = a.AsNode(), *const other = b.AsNode();
@@ -254,28 +265,35 @@ bool AreSame(Value a, Value b) {
     return std::equal(left.begin(), left.end(), right.begin(), right.end(), AreSame);
   }
   if (one->kind != Node::Kind::Dictionary) return NumberOf(a) == NumberOf(b) && BytesOf(a) == BytesOf(b);
-  auto const &left = static_cast<DictionaryNode const&>(*one), &right = static_cast<DictionaryNode const&>(*other);
-  if (left.size - left.removed != right.size - right.removed) return false;
-  for (uint32_t i = 0; i < left.size; i++) {
-    Atom const key = left.Keys()[i];
-    Value const* const place = key == Atom::None ? &left.values[i] : objects::Nodes::Find(right, key);
-    if (!place || !AreSame(left.values[i], *place)) return false;
-  }
-  return true;
+  return AreAlike(static_cast<DictionaryNode const&>(*one), static_cast<DictionaryNode const&>(*other), AreSame);
 }
 
-// Whatever objects the values lie in, but for what dictionaries refer to.
-bool HaveSameContent(StoreBody& body, Value a, Value b) {
-  a = body.Follow(a);
-  b = body.Follow(b);
-  ObjectType const type = TypeOf(a);
-  if (type != TypeOf(b)) return false;
-  if (type == ObjectType::Dictionary) return AreSame(a, b);
-  if (type != ObjectType::Array)
-    return NumberOf(a) == NumberOf(b) && NameOf(a) == NameOf(b) && SayTheSame(BytesOf(a), BytesOf(b));
-  auto const &one = static_cast<ArrayNode const&>(*a.AsNode()), &other = static_cast<ArrayNode const&>(*b.AsNode());
-  return std::equal(one.begin(), one.end(), other.begin(), other.end(),
-                    [&body](Value left, Value right) { return HaveSameContent(body, left, right); });
+bool IsNumber(Value value) { return TypeOf(value) == ObjectType::Integer || TypeOf(value) == ObjectType::Real; }
+
+// However numbers and texts are written, and whatever objects they lie in, but for what dictionaries refer to.
+bool HaveSameContent(StoreBody& body, Value a, Value b, bool isInDictionary = false) {
+  if (!isInDictionary) {
+    a = body.Follow(a);
+    b = body.Follow(b);
+  }
+  if (a == b) return true;
+  if (IsNumber(a) && IsNumber(b)) return NumberOf(a) == NumberOf(b);
+  Node const *const one = a.AsNode(), *const other = b.AsNode();
+  if (!one || !other || one->kind != other->kind) return false;
+  auto const areSame = [&](bool isWithin) {
+    return [&body, isWithin](Value left, Value right) { return HaveSameContent(body, left, right, isWithin); };
+  };
+  switch (one->kind) {
+    case Node::Kind::Array: {
+      auto const &left = static_cast<ArrayNode const&>(*one), &right = static_cast<ArrayNode const&>(*other);
+      return std::equal(left.begin(), left.end(), right.begin(), right.end(), areSame(isInDictionary));
+    }
+    case Node::Kind::Dictionary:
+      return AreAlike(static_cast<DictionaryNode const&>(*one), static_cast<DictionaryNode const&>(*other),
+                      areSame(true));
+    default:
+      return one->kind == Node::Kind::String && SayTheSame(BytesOf(a), BytesOf(b));
+  }
 }
 
 uint32_t Mix(uint64_t value) {

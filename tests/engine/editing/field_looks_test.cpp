@@ -310,6 +310,7 @@ TEST(FilledFields, KeepTheirLooksWhereACallerAsksForNewOnes) {
       {file, "filled drawn drawn Send"},
       {blank, "filled both both Send"},
       {Form("/NeedAppearances true"), "filled both both drawn"},
+      {Form("/NeedAppearances false"), "filled drawn drawn drawn"},
       {Form("", "/V/On/AS/On/MK<<>>"), "filled drawn drawn ✔"},
   };
   for (auto const& [source, words] : cases) {
@@ -358,6 +359,7 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
       {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)>>", "Send"},
       {"/Ff 65536/MK<</CA(drawn)>>/AP<</N 5 0 R>>", "<</CA(Send)>>", "Send"},
       {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)/I<<>>>>", "drawn"},  // an icon
+      {"/Ff 65536/MK<</BG[1.0 .50 0]/CA(OK)>>/AP<</N 5 0 R>>", "<</BG[1 0.5 0]/CA<FEFF004F004B>>>", "drawn"},
   };
   for (auto const& test : cases) {
     TestDocument const document(

@@ -28,10 +28,19 @@ OperatorFilter::~OperatorFilter() = default;
 void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
   for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
   document_.Settle(Purpose::Copying);  // so that tags follow what callers have moved
-  // Else the states that buttons get here would count as the callers' own, and not follow later answers.
-  for (QorObj const widget : WidgetsOn(document_, pages)) FollowValue(widget);
+  // Else the states and values that buttons get here would count as the callers' own, and not follow later answers.
+  std::vector<std::pair<QorObj, QorObj>> values;
+  for (QorObj const widget : WidgetsOn(document_, pages)) {
+    FollowValue(widget);
+    QorObj const field = FieldOf(widget);
+    bool const hasOldValue = HasStates(widget) && !document_.Part<CopiedFields>().HasNewEntry(field, Names::V);
+    if (hasOldValue) values.push_back({field, GetEntry(field, Names::V)});
+  }
   bool const asked = AsksForLooks(document_);
   PageAdditions(document_, pages).Keep();  // which are rewritten, too
+  for (auto const& [field, value] : values) {
+    if (!AreEqual(GetEntry(field, Names::V), value)) PutEntry(field, Names::V, value);
+  }
   if (asked && !AsksForLooks(document_)) document_.Part<CopiedFields>().GoOnAskingForLooks();
   if (!undo_) undo_ = std::make_unique<Undo>(document_.Store());
   for (QorObj const page : pages) RewritePage(page);

@@ -754,6 +754,28 @@ TEST(FilledFields, FollowTheirValueAfterTheirPageWasRewritten) {
   }
 }
 
+TEST(FilledFields, FollowTheirStateAfterTheirPageWasRewritten) {
+  ThrowErrors const throws;
+  for (char const* const last : {"Off", "On"}) {  // the first is that of the file
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>/OCProperties<</OCGs[6 0 R]/D<<>>>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 9 9]/FT/Btn/T(a)/V/Off/AS/Off/AP<</N<</On 5 0 R>>>>>>", kDrawn,
+                 "<</Type/OCG/Name(a)>>"}));
+    PutEntry(document.Object(4), Names::AS, NewName({}, MakeAtom("On")));
+    Document& opened = Document::Of(document);
+    FlattenLayers(opened, opened.Part<Pages>().All(), {});
+    PutEntry(document.Object(4), Names::AS, NewName({}, MakeAtom(last)));
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+    QorObj const box = GetItem(GetEntry(form, Names::Fields), 0);
+    EXPECT_EQ(last, AtomText(GetName(GetEntry(box, Names::AS))));
+    EXPECT_EQ(last, AtomText(GetName(GetEntry(box, Names::V))));
+  }
+}
+
 // The old look shows nothing. Whoever fills in the first page and rewrites it alone must not lose what the second says.
 TEST(FilledFields, ShowWhatIsLeftToViewersOnPagesThatAreNotRewritten) {
   ThrowErrors const throws;

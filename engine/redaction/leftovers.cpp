@@ -7,6 +7,7 @@
 #include "engine/api/utf.h"
 #include "engine/base/atom.h"
 #include "engine/base/names.h"
+#include "engine/color/color_space.h"
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
 #include "engine/document/dictionary_kinds.h"
@@ -243,6 +244,26 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
   SeparateScans();
 }
 
+namespace {
+
+// Content may still choose it, although it paints nothing with it.
+void MakeEven(QorObj shading) {
+  std::string color;
+  for (int i = ColorSpace::From(GetEntry(shading, Names::ColorSpace))->Components(); i-- > 0;) color += "0 ";
+  std::vector<Atom> old;
+  EnumerateEntries(shading, [&old](QorObj key, QorObj) {
+    if (GetName(key) != Names::ColorSpace) old.push_back(GetName(key));
+    return true;
+  });
+  for (Atom const key : old) RemoveEntry(shading, key);
+  PutEntry(shading, Names::ShadingType, NewInteger({}, 2));
+  PutEntry(shading, MakeAtom("Coords"), NewFromText("[0 0 1 0]"));
+  PutEntry(shading, Names::Function,
+           NewFromText("<</FunctionType 2/Domain[0 1]/N 1/C0[" + color + "]/C1[" + color + "]>>"));
+}
+
+}  // namespace
+
 void Leftovers::Destroy() {
   for (auto const& [scan, made] : separated_) TurnInto(scan, made);
   separated_.clear();
@@ -255,6 +276,8 @@ void Leftovers::Destroy() {
       // Tiles that content may still choose, although it paints nothing with them, and glyphs that fonts have.
       if (HasEntry(stream, Names::Resources)) PutEntry(stream, Names::Resources, NewDictionary({}));
       ReplaceWithFlate(stream, {});
+    } else if (HasEntry(stream, Names::ShadingType)) {
+      MakeEven(stream);
     } else {
       RemoveDescriptions(stream);  // of marked content
     }

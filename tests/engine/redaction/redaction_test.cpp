@@ -14,6 +14,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/color/function.h"
 #include "engine/content/content_source.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/mesh_data.h"
@@ -1294,6 +1295,21 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
     EXPECT_EQ(all.find(gone), all.npos) << all;
     EXPECT_NE(all.find(kept), all.npos) << all;
   }
+}
+
+TEST(Redaction, LeavesGradientsThatReadersKnowWhereContentOnlyChoosesThem) {
+  TestDocument const document(Marked(
+      "/Pattern cs /P scn 20 20 60 20 re f",
+      {"<</PatternType 2/Shading 21 0 R>>", "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function 22 0 R>>",
+       Stream("ZEBRAS.ZEBRAS.ZEBRAS.ZEBRAS.ZEBRAS.ZEB",
+              "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[13]/BitsPerSample 8")},
+      kMark, "", "/Resources<</Pattern<</P 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  QorObj const shading = document.Object(21), function = GetEntry(shading, Names::Function);
+  EXPECT_EQ("DeviceRGB", AtomText(GetName(GetEntry(shading, Names::ColorSpace))));
+  EXPECT_EQ(3, Function::From(function)->Outputs());
+  EXPECT_NE(function, document.Object(22));
 }
 
 TEST(Redaction, LeavesPaperInPictures) {

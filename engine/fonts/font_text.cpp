@@ -297,6 +297,7 @@ bool Font::HasTextOfOthers(FontCode code) const {
 
 std::u16string_view Font::TextForOthers(FontCode code) const {
   std::u16string_view const own = TextOf(code);
+  if (!body_->text) return own;  // a font that knows its texts itself
   auto const said = body_->text->ofSyllables.find(code.value);
   return said == body_->text->ofSyllables.end() ? own : said->second;
 }
@@ -505,7 +506,7 @@ std::u16string Font::Body::TextOfIndianGlyph(FontCode code, std::u16string said)
       map.HasGlyphTexts() ? map.GlyphTextOf(code.value) : text->syllables->TextOf(font.GlyphOf(code), said);
   if (own.empty() || own == said) return said;
   bool const isReadable = std::all_of(said.begin(), said.end(), [](char16_t unit) { return IsTelling({&unit, 1}); });
-  if (isReadable) text->ofSyllables[code.value] = std::move(said);
+  if (isReadable) text->ofSyllables.try_emplace(code.value, std::move(said));  // callers hold views of the first one
   return own;
 }
 

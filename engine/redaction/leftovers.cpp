@@ -77,10 +77,9 @@ void Leftovers::NoteLostLetter(Font const& font, FontCode code) {
 namespace {
 
 // Some programs let one letter say what a whole line does, wherever it stands.
-bool SaysMoreThanItShows(Font const& font, FontCode code) {
+bool SaysMoreThanItShows(Font const& font, FontCode code, std::u16string_view text) {
   constexpr size_t kWord = 4;
   constexpr double kNarrowest = 0.15;  // ems
-  std::u16string_view const text = font.TextOf(code);
   if (text.size() < kWord) return false;
   size_t const letters = std::count_if(text.begin(), text.end(), [](char16_t unit) {
     CharacterKind const kind = KindOf(unit);
@@ -101,9 +100,12 @@ void ForgetTextsOfOthers(QorObj dictionary, std::vector<FontCode> const& codes) 
   std::vector<CodeText> texts;
   bool areAll = true;
   for (FontCode const code : codes) {
-    bool const saysMore = SaysMoreThanItShows(*font, code);
-    areAll = areAll && !saysMore && !font->HasTextOfOthers(code);
-    texts.push_back({code, saysMore ? IconOf(font->TextOf(code)) : font->TextOf(code)});
+    std::u16string_view const own = font->TextOf(code), forOthers = font->TextForOthers(code);
+    bool const saysMore = SaysMoreThanItShows(*font, code, own),
+               saysMoreToOthers = SaysMoreThanItShows(*font, code, forOthers);
+    areAll = areAll && !saysMore && !saysMoreToOthers && !font->HasTextOfOthers(code);
+    bool const areTwo = !saysMore && !saysMoreToOthers && forOthers != own;
+    texts.push_back(areTwo ? CodeText{code, forOthers, own} : CodeText{code, saysMore ? IconOf(own) : own});
   }
   if (areAll) return;
   if (font->Type() != FontKind::Type3) {  // where nothing else tells: readers would take the codes for letters
@@ -117,7 +119,9 @@ void ForgetTextsOfOthers(QorObj dictionary, std::vector<FontCode> const& codes) 
 
 void Leftovers::NoteDrawnLetter(Font const& font, FontCode code) {
   drawn_.letters[font.Dictionary().value].insert(code.value);
-  if (SaysMoreThanItShows(font, code) || font.HasTextOfOthers(code)) NoteLostLetter(font, code);  // by its text
+  bool const saysMore = SaysMoreThanItShows(font, code, font.TextOf(code)) ||
+                        SaysMoreThanItShows(font, code, font.TextForOthers(code)) || font.HasTextOfOthers(code);
+  if (saysMore) NoteLostLetter(font, code);
 }
 
 // Pages from which something leads to these objects.

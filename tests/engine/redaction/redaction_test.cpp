@@ -31,6 +31,7 @@
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
 #include "tests/corpus.h"
+#include "tests/engine/fonts/changed_font.h"
 #include "tests/engine/save_support.h"
 #include "tests/failing_memory.h"
 
@@ -675,6 +676,8 @@ INSTANTIATE_TEST_SUITE_P(Redaction, Traces, testing::Bool());
 
 // What only redacted content used, what is said about its place, and what nobody sees. The word is ZEBRA.
 TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
+  ChangedFont hindi("LiberationSerif-Regular.ttf");
+  hindi.SetHindi();
   std::string const text = "BT /F 10 Tf 20 26 Td (ZEBRA) Tj ET ", rest = "BT /F 10 Tf 20 70 Td (SEEN) Tj ET ";
   std::string const ink = "/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>";
   std::ifstream file(TEST_DATA "/jbig2/pixels-0.jb2", std::ios::binary);
@@ -862,6 +865,17 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
        "",
        "/Resources<</Font<</L 20 0 R>>>>",
        {"><003A>", "><004B>"}},
+      // A glyph of Hindi to which the map gives the text of its whole line, as other readers take it.
+      {"BT /L 10 Tf 20 26 Td <0030> Tj 0 44 Td <0046003400330032003100300047> Tj ET",
+       {"<</Type/Font/Subtype/Type0/BaseFont/Own/Encoding/Identity-H/DescendantFonts[22 0 R]/ToUnicode 21 0 R>>",
+        Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 7 beginbfchar <0030> <005A> <0031> <0045> "
+               "<0032> <0042> <0033> <0052> <0034> <0041> <0047> <0935094D> <0046> <005A0045004200520041> endbfchar"),
+        "<</Type/Font/Subtype/CIDFontType2/BaseFont/Own/DW 600/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
+        "/Supplement 0>>/FontDescriptor<</Type/FontDescriptor/FontName/Own/Flags 4/FontFile2 23 0 R>>>>",
+        Stream(hindi.bytes)},
+       "",
+       "/Resources<</Font<</L 20 0 R>>>>",
+       {"><0930094D>", "><0935094D>"}},
       // Letters with line ends behind them, and others that say nothing, beside one with the text of its line.
       {"BT /L 10 Tf 20 26 Td (AD) Tj 0 44 Td (BCD) Tj ET",
        {"<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 65/Widths[500 500 500 "
@@ -973,6 +987,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
     for (size_t place = 0; (place = all.find("ZEBRA", place)) != std::string::npos; place++) {
       EXPECT_EQ(all.substr(place - 7, 7), "Listed ") << all.substr(place - 30, 60);
     }
+    EXPECT_EQ(all.find("005A0045004200520041"), std::string::npos) << "in a map to text";
     for (std::string const& kept : test.kept) EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
 }

@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/sink.h"
 #include "engine/document/containers.h"
 #include "engine/document/dictionary_kinds.h"
 #include "engine/document/page_additions.h"
@@ -61,6 +62,17 @@ bool IsListedUnseen(QorObj annotation) { return IsHiddenAnswer(annotation) || Is
 
 bool IsEmpty(QorObj dictionary) {
   return EnumerateEntries(dictionary, [](QorObj, QorObj) { return false; });
+}
+
+// Most links only lie on what the page itself shows.
+bool IsUnseenLink(QorObj annotation) {
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Link || HasNormalLook(annotation)) return false;
+  struct Frame : Sink {
+    bool isSeen = false;
+    void TakePath(PaintedPath const&) override { isSeen = true; }
+  } frame;
+  DrawLinkBorder(annotation, {}, frame);
+  return !frame.isSeen;
 }
 
 bool IsButton(QorObj annotation) { return GetName(InheritedEntry(annotation, Names::FT)) == Names::Btn; }
@@ -359,14 +371,14 @@ void ConformAnnotations(Document& document, Standard standard) {
 void CompleteAnnotations(Document& document) {
   for (QorObj const changed : document.Store().ChangedObjects()) {
     if (!IsAnnotation(changed)) continue;
-    // Most programs say nothing of paper, where links are not seen anyway. Pop-ups are never seen there.
+    // Most programs say nothing of paper, where nobody sees pop-ups anyway, nor links without a frame.
+    Atom const kind = GetName(GetEntry(changed, Names::Subtype));
     int32_t const flags = GetInteger(GetEntry(changed, Names::F)), hiding = kHidden | kNoView;
-    bool const isPopup = GetName(GetEntry(changed, Names::Subtype)) == Names::Popup;
-    int32_t const shown = (flags & ~(kInvisible | kToggleNoView | (isPopup ? hiding : 0))) | kPrint;
-    if (shown != flags && !(shown & hiding)) PutEntry(changed, Names::F, NewInteger({}, shown));
+    bool const isPopup = kind == Names::Popup, isUnseen = isPopup || IsUnseenLink(changed);
+    int32_t const shown = (flags & ~(kInvisible | kToggleNoView | (isPopup ? hiding : 0))) | (isUnseen ? kPrint : 0);
+    if (shown != flags && shown & kPrint && !(shown & hiding)) PutEntry(changed, Names::F, NewInteger({}, shown));
     QorObj const looks = GetEntry(changed, Names::AP), normal = GetEntry(looks, Names::N);
-    if (TypeOf(normal) == ObjectType::Stream && GetName(GetEntry(changed, Names::Subtype)) == Names::Widget &&
-        IsButton(changed)) {
+    if (TypeOf(normal) == ObjectType::Stream && kind == Names::Widget && IsButton(changed)) {
       QorObj const states = NewDictionary({}), own = NewDictionary({});  // others may have the same looks
       PutEntry(states, StateOf(changed), normal);
       PutEntry(own, Names::N, states);

@@ -144,6 +144,11 @@ trailer <</Root 1 0 R>>");
       new Annotation(copy.Pages[0], "Link", new Rect(9, 9, 99, 29)).Flags = flags;
     };
     Action<Document> linkWithoutPrint = link(AnnotationFlags.None), hiddenLink = link(AnnotationFlags.Hidden);
+    // Its frame, which many papers have around each reference, would come onto paper.
+    Action<Document> framedLink = copy => {
+      linkWithoutPrint(copy);
+      copy.Pages[0].Annotations[copy.Pages[0].Annotations.Count - 1].PDFDict["BS"] = new PDFDict(copy, false);
+    };
     // Newer archives don't list the glyphs of their fonts, as the oldest must.
     Action<Document> appendNewer = copy => {
       using (var newer = new Document()) {
@@ -227,6 +232,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = stampWithoutOutput, Follows = true },  // it gets one
       new { Type = PdfAType.A2b, Change = linkWithoutPrint, Follows = true },
       new { Type = PdfAType.A2b, Change = hiddenLink, Follows = false },
+      new { Type = PdfAType.A2b, Change = framedLink, Follows = false },
       new { Type = PdfAType.A1b, Change = appendNewer, Follows = true },
       new { Type = PdfAType.A2b, Change = appendDrawn, Follows = true },
       new { Type = PdfAType.A2u, Change = appendDrawn, Follows = true },

@@ -90,6 +90,26 @@ class Recognition : public testing::Test {
     return words;
   }
 
+  // Screens of squares, as print shops make shades of them.
+  static CPath Dots(int columns, int rows, double step, double size) {
+    CPath dots;
+    for (int i = 0; i < columns * rows; i++) dots.AddRect({step * (i % columns), step * (i / columns)}, size, size);
+    dots.SetPaintOp(PaintOp::Fill);
+    return dots;
+  }
+
+  // What is read on a scan of two things, the second above the first.
+  static std::string WordsReadOn(CElement const& first, CElement const& second) {
+    CContent content;
+    content.AddElement(first);
+    content.AddElement(second);
+    CDocument document;
+    CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+    page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
+    page.UpdateContent();
+    return WordsOf(document);
+  }
+
   CLibrary const library_;
   CoreErrorHandlerScope const errors_;
 };
@@ -222,24 +242,13 @@ TEST_F(Recognition, ReadsShadedCapitalsUpsideDown) {
     text.AddRun(CTextRun(StringToWString(line), font, CGraphicState(), state, {-1, 0, 0, -1, 292, height}));
     words += (words.empty() ? "" : " ") + std::string(line);
   }
-  CPath dots;
-  for (int i = 0; i < 48 * 69; i++) dots.AddRect({1.44 * (i % 48), 1.44 * (i / 48)}, 0.36, 0.36);
-  dots.SetPaintOp(PaintOp::Fill);
-  CContent content;
-  content.AddElement(text);
-  content.AddElement(dots);
-  CDocument document;
-  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
-  page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
-  page.UpdateContent();
-  EXPECT_EQ(words, WordsOf(document));
+  CPath dots = Dots(48, 69, 1.44, 0.36);
+  EXPECT_EQ(words, WordsReadOn(text, dots));
 }
 
 // The engine takes these dots for print, like all that is darker than paper.
 TEST_F(Recognition, ReadsPrintOnPaleDots) {
-  CPath dots;
-  for (int i = 0; i < 138 * 46; i++) dots.AddRect({2.16 * (i % 138), 2.16 * (i / 138)}, 1.08, 1.08);
-  dots.SetPaintOp(PaintOp::Fill);
+  CPath dots = Dots(138, 46, 2.16, 1.08);
   CGraphicState gray;
   gray.SetFillColor(CColor(0.6));
   dots.SetGraphicState(&gray);
@@ -251,14 +260,7 @@ TEST_F(Recognition, ReadsPrintOnPaleDots) {
   text.AddRun(
       CTextRun(u"Paid into the account of", CFont(u"Liberation Serif"), CGraphicState(), state, {1, 0, 0, 1, 20, 60}));
   text.AddRun(CTextRun(u"the savings bank in town", CFont(u"Liberation Serif"), stamped, state, {1, 0, 0, 1, 20, 30}));
-  CContent content;
-  content.AddElement(dots);
-  content.AddElement(text);
-  CDocument document;
-  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
-  page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
-  page.UpdateContent();
-  EXPECT_EQ("Paid into the account of the savings bank in town", WordsOf(document));
+  EXPECT_EQ("Paid into the account of the savings bank in town", WordsReadOn(dots, text));
 }
 
 // Small letters with dots in them cannot all be read, but without care, none is.
@@ -279,17 +281,8 @@ TEST_F(Recognition, ReadsPrintOnBlackDots) {
     double const height = 88 - 11.5 * double(text.GetNumberOfRuns());
     text.AddRun(CTextRun(StringToWString(line), font, CGraphicState(), state, {1, 0, 0, 1, 15, height}));
   }
-  CPath dots;
-  for (int i = 0; i < 138 * 46; i++) dots.AddRect({2.16 * (i % 138), 2.16 * (i / 138)}, 0.72, 0.72);
-  dots.SetPaintOp(PaintOp::Fill);
-  CContent content;
-  content.AddElement(text);
-  content.AddElement(dots);
-  CDocument document;
-  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
-  page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
-  page.UpdateContent();
-  std::string const words = " " + WordsOf(document) + " ";
+  CPath dots = Dots(138, 46, 2.16, 0.72);
+  std::string const words = " " + WordsReadOn(text, dots) + " ";
   int right = 0;
   for (char const* const word : {"please", "form", "office", "live", "wrote", "month", "copy", "papers", "answered",
                                  "see", "them", "money", "weeks", "account", "given", "know"}) {

@@ -213,7 +213,7 @@ void FillAnnotationSlots() {
     if (isMade) {
       FieldFonts& fonts = document.Part<FontsOfLentLooks>().fonts;
       fonts.areEmbedded = NeedsEmbeddedFonts(document);
-      look = MakeFieldLook(document, dictionary, {}, &fonts);
+      look = document.Part<FilledFields>().MakeLook(dictionary, &fonts);
     }
     document.Part<CarriedMarks>().NoteLook(dictionary, look);
     return look;

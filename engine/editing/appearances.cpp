@@ -62,7 +62,7 @@ QorObj ShownLook(Document& document, QorObj annotation) {
   if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget) return look;
   FilledFields const& filled = document.Part<FilledFields>();
   bool const isSeen = HasNormalLook(annotation) && !filled.HasOldLook(annotation) && !filled.HasOldSign(annotation);
-  return isSeen ? look : MakeFieldLook(document, annotation);
+  return isSeen ? look : filled.MakeLook(annotation);
 }
 
 QorObj ShownForm(Document& document, QorObj annotation) {

@@ -95,6 +95,8 @@ class FieldLook {
   QorObj Make(std::optional<Atom> state, FieldFonts* fonts);
   QorObj MakeText(Box const& box);  // of a note
 
+  std::u16string formatted;  // shown in place of its value, if there is any
+
  private:
   QorObj Entry(Atom key) const { return InheritedEntry(widget_, key); }
   QorObj EntryOfForm(Atom key) const {  // which may say it for all fields
@@ -347,7 +349,7 @@ void FieldLook::AddComb(std::u16string const& text, int cells) {
 }
 
 void FieldLook::AddText() {
-  std::u16string text = ReadText(ValueOf(widget_));
+  std::u16string text = formatted.empty() ? ReadText(ValueOf(widget_)) : formatted;
   if (Is(kPassword)) text.assign(text.size(), u'*');
   if (text.empty()) return;
   std::u16string line = text;
@@ -516,4 +518,11 @@ QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> stat
   if (GetName(GetEntry(widget, Names::Subtype)) != Names::Widget) return {};
   ShowTemporarilyFor(document.Store().Handle());
   return FieldLook(document, widget).Make(state, fonts);
+}
+
+QorObj MakeFieldLook(Document& document, QorObj widget, std::u16string text, FieldFonts* fonts) {
+  ShowTemporarilyFor(document.Store().Handle());
+  FieldLook look(document, widget);
+  look.formatted = std::move(text);
+  return look.Make({}, fonts);
 }

@@ -22,6 +22,8 @@ struct FieldFonts {
 // A form XObject as high and wide as the widget's rectangle: background, border and value. Null for what is no field,
 // and for one that shows nothing. A button can be shown in another state than its own.
 QorObj MakeFieldLook(Document& document, QorObj widget, std::optional<Atom> state = {}, FieldFonts* fonts = nullptr);
+// A text field with another text than its value.
+QorObj MakeFieldLook(Document& document, QorObj widget, std::u16string text, FieldFonts* fonts = nullptr);
 // The text alone of a note that is text on the page, set into a box of that size.
 QorObj MakeFreeTextLook(Document& document, QorObj annotation, Box const& box);
 

@@ -194,8 +194,8 @@ std::u16string WithoutBlanks(std::u16string text) {  // which are often but dist
 }
 
 struct ShownByLook {
-  std::u16string text;  // without blanks
-  int others = 0;       // lines, areas and pictures
+  std::u16string text;
+  int others = 0;  // lines, areas and pictures
 };
 
 ShownByLook ShownBy(Document& document, QorObj form) {
@@ -213,11 +213,10 @@ ShownByLook ShownBy(Document& document, QorObj form) {
   if (IsNull(form)) return {};
   WorkScope const scope;
   Interpreter(document, parts).RunForm(form, Interpreter::InitialState(), {});
-  parts.shown.text = WithoutBlanks(std::move(parts.shown.text));
   return std::move(parts.shown);
 }
 
-std::u16string TextIn(Document& document, QorObj form) { return ShownBy(document, form).text; }
+std::u16string TextIn(Document& document, QorObj form) { return WithoutBlanks(ShownBy(document, form).text); }
 
 // Whether a look that was made for another shape of its field would be stretched, with its letters. One that grows or
 // shrinks as a whole, as on a page that does, stays what it is, and so does one with more than a new one would have,
@@ -232,7 +231,7 @@ bool IsStretched(Document& document, QorObj widget) {
   constexpr double kSeen = 1.05;
   if (std::max(across, up) <= kSeen * std::min(across, up)) return false;
   ShownByLook const old = ShownBy(document, look), now = ShownBy(document, MakeFieldLook(document, widget));
-  return old.text == now.text && old.others <= now.others;
+  return WithoutBlanks(old.text) == WithoutBlanks(now.text) && old.others <= now.others;
 }
 
 bool HasFormat(QorObj widget) {  // a script that writes its value
@@ -273,6 +272,18 @@ bool IsSetAgain(Document& document, QorObj widget) {
 }
 
 }  // namespace
+
+QorObj FilledFields::MakeLook(QorObj widget, FieldFonts* fonts) const {
+  bool const isLeftToViewers = AsksForLooks(document_) && !IsWishOfCallers(document_);
+  if (HasText(widget) && HasFormat(widget) && !isLeftToViewers && !HasNewValue(widget)) {
+    constexpr size_t kMost = 1 << 20;
+    std::u16string const value = TextOfValue(ValueOf(widget), kMost),
+                         old = ShownBy(document_, GetEntry(GetEntry(widget, Names::AP), Names::N)).text;
+    bool const isFormatted = !old.empty() && WithoutBlanks(old) != WithoutBlanks(value);
+    if (isFormatted) return MakeFieldLook(document_, widget, old, fonts);
+  }
+  return MakeFieldLook(document_, widget, std::optional<Atom>(), fonts);
+}
 
 bool FilledFields::IsCallersOwn(QorObj look) const {
   // One with other fonts, layers or resources alone was changed by a service.
@@ -325,7 +336,7 @@ bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put)
   // All are made before the first comes into the file, so that their fonts come once, with the letters of all.
   std::vector<QorObj> made(widgets.size());
   for (size_t i = 0; i < widgets.size(); i++) {
-    areAllMade &= Attempt([&] { made[i] = MakeFieldLook(document_, widgets[i], {}, &fonts); });
+    areAllMade &= Attempt([&] { made[i] = MakeLook(widgets[i], &fonts); });
   }
   std::vector<QorObj> looks;  // null: it shows nothing
   for (QorObj const look : made) {

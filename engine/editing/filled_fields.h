@@ -8,6 +8,8 @@
 
 #include "engine/document/document.h"
 
+struct FieldFonts;
+
 class FilledFields : public DocumentPart {
  public:
   explicit FilledFields(Document& document) : document_(document) {}
@@ -17,6 +19,9 @@ class FilledFields : public DocumentPart {
 
   // Whether callers have drawn what a field with text or a push button shows, since the document was opened or saved.
   bool HasOwnLook(QorObj annotation) const;
+
+  // With the value, or with what a script has made of it, as long as it is the same.
+  QorObj MakeLook(QorObj widget, FieldFonts* fonts = nullptr) const;
 
   // Whether a check box or radio button has got other colors, or another sign, than its looks have.
   bool HasOldSign(QorObj button) const;

@@ -880,6 +880,8 @@ TEST(FilledFields, ShowTheValueThatIsSetAgain) {
       PutEntry(document.Object(4), Names::V, NewString({}, again));
       EXPECT_EQ(shown, WordsInCopy(document));
     }
+    PutEntry(document.Object(6), Names::MK, NewFromText("<</BG[1 1 0]>>"));
+    EXPECT_EQ(more.empty() ? value : shown, WordsInCopy(document));
   }
 }
 

@@ -403,6 +403,13 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
     ForgetOtherNames(dictionary, *font, byCid);
     return ForgetOtherWidths(dictionary, byCid);
   }
+  if (!MapOfSimpleFont(dictionary).empty()) {  // others read its text byte by byte, and should find the same as before
+    std::map<uint32_t, FontCode> bytes;
+    for (FontCode const code : codes) {
+      for (uint32_t value = code.value; value; value >>= 8) bytes.emplace(value & 0xFF, code);
+    }
+    return ForgetOtherWidths(dictionary, bytes);
+  }
   QorObj const descendant = OwnDescendant(dictionary);
   if (HasEntry(descendant, Names::W)) {
     PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font, byCid)));

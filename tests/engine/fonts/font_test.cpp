@@ -545,6 +545,19 @@ TEST(Fonts, NewMapsOfIndianLettersSayToOthersWhatTheOldOnesDid) {
   }
 }
 
+// Programs that do not know their names read their text byte by byte.
+TEST(Fonts, SimpleFontsWithEasternNamesStaySimpleWithoutOtherCodes) {
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog>>",
+       "<</Subtype/TrueType/BaseFont/#CB#CE#CC#E5/Encoding/WinAnsiEncoding/FirstChar 65/Widths[501 502 503]>>"}));
+  QorObj const dictionary = document.Object(2);
+  ForgetOtherCodes(dictionary, {{'B', 0, 1}, {0xC4E3, 1, 2}});
+  std::string const text = SpellObject(dictionary).text;
+  for (char const* const kept : {"/Subtype/TrueType", "/WinAnsiEncoding", "/FirstChar 66", "/Widths[502]"}) {
+    EXPECT_NE(text.find(kept), text.npos) << text;
+  }
+}
+
 // Parts of the table stand for many others.
 TEST(Fonts, RulesForLettersDoNotTakeForEver) {
   auto const bytes = [](std::string_view digits, int times = 1) {

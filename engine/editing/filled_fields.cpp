@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <string>
@@ -53,11 +54,20 @@ bool HasNewValue(QorObj field) {
   return IsNull(GetEntry(GetEntry(field, Names::AP), Names::N)) && !IsNull(holder) && HasChanged(holder);
 }
 
+// Colors and caption, where they are an object of their own.
+bool HasNewStyleObject(QorObj widget) {
+  QorObj const style = GetEntry(widget, Names::MK);
+  if (!IsIndirect(style) || IsNew(style)) return false;
+  return HasChanged(style, Names::BG) || HasChanged(style, Names::BC) || HasChanged(style, Names::CA) ||
+         HasChanged(style, Names::R);
+}
+
 // Font, colors, border or alignment, which callers may change without the value.
 bool HasNewStyle(QorObj widget) {
   if (Document::Of(widget).Part<CopiedFields>().HasStyle(widget)) return false;
   for (QorObj const one : {widget, FieldOf(widget)}) {
     if (IsNew(one)) continue;  // such as a copy, whose look came along
+    if (HasNewStyleObject(one)) return true;
     for (Atom const key : {Names::DA, Names::MK, Names::Q}) {
       if (HasChanged(one, key)) return true;
     }
@@ -503,7 +513,14 @@ void FilledFields::Add(Additions& additions) {
   std::vector<std::pair<QorObj, QorObj>> values;
   CopiedFields const& copied = document_.Part<CopiedFields>();
   bool isFilledIn = false;
-  for (QorObj const field : changed()) {
+  std::vector<QorObj> fields = changed();
+  auto const mayBeStyle = [](QorObj one) {
+    return IsDictionary(one) && (HasEntry(one, Names::BG) || HasEntry(one, Names::BC) || HasEntry(one, Names::CA));
+  };
+  if (pages || std::any_of(fields.begin(), fields.end(), mayBeStyle)) {
+    std::copy_if(widgetsThere().begin(), widgetsThere().end(), std::back_inserter(fields), HasNewStyleObject);
+  }
+  for (QorObj const field : fields) {
     if (!IsDictionary(field)) continue;
     bool const hasChanged = copied.HasNewEntry(field, Names::V);
     isFilledIn |= hasChanged && IsField(field) && !copied.ShowsValue(field).value_or(false);

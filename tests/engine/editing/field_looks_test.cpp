@@ -371,6 +371,14 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
     EXPECT_EQ(test.words, WordsOf(Document::Of(document)));
     EXPECT_EQ(test.words, WordsInCopy(document));
   }
+  TestDocument const document(  // the caption is in an object of its own
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 90 90]/FT/Btn/T(a)/Ff 65536/MK 6 0 R/AP<</N 5 0 R>>>>", kDrawn,
+               "<</CA(drawn)>>"}));
+  PutEntry(document.Object(6), Names::CA, NewString({}, "Send"));
+  EXPECT_EQ("Send", WordsOf(Document::Of(document)));
+  EXPECT_EQ("Send", WordsInCopy(document));
 }
 
 // Viewers would stretch its letters.

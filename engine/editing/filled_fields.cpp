@@ -515,6 +515,7 @@ void FilledFields::Add(Additions& additions) {
   bool isFilledIn = false;
   std::vector<QorObj> fields = changed();
   auto const mayBeStyle = [](QorObj one) {
+    if (IsNew(one)) return false;  // such as the opacity of a watermark
     return IsDictionary(one) && (HasEntry(one, Names::BG) || HasEntry(one, Names::BC) || HasEntry(one, Names::CA));
   };
   if (pages || std::any_of(fields.begin(), fields.end(), mayBeStyle)) {

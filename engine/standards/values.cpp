@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "engine/base/names.h"
@@ -10,6 +11,7 @@
 #include "engine/objects/whole_objects.h"
 #include "engine/standards/conforming.h"
 #include "engine/structure/tag_reader.h"
+#include "engine/structure/tag_types.h"
 
 namespace {
 
@@ -108,15 +110,26 @@ void ConformValues(Document& document, Standard standard) {
 void CompleteValues(Document& document, Standard standard) {
   // What new tags are called means something by a list that may be old. Old tags go on using their own names.
   QorObj const tags = TagRoot(document), roles = GetEntry(tags, Names::RoleMap);
+  std::map<Atom, Atom> meanings;  // of new tags with names that mean something else here
   EnumerateEntries(IsDictionary(roles) ? roles : QorObj(), [&](QorObj key, QorObj value) {
     Atom const name = GetName(key);
     if (AsUtf8(name) == name) return true;
     bool const isNew = IsIndirect(roles) ? HasChanged(roles, name) : HasChanged(tags, {Names::RoleMap, name});
-    PutEntry(roles, AsUtf8(name), NewName({}, AsUtf8(GetName(value))));
+    Atom const meaning = MeaningOf(name, roles);
+    if (HasEntry(roles, AsUtf8(name)) && MeaningOf(AsUtf8(name), roles) != meaning) {
+      meanings.emplace(name, meaning);
+    } else {
+      PutEntry(roles, AsUtf8(name), NewName({}, AsUtf8(GetName(value))));
+    }
     if (isNew) RemoveEntry(roles, name);
     return true;
   });
   for (QorObj const changed : document.Store().ChangedObjects()) {
-    if (IsNew(changed)) ForEachContainer(changed, [&](QorObj one) { ConformValuesIn(one, standard); });
+    if (!IsNew(changed)) continue;
+    ForEachContainer(changed, [&](QorObj one) {
+      auto const found = meanings.find(IsDictionary(one) ? GetName(GetEntry(one, Names::S)) : Atom());
+      if (found != meanings.end()) PutEntry(one, Names::S, NewName({}, found->second));
+      ConformValuesIn(one, standard);
+    });
   }
 }

@@ -300,7 +300,7 @@ trailer <</Root 1 0 R/Info 7 0 R>>");
 
   // Names of tags are written in another way there, and so must be the list that says what they mean.
   static void ArchivesKnowWhatTheTagsOfNewPagesMean() {
-    foreach (string role in new[] { "Titel/H1", "#DCberschrift/H2" }) {
+    foreach (string role in new[] { "Titel/H1", "#DCberschrift/H2", "#DCberschrift/H3" }) {
       File.WriteAllText(In(role.Substring(role.Length - 2) + ".pdf"), @"%PDF-1.7
 1 0 obj <</Type/Catalog/Pages 2 0 R/MarkInfo<</Marked true>>/StructTreeRoot 5 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
@@ -314,12 +314,16 @@ trailer <</Root 1 0 R>>");
     }
     using (var document = new Document(In("H1.pdf")))
     using (var copy = document.CloneAsPDFADocument(PdfAType.A2b, new PDFAConvertParams())) copy.Save(In("archive.pdf"));
-    using (var copy = new Document(In("archive.pdf")))
-    using (var other = new Document(In("H2.pdf"))) {
-      copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
-      copy.Save(In("changed.pdf"));
+    foreach (string added in new[] { "H2", "H3" }) {  // the second means something else by the same name
+      using (var copy = new Document(In("archive.pdf")))
+      using (var other = new Document(In(added + ".pdf"))) {
+        copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
+        copy.Save(In("changed.pdf"));
+      }
+      File.Copy(In("changed.pdf"), In("archive.pdf"), true);
     }
-    Equal(true, OutputOf("pdfinfo -struct " + In("changed.pdf")).Contains("H2"));
+    string tags = OutputOf("pdfinfo -struct " + In("changed.pdf"));
+    foreach (string heading in new[] { "H1", "H2", "H3" }) Equal(true, tags.Contains(heading));
   }
 
   // The oldest archives are of a version that knows no such protection.

@@ -63,12 +63,12 @@ bool CopiedObjects::AreOutdated() {
 }
 
 NewResources::NewResources(Document& target, QorObj old)
-    : target_(target), before_(old), dictionary_(NewDictionary(target.Store().Handle(), Indirect::Yes)) {
+    : target_(target), dictionary_(NewDictionary(target.Store().Handle(), Indirect::Yes)) {
   CopyTo(dictionary_, old);
   for (ResourceKind const kind : kResourceKinds) {
     if (HasEntry(dictionary_, CategoryOf(kind))) old_.insert(kind);
   }
-  if (!old_.empty()) DropUnusedWhenSaved(target, dictionary_);
+  if (!old_.empty()) DropUnusedWhenSaved(target, dictionary_, old);
 }
 
 QorObj NewResources::Bring(QorObj object) {
@@ -185,13 +185,8 @@ void NewResources::Forget(std::string_view oldText, std::string_view newText) {
   if (old.empty()) return;
   ResourceNames const used = NamesIn(newText, dictionary_);
   for (auto const& [kind, name] : old) {
-    if (used.count({kind, name})) continue;
     QorObj const category = GetEntry(dictionary_, CategoryOf(kind));
-    RemoveEntry(category, KeyIn(category, name));
-    // Other pages can have the same ones, and not show it either.
-    if (QorObj const shared = GetEntry(before_, CategoryOf(kind)); IsDictionary(shared)) {
-      DropUnusedWhenSaved(target_, shared);
-    }
+    if (!used.count({kind, name})) RemoveEntry(category, KeyIn(category, name));
   }
 }
 

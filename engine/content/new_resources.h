@@ -59,7 +59,7 @@ class NewResources {
   QorObj NeedCategory(ResourceKind kind);
 
   Document& target_;
-  QorObj const before_, dictionary_;
+  QorObj const dictionary_;
   std::map<ResourceKind, int> numbers_;                             // of the last new names
   std::set<ResourceKind> old_;                                      // kinds whose first names are not in names_ yet
   std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle

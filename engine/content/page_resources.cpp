@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "engine/api/flags.h"
 #include "engine/base/error.h"
@@ -57,15 +59,22 @@ class PagesAndResources : public DocumentPart {
     }
   }
 
-  void AddCopy(QorObj resources) { left_.insert(resources.value); }
+  void AddCopy(QorObj copy, QorObj original) {
+    left_.insert(copy.value);
+    ForEachDictionary(original, [&](QorObj one) { originals_.emplace_back(copy, one.value); });
+  }
 
   void Settle(Purpose purpose, SaveFlags flags) override {
     if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full)) return;
     Attempt([this] {  // where something cannot be read, all of it stays
+      for (auto const& [copy, original] : originals_) {
+        if (!IsNull(copy)) left_.insert(original);
+      }
       if (!left_.empty() && HaveLeftAny()) DropUnusedResources(document_, &left_);
       if (!layers_.empty()) DestroyUnusedGroups(document_, layers_);
     });
     left_.clear();
+    originals_.clear();
     searched_.clear();
     layers_.clear();
   }
@@ -154,8 +163,9 @@ class PagesAndResources : public DocumentPart {
   }
 
   Document& document_;
-  Handles left_;      // by pages that are gone, and copies, since the last save of the whole
-  Handles searched_;  // resources of such pages, and layers
+  Handles left_;  // by pages that are gone, and copies, since the last save of the whole
+  std::vector<std::pair<QorObj, uint64_t>> originals_;  // of these copies
+  Handles searched_;                                    // resources of such pages, and layers
   std::vector<QorObj> layers_;
   std::unordered_map<uint64_t, size_t> users_;
   ObjectWatch watch_;  // of the pages
@@ -165,8 +175,8 @@ class PagesAndResources : public DocumentPart {
 
 }  // namespace
 
-void DropUnusedWhenSaved(Document& document, QorObj dictionary) {
-  document.Part<PagesAndResources>().AddCopy(dictionary);
+void DropUnusedWhenSaved(Document& document, QorObj copy, QorObj original) {
+  document.Part<PagesAndResources>().AddCopy(copy, original);
 }
 
 void FillPageResourcesSlots() {
@@ -176,5 +186,5 @@ void FillPageResourcesSlots() {
   PageResources::leave = [](Document& document, std::vector<QorObj> const& pages) {
     document.Part<PagesAndResources>().Leave(pages);
   };
-  PageResources::addCopy = DropUnusedWhenSaved;
+  PageResources::addCopy = [](Document& document, QorObj resources) { DropUnusedWhenSaved(document, resources, {}); };
 }

@@ -74,5 +74,6 @@ class UsedResources {
 // Takes out of a document what no page uses. Where content cannot be read for certain, all that it may name stays.
 void DropUnusedResources(Document& document, std::unordered_set<uint64_t> const* doubtful = nullptr);
 
-// The same for resources, or a dictionary in them, when the document is next saved as a whole.
-void DropUnusedWhenSaved(Document& document, QorObj dictionary);
+// The same for a copy of resources when the document is next saved as a whole, and for the original, which other pages
+// can have with what the changed one alone showed. It stays as it is where the copy is taken back.
+void DropUnusedWhenSaved(Document& document, QorObj copy, QorObj original);

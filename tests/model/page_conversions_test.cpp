@@ -87,6 +87,15 @@ TEST(PageChanges, LeaveNoPicturesThatNoPageShowsAnyMore) {
           changed.UpdateContent();
         }
       },
+      [](CDocument& document) {
+        for (int i = 0; i < 2; i++) {
+          CPage changed = document.GetPage(i);
+          changed.GetContent().GetElement(0)->SetMatrix({2, 0, 0, 2, 0, 0});
+          changed.UpdateContent();  // gives the page resources of its own
+          changed.GetContent().RemoveElement(0);
+          changed.UpdateContent();
+        }
+      },
   };
   for (auto const change : changes) {
     Bytes file(

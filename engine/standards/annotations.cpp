@@ -376,7 +376,8 @@ void CompleteAnnotations(Document& document) {
     int32_t const flags = GetInteger(GetEntry(changed, Names::F)), hiding = kHidden | kNoView;
     bool const isPopup = kind == Names::Popup, isUnseen = isPopup || IsUnseenLink(changed);
     int32_t const shown = (flags & ~(kInvisible | kToggleNoView | (isPopup ? hiding : 0))) | (isUnseen ? kPrint : 0);
-    if (shown != flags && shown & kPrint && !(shown & hiding)) PutEntry(changed, Names::F, NewInteger({}, shown));
+    bool const isSeen = shown & kPrint && !(shown & hiding) && !IsLeftOutAsUnknown(changed);
+    if (shown != flags && isSeen) PutEntry(changed, Names::F, NewInteger({}, shown));
     QorObj const looks = GetEntry(changed, Names::AP), normal = GetEntry(looks, Names::N);
     if (TypeOf(normal) == ObjectType::Stream && kind == Names::Widget && IsButton(changed)) {
       QorObj const states = NewDictionary({}), own = NewDictionary({});  // others may have the same looks

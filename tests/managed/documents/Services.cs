@@ -149,6 +149,11 @@ trailer <</Root 1 0 R>>");
       linkWithoutPrint(copy);
       copy.Pages[0].Annotations[copy.Pages[0].Annotations.Count - 1].PDFDict["BS"] = new PDFDict(copy, false);
     };
+    // Viewers show marks of kinds that they don't know, but for such.
+    Action<Document> unseenMark = copy => {
+      new Annotation(copy.Pages[0], "Odd", new Rect(9, 9, 99, 29)).Flags =
+          AnnotationFlags.Invisible | AnnotationFlags.Print;
+    };
     // Newer archives don't list the glyphs of their fonts, as the oldest must.
     Action<Document> appendNewer = copy => {
       using (var newer = new Document()) {
@@ -233,6 +238,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = linkWithoutPrint, Follows = true },
       new { Type = PdfAType.A2b, Change = hiddenLink, Follows = false },
       new { Type = PdfAType.A2b, Change = framedLink, Follows = false },
+      new { Type = PdfAType.A2b, Change = unseenMark, Follows = false },
       new { Type = PdfAType.A1b, Change = appendNewer, Follows = true },
       new { Type = PdfAType.A2b, Change = appendDrawn, Follows = true },
       new { Type = PdfAType.A2u, Change = appendDrawn, Follows = true },
@@ -251,6 +257,8 @@ trailer <</Root 1 0 R>>");
               if (copy == shrunk) new PDFOptimizer().Optimize(copy, In("changed.pdf"));
               else copy.Save(SaveFlags.Full | SaveFlags.Compressed, In("changed.pdf"));
               Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
+              if (one.Change == unseenMark)
+                Equal(true, copy.Pages[0].Annotations[0].Flags.HasFlag(AnnotationFlags.Invisible));
               // Which the standard wants of them.
               if (one.Change == attach && one.Follows) Equal(true, copy.Root["AF"] is PDFArray);
               if (one.Change == invoice || one.Change == trap) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));

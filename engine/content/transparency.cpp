@@ -71,23 +71,24 @@ bool HasTransparency(Document& document, QorObj form) {
 
 namespace {
 
-class GroupOverprintFinder : public PaintedWalk {
+class OverprintFinder : public PaintedWalk {
  public:
   using PaintedWalk::PaintedWalk;
 
+  int groups = 0;  // isolated ones around
   bool isFound = false;
 
   std::string UseOf(GraphicState const& state) const override {
-    return {groups_ ? 'g' : ' ', state.effects->fillOverprint ? 'f' : ' ', state.effects->strokeOverprint ? 's' : ' '};
+    return {groups ? 'g' : ' ', state.effects->fillOverprint ? 'f' : ' ', state.effects->strokeOverprint ? 's' : ' '};
   }
 
   bool BeginForm(PlacedForm const& form) override {
-    groups_ += IsIsolated(form);
+    groups += IsIsolated(form);
     if (!isFound && PaintedWalk::BeginForm(form)) return true;
-    groups_ -= IsIsolated(form);
+    groups -= IsIsolated(form);
     return false;
   }
-  void EndForm(PlacedForm const& form) override { groups_ -= IsIsolated(form); }
+  void EndForm(PlacedForm const& form) override { groups -= IsIsolated(form); }
 
   void TakePath(PaintedPath const& path) override { Look(path.state); }
   void TakeText(ShownText const& text) override { Look(text.state); }
@@ -97,16 +98,21 @@ class GroupOverprintFinder : public PaintedWalk {
  private:
   static bool IsIsolated(PlacedForm const& form) { return GetBoolean(GetEntry(form.group, Names::I)); }
   void Look(GraphicState const& state) {
-    isFound = isFound || (groups_ && (state.effects->fillOverprint || state.effects->strokeOverprint));
+    isFound = isFound || (groups && (state.effects->fillOverprint || state.effects->strokeOverprint));
   }
-
-  int groups_ = 0;  // isolated ones around
 };
 
 }  // namespace
 
 bool HasOverprintInGroups(Document& document, QorObj page) {
-  GroupOverprintFinder finder(document);
+  OverprintFinder finder(document);
+  finder.RunPage(page);
+  return finder.isFound;
+}
+
+bool HasOverprint(Document& document, QorObj page) {
+  OverprintFinder finder(document);
+  finder.groups = 1;  // that of the page
   finder.RunPage(page);
   return finder.isFound;
 }

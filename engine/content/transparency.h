@@ -15,6 +15,7 @@ bool HasTransparency(Document& document, QorObj form);
 // Whether something overprints within an isolated group: it must not do so with what lies beneath the group, as it
 // would where there are no groups.
 bool HasOverprintInGroups(Document& document, QorObj page);
+bool HasOverprint(Document& document, QorObj page);  // anywhere in its content
 
 // Whether what is painted in that state covers what lies beneath it.
 bool IsOpaque(GraphicState const& state, bool fills, bool strokes);

@@ -842,8 +842,10 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
   if (QorObj group = GetEntry(page, Names::Group); IsDictionary(group)) {
     group = &target == &source ? Copy(group, {}, Indirect::No)
                                : Import(source.Store(), target.Store()).Copy(group, Indirect::No);
-    // Pages on which nothing mixes are shown as if they named no colors for that; forms would convert all to them.
-    if (HasEntry(group, Names::CS) && !HasTransparency(source, page, false)) RemoveEntry(group, Names::CS);
+    // Pages on which nothing mixes or overprints are shown as if they named no colors for that; forms would convert all
+    // to them.
+    bool const needsColors = HasTransparency(source, page, false) || HasOverprint(source, page);
+    if (HasEntry(group, Names::CS) && !needsColors) RemoveEntry(group, Names::CS);
     PutEntry(form, Names::Group, group);
   }
   return form;

@@ -321,14 +321,15 @@ TEST_F(Drawings, PlatesAreForThePressOfTheDocument) {
 // Where colors mix in inks, black is that of ink.
 TEST_F(Drawings, SheetsMixColorsAsTheirPagesDo) {
   for (std::string const content :
-       {"0 g /Half gs 0 0 20 10 re f ", ".2 .2 1 rg 0 0 20 10 re f   "}) {  // the second not
+       {"0 g /Half gs 0 0 20 10 re f", "1 0 0 0 k 0 0 20 10 re f /Over gs 0 0 1 0 k 0 0 20 10 re f",
+        ".2 .2 1 rg 0 0 20 10 re f"}) {  // the last not
     SCOPED_TRACE(content);
     Bytes file(
         "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
         "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 10]/Contents 4 0 R"
-        "/Resources<</ExtGState<</Half<</ca .5>>>>>>/Group<</S/Transparency/CS/DeviceCMYK>>>> endobj\n"
-        "4 0 obj <</Length 28>> stream\n" +
-        content + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+        "/Resources<</ExtGState<</Half<</ca .5>>/Over<</OP true/OPM 1>>>>>>"
+        "/Group<</S/Transparency/CS/DeviceCMYK>>>> endobj\n4 0 obj <</Length " +
+        std::to_string(content.size()) + ">> stream\n" + content + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
     CDocument const document(&file);
     CDocument sheets;
     CPage sheet(sheets, PagePosition::BeforeFirst, all_);

@@ -1,8 +1,10 @@
-// What kind of character one is, of any script.
+// What kind of character one is, of any script, and which word a text is.
 #pragma once
 
 #include <utf8proc.h>
 
+#include <algorithm>
+#include <initializer_list>
 #include <string_view>
 
 inline utf8proc_category_t CategoryOf(char32_t character) {
@@ -23,6 +25,8 @@ inline bool IsCapitalLetter(char32_t character) {
   return CategoryOf(character) == UTF8PROC_CATEGORY_LU;
 }
 inline bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
+// Whatever a font or a program means by it; often nothing.
+constexpr bool IsPrivate(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
 // That of a list, or the box of a choice.
 inline bool IsBullet(char16_t unit) {
   constexpr std::u16string_view kBullets = u"•‣▪■◆●⚫➢➤►▶▸❖✓✔□☐☑☒❑❒";
@@ -40,4 +44,8 @@ inline char32_t Composed(char32_t letter, char32_t mark) {
   utf8proc_ssize_t const count =
       utf8proc_normalize_utf32(characters, 2, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
   return count == 1 ? static_cast<char32_t>(characters[0]) : 0;
+}
+
+inline bool IsOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words) {
+  return std::find(words.begin(), words.end(), word) != words.end();
 }

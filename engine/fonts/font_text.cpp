@@ -23,7 +23,6 @@ namespace {
 
 constexpr bool IsRightToLeft(char16_t unit) { return unit >= 0x590 && unit < 0x900; }
 
-constexpr bool IsPrivate(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
 constexpr bool IsControl(char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }
 
 // Whether it is something to read. Many a map leads to nothing, to a control character, or to a place for private use.
@@ -422,16 +421,18 @@ std::u16string Font::Body::UsualTextOf(uint32_t glyph) {
 }
 
 int Font::Body::LinesOfUsual(uint32_t number) {
-  if (!codesByNumber) {
-    codesByNumber.emplace();
-    for (uint32_t code = 0; code < 256; code++) codesByNumber->try_emplace(NumberInName(font.GlyphNameOf(code)), code);
+  if (!EmbeddedProgram()) return 0;
+  FontCode code{number, number, 2};
+  if (font.kind_ != FontKind::Composite) {
+    if (!codesByNumber) {
+      codesByNumber.emplace();
+      for (uint32_t i = 0; i < 256; i++) codesByNumber->try_emplace(NumberInName(font.GlyphNameOf(i)), i);
+    }
+    auto const named = codesByNumber->find(number);
+    if (named == codesByNumber->end()) return 0;
+    code = {named->second, named->second, 1};
   }
-  auto const glyphOf = [&]() -> uint32_t {
-    if (font.kind_ == FontKind::Composite) return font.GlyphOf({number, number, 2});
-    auto const code = codesByNumber->find(number);
-    return code == codesByNumber->end() ? 0 : font.GlyphOf({code->second, code->second, 1});
-  };
-  uint32_t const glyph = EmbeddedProgram() ? glyphOf() : 0;
+  uint32_t const glyph = font.GlyphOf(code);
   Path const* const outline = glyph ? font.OutlineOf(glyph) : nullptr;
   if (!outline) return 0;
   return static_cast<int>(std::count(outline->operators.begin(), outline->operators.end(), PathOperator::MoveTo));

@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
 #include "engine/structure/script_pieces.h"
@@ -19,10 +20,6 @@ int FirstNameOf(std::u16string_view function) {
   if (function == u"getField" || function == u"resetForm") return 0;
   if (function == u"submitForm" || function == u"AFSimple_Calculate") return 1;
   return kNone;
-}
-
-bool IsOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words) {
-  return std::find(words.begin(), words.end(), word) != words.end();
 }
 
 // Where a script can name fields, as far as it was read.

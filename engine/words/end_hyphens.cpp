@@ -7,10 +7,6 @@
 
 namespace {
 
-bool IsOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words) {
-  return std::find(words.begin(), words.end(), word) != words.end();
-}
-
 bool EndsWithOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> ends) {
   return std::any_of(ends.begin(), ends.end(), [&](std::u16string_view end) {
     return word.size() > end.size() && word.substr(word.size() - end.size()) == end;

@@ -180,9 +180,8 @@ WordFont::Character const& WordFont::Find(FontCode code) {
   }
   bool const mayBeBreak = text == std::u16string_view(&kSoftHyphen, 1);  // that a word did not need: nobody sees it
   bool drawsNothing = false;
-  bool const isPrivate =
-      text.size() == 1 && text[0] >= 0xE000 && text[0] <= 0xF8FF;  // such as a blank of small capitals
-  if (text.empty() || mayBeBreak || isPrivate) {
+  bool const mayBeBlank = text.size() == 1 && IsPrivate(text[0]);  // such as that of small capitals
+  if (text.empty() || mayBeBreak || mayBeBlank) {
     Attempt([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
     if (drawsNothing) text = {};
   }

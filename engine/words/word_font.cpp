@@ -197,8 +197,9 @@ WordFont::Character const& WordFont::Find(FontCode code) {
     }
   }
   Attempt([&] { found->room = static_cast<float>(font_->WidthOf(code) - SeenWidthOf(*font_, code)); });
-  if (font_->WidthOf(code) == 0 && text.size() > 1 && found->kind != CharacterKind::Combining) {
-    Attempt([&] { found->room = static_cast<float>(-FullWidthOf(*font_, code)); });  // ligatures that widths leave out
+  bool const isWide = text.size() > 1 ? found->kind != CharacterKind::Combining : found->kind == CharacterKind::Other;
+  if (font_->WidthOf(code) == 0 && !text.empty() && isWide) {  // some converters leave out the widths of such
+    Attempt([&] { found->room = static_cast<float>(-FullWidthOf(*font_, code)); });
   }
   found->isKnown = true;
   return *found;

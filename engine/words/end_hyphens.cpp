@@ -1,7 +1,9 @@
 #include "engine/words/end_hyphens.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
+#include <utility>
 
 #include "engine/base/letters.h"
 
@@ -118,17 +120,27 @@ bool EndHyphens::LearnFromWholeWords() {
   isEnglish_ = HasWholeWord(small, u"the") || HasWholeWord(small, u"and");
   isPortuguese_ = small.find(u"ão") != small.npos;
   constexpr std::ptrdiff_t kFewest = 3;
-  auto const broken =
-      std::count_if(hyphens_.begin(), hyphens_.end(), [](EndHyphen const& hyphen) { return hyphen.isLeftOut; });
-  bool const breaksWords = broken >= kFewest;
-  constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
-  bool const mayBreakWords = broken > 0 || all.size() < kLong;
-  for (EndHyphen const& hyphen : hyphens_) {
+  auto const wordAround = [&](EndHyphen const& hyphen) {
     auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || all[unit] == '-'; };
     size_t begin = hyphen.unit, end = hyphen.unit;
     while (begin > hyphen.word && isOfWord(begin - 1)) begin--;
     while (end < all.size() && isOfWord(end)) end++;
-    end = std::min<size_t>(end, std::max(WordAt(hyphen.word).end, hyphen.unit));
+    return std::pair(begin, std::min<size_t>(end, std::max(WordAt(hyphen.word).end, hyphen.unit)));
+  };
+  std::ptrdiff_t broken = 0;
+  std::set<std::u16string_view> brokenWords;
+  for (EndHyphen const& hyphen : hyphens_) {
+    if (!hyphen.isLeftOut) continue;
+    auto const [begin, end] = wordAround(hyphen);
+    broken++;
+    brokenWords.insert(std::u16string_view(small).substr(begin, end - begin));
+  }
+  bool const breaksWords = broken >= kFewest;
+  bool const breaksOne = breaksWords && brokenWords.size() == 1;  // as in the cells of a table: a hyphen of its own
+  constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
+  bool const mayBreakWords = broken > 0 || all.size() < kLong;
+  for (EndHyphen const& hyphen : hyphens_) {
+    auto const [begin, end] = wordAround(hyphen);
     bool isKnown = false;
     for (std::u16string_view const page : {all, std::u16string_view(small)}) {
       std::u16string const now(page.substr(begin, end - begin));
@@ -146,7 +158,7 @@ bool EndHyphens::LearnFromWholeWords() {
     if (isKnown || !(breaksWords || hyphen.isLeftOut || mayBeBroken)) continue;
     // German words go on in small letters, and begin with a capital behind a hyphen of their own.
     std::u16string_view const page = hyphen.isLeftOut ? all : small;
-    if (hyphen.isInAddress || IsMistaken(hyphen, page, begin, end, breaksWords))
+    if (hyphen.isInAddress || (hyphen.isLeftOut && breaksOne) || IsMistaken(hyphen, page, begin, end, breaksWords))
       leftOut_[hyphen.line] = !hyphen.isLeftOut;
   }
   return !leftOut_.empty();

@@ -183,6 +183,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "two-) Tj 0 -12 Td (sided inter-) Tj 0 -12 Td (related con-) Tj 0 -12 Td (centric seven-) Tj 0 -12 Td "
             "(ties, photo-) Tj 0 -12 Td (sensitive)  Tj"),
        "reply, remark, alone, the Cloud-based two-sided interrelated concentric seventies, photosensitive"},
+      {"the only word that a page breaks, again and again, as in the cells of a table",
+       Show(
+           "(wide: user-) Tj 0 -12 Td (made) Tj 0 -30 Td (long: User-) Tj 0 -12 Td (made) Tj 0 -30 Td (high: user-) Tj "
+           "0 -12 Td (made) Tj"),
+       "wide: user-made\nlong: User-made\nhigh: user-made"},
       {"those of Portuguese, unlike French and Dutch ones",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, n\\343o verificou-) Tj 0 -12 Td "
             "(se, four-) Tj 0 -12 Td (nir Amsterdam-) Tj 0 -12 Td (se) Tj"),

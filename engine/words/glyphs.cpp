@@ -315,13 +315,17 @@ void GlyphCollector::FitRecognisedWords() {
     Matrix const& matrix = origins_[glyph.look].matrix;
     return std::hypot(matrix.a, matrix.b) / std::hypot(matrix.c, matrix.d);
   };
+  auto const hasBlank = [this](String const& word) {
+    return std::any_of(page_.glyphs.begin() + word.begin, page_.glyphs.begin() + word.end,
+                       [](Glyph const& glyph) { return glyph.kind == CharacterKind::Blank; });
+  };
   for (size_t i = 1; i < recognised_.size(); i++) {
     String const word = recognised_[i - 1];
     Glyph const &first = page_.glyphs[word.begin], &last = page_.glyphs[word.end - 1],
                 &next = page_.glyphs[recognised_[i].begin];
     GlyphLook const& look = page_.looks[first.look];
     float const room = next.start - first.start, width = last.next - first.start;
-    blanks += last.kind == CharacterKind::Blank || next.kind == CharacterKind::Blank;
+    blanks += next.kind == CharacterKind::Blank || hasBlank(word);
     stretched += std::abs(stretchOf(next) / stretchOf(first) - 1) > 0.01;
     bool const isOnLine = look.direction == page_.looks[next.look].direction && room > 0 && width > 0 &&
                           std::abs(next.base - first.base) < look.size / 3;

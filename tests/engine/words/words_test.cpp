@@ -290,6 +290,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"recognised parts of words that have widths of their own",
        Show("3 Tr (OF) Tj 9 0 Td 76 Tz (FIC) Tj 13 0 Td 90 Tz (IAL) Tj 22 0 Td 62 Tz (CAN) Tj 11 0 Td 65 Tz (VASS) Tj"),
        "OFFICIAL CANVASS"},
+      {"hidden text with blanks, kerned within words",
+       Show("3 Tr -3.5 Tw (one gr) Tj 32.2 0 Td (ound to supp) Tj 64.7 0 Td (ort it) Tj"), "one ground to support it"},
       {"handwriting, recognised in letters", Show("3 Tr (MA) Tj 9.8 0 Td (Y) Tj 4.8 0 Td (S) Tj"), "MAYS"},
       {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.5 0 Td 100 Tz (led) Tj"),
        "filed"},

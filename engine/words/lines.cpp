@@ -89,6 +89,8 @@ class LineFinder {
   std::vector<std::vector<uint32_t>> FindRows() const;
   void FindGutters(std::vector<std::vector<uint32_t>> const& rows);
   bool IsGutterBetween(Piece const& left, Piece const& right) const;
+  void FindStrips(std::vector<std::vector<uint32_t>> const& rows);
+  bool GoesOnInNextStrip(Piece& left, Piece const& right);
   bool AreCells(Piece const& left, Piece const& right) const;
   bool HasBothDirections(Piece const& piece) const;
   bool HasIndexBetween(Piece const& left, Piece const& right) const;
@@ -109,6 +111,7 @@ class LineFinder {
   std::vector<uint32_t> const letters_;
   std::vector<Piece> pieces_;
   std::vector<std::pair<float, float>> gutters_;  // narrow gaps between pieces that were not drawn one after the other
+  std::vector<std::pair<uint16_t, float>> strips_;  // the directions and edges of those that cut letters in two
   struct Letter {
     uint32_t glyph, same;  // the one that it repeats
   };
@@ -469,6 +472,43 @@ bool LineFinder::IsGutterBetween(Piece const& left, Piece const& right) const {
   return rows >= kFewest && (IsLetter(first) || IsDigit(first)) && std::min(countIn(left), countIn(right)) > 2;
 }
 
+// Drivers of printers draw pages with transparency in strips, each with all text that is seen there: the letters on an
+// edge are in both, and cut in two.
+void LineFinder::FindStrips(std::vector<std::vector<uint32_t>> const& rows) {
+  for (std::vector<uint32_t> const& row : rows) {
+    for (size_t i = 1; i < row.size(); i++) {
+      Piece const &left = pieces_[row[i - 1]], &right = pieces_[row[i]];
+      Glyph const &last = page_.glyphs[left.end - 1], &first = page_.glyphs[right.begin];
+      if (!IsSameLetter(last, first)) continue;
+      Box const &before = page_.WindowOf(left.end - 1).box, &behind = page_.WindowOf(right.begin).box;
+      auto const edge = static_cast<float>(before.right);
+      bool const isCut = std::abs(behind.left - edge) < kVeryPlace * left.size && last.end > edge && first.start < edge;
+      if (isCut) strips_.emplace_back(left.direction, edge);
+    }
+  }
+  std::sort(strips_.begin(), strips_.end());
+}
+
+// Whether a line goes on where the next strip begins, which leaves out the first half of a letter.
+bool LineFinder::GoesOnInNextStrip(Piece& left, Piece const& right) {
+  constexpr size_t kFewest = 3;  // letters that the edges of a page cut
+  if (strips_.size() < kFewest) return false;
+  Glyph &last = page_.glyphs[left.end - 1], &first = page_.glyphs[right.begin];
+  float const near = kNextPlace * left.size;
+  if (right.left < last.start - near || right.left - left.right > kLargestJoint * left.size) return false;
+  auto const [begin, end] = std::minmax(left.right, right.left);
+  auto const from = std::lower_bound(strips_.begin(), strips_.end(), std::pair(left.direction, begin - near)),
+             to = std::upper_bound(from, strips_.end(), std::pair(left.direction, end + near));
+  if (from == to) return false;
+  if (!options_.preserveRedundantChars && IsSameLetter(last, first)) {
+    Drop(last);
+    left.letters--;
+    page_.doubles.push_back({left.end - 1, right.begin});
+  }
+  last.isCutBehind = first.isCutBefore = false;
+  return true;
+}
+
 // Whether one was drawn in a row of cells, and the other later, as a line of the cell beside it. Only the blank edges
 // of the cells are between them, which may be narrower than a space.
 bool LineFinder::AreCells(Piece const& left, Piece const& right) const {
@@ -549,7 +589,7 @@ bool LineFinder::HasIndexBetween(Piece const& left, Piece const& right) const {
 
 // Whether the one behind continues the line.
 bool LineFinder::Belong(Piece& left, Piece& right) {
-  if (left.isInitial) return true;
+  if (left.isInitial || GoesOnInNextStrip(left, right)) return true;
   float const size = std::max(left.size, right.size), gap = right.left - left.right;
   if (gap > kLargestJoint * size) return false;
   uint32_t next = left.end;
@@ -764,6 +804,7 @@ std::vector<std::vector<uint32_t>> LineFinder::FindRows() const {
 void LineFinder::JoinPieces() {
   std::vector<std::vector<uint32_t>> const rows = FindRows();
   FindGutters(rows);
+  FindStrips(rows);
   auto const at = [&](uint32_t i) -> Piece const& { return pieces_[i]; };
   std::vector<uint32_t> line;
   for (std::vector<uint32_t> const& row : rows) {

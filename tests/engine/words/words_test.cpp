@@ -130,6 +130,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Johnson Ann"},
       {"a cell that clips no more than the letter without room",
        Show("(Johnso) Tj") + " q 20 190 40 20 re W n " + Show("36 0 Td (n) Tj") + " Q", "Johnson"},
+      {"a page drawn in strips, whose edges cut letters in two",
+       "q 0 0 35 400 re W n " + Show("(Joh) Tj 0 -12 Td (Mil) Tj 0 -12 Td (And) Tj 0 -12 Td (Lee) Tj") +
+           " Q q 35 0 400 400 re W n " + Show("12 0 Td (hnson) Tj 0 -12 Td (ller) Tj 0 -12 Td (derson) Tj") + " Q",
+       "Johnson\nMiller\nAnderson\nLee"},
       {"a blank that took the place of the last letter of a ligature",
        Show("/Span <</ActualText (fi)>> BDC (w) Tj EMC [300 ( ) 300 (ne)] TJ"), "fine"},
       {"dots that lead to a page, and a line to write on", Show("(Dr.Lee.....12...) Tj 120 0 Td (Name:____) Tj"),

@@ -43,16 +43,34 @@ void TakeInLetters(Pix* gray, PixelBox& box) {
   // Paper takes more room than print.
   bool const isDark = 2 * sum < int64_t(least + most) * box.width * box.height;
   int const paper = isDark ? least : most, visible = (most - least) / 8;
+  auto const isInk = [&](int h, int v) { return std::abs(pixel(h, v) - paper) > visible; };
+  std::vector<char> isPassed(box.height);  // by row, whether ink there is no part of the letter
   auto const isBlank = [&](int h) {
     for (int v = box.top; v < bottom; v++) {
-      if (std::abs(pixel(h, v) - paper) > visible) return false;
+      if (!isPassed[v - box.top] && isInk(h, v)) return false;
     }
     return true;
   };
-  int const furthest = box.height / 8 + 1;
-  int before = 0, behind = 0;
-  while (before < furthest && box.left > before && !isBlank(box.left - before - 1)) before++;
-  while (behind < furthest && right + behind < pixGetWidth(gray) && !isBlank(right + behind)) behind++;
+  // How far the letter at an edge of the box reaches out of it, from the first column outside on.
+  auto const reach = [&](int first, int step) {
+    int const furthest = std::min(box.height / 8 + 1, step < 0 ? first + 1 : pixGetWidth(gray) - first);
+    auto const toBlank = [&] {
+      int count = 0;
+      while (count < furthest && !isBlank(first + step * count)) count++;
+      return count;
+    };
+    std::fill(isPassed.begin(), isPassed.end(), false);
+    int const count = toBlank();
+    if (!count || count < furthest) return count;
+    // What goes on there is a line below the word.
+    for (int v = box.top; v < bottom; v++) {
+      if (!isInk(first + step * (furthest - 1), v)) continue;
+      for (int row = std::max(v - 1, box.top); row <= std::min(v + 1, bottom - 1); row++)
+        isPassed[row - box.top] = true;
+    }
+    return toBlank();
+  };
+  int const before = reach(box.left - 1, -1), behind = reach(right, 1);
   box.left -= before;
   box.width += before + behind;
 }

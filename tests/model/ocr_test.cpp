@@ -343,6 +343,30 @@ TEST_F(Recognition, CoversWholeLettersWithWords) {
   EXPECT_LT(128, *std::min_element(pixels.begin(), pixels.end()));
 }
 
+// Many programs see words only where there is room between them.
+TEST_F(Recognition, KeepsUnderlinedWordsApart) {
+  CTextState state;
+  state.SetFontSize(14);
+  CText text;
+  CFont const bold(u"Liberation Sans Bold");
+  text.AddRun(CTextRun(u"Property Supply (Copy for 1)", bold, CGraphicState(), state, {1, 0, 0, 1, 20, 60}));
+  CPath line;
+  line.AddRect({20, 57}, 240, 2);
+  line.SetPaintOp(PaintOp::Fill);
+  CContent content;
+  content.AddElement(text);
+  content.AddElement(line);
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+  page.GetContent().AddElement(COCREngine().PlaceTextUnder(Scan(CForm(content)), document));
+  page.UpdateContent();
+  std::vector<CWord> const words = CWordFinder(document, 0, nullptr).GetWordList(0);
+  ASSERT_EQ(5u, words.size());
+  for (size_t i = 1; i < words.size(); i++) {
+    EXPECT_LT(0.15 * 14, words[i].GetQuads()[0].BottomLeft.H - words[i - 1].GetQuads()[0].BottomRight.H) << i;
+  }
+}
+
 TEST_F(Recognition, ChangesNoPixel) {
   CImage scan = Scan({u"as before"});
   scan.SetMatrix({88.3, 7.1, -3.3, 61.7, 6.1, 5.3});

@@ -382,6 +382,12 @@ bool IsAnotherOn(QorObj button, Atom state) {
   return HasTwin(button, [&](QorObj twin, Atom other) { return other == state && !copied.IsFollower(twin); });
 }
 
+// Whether it was on until its field had another value for a while.
+bool HasGoneOff(QorObj button) {
+  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
+  return copied.IsFollower(button) && copied.HasNewEntry(button, Names::AS);
+}
+
 // Whether it is still on as in the file, although callers have chosen another one of its group.
 bool IsOutdone(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
@@ -502,7 +508,7 @@ Atom StateOf(QorObj button) {
   bool const isAnyOn = value != Atom::Empty && (!isRadio || HasEntry(button, Names::T) || IsPlaceOf(button, value));
   bool const isNamed = IsDictionary(NormalLook(button)) && !HasOpenState(button);
   bool const isOn = HasLookFor(button, value) || (isAnyOn && !isNamed);
-  if (state == Names::Off && IsAnotherOn(button, value)) return state;
+  if (state == Names::Off && !HasGoneOff(button) && IsAnotherOn(button, value)) return state;
   return isOn ? value : Names::Off;
 }
 
@@ -724,13 +730,21 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
     if (value == none) value = entries[Names::V];
     return true;
   });
-  if (shows == Shows::Value) fields_[widget.value] = {NormalLook(widget).value, value};
+  if (shows == Shows::Value) NoteValue(widget, value);
 }
 
 void CopiedFields::AcceptLook(QorObj widget) {
+  NoteValue(widget, HashOfValue(ValueOf(widget)));
+  AcceptOldLook(widget);
+}
+
+// The look before stays known: a widget gets another one for as long as a file or a copy is made.
+void CopiedFields::NoteValue(QorObj widget, uint32_t value) {
   QorObj const look = NormalLook(widget);
-  fields_[widget.value] = {look.value, HashOfValue(ValueOf(widget))};
-  if (!IsNull(look)) looks_.insert(look.value);
+  std::vector<Shown>& known = shown_[widget.value];
+  auto const hasGone = [look](Shown const& one) { return one.look == look || (one.look && IsNull(one.look)); };
+  known.erase(std::remove_if(known.begin(), known.end(), hasGone), known.end());
+  known.push_back({look, value});
 }
 
 void CopiedFields::AcceptOldLook(QorObj widget) {
@@ -766,9 +780,13 @@ void CopiedFields::AcceptChanges(std::vector<QorObj> const& looks) {
 }
 
 std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
-  auto const field = fields_.find(widget.value);
-  if (field == fields_.end() || field->second.look != NormalLook(widget).value) return std::nullopt;
-  return field->second.value == HashOfValue(ValueOf(widget));
+  auto const known = shown_.find(widget.value);
+  if (known == shown_.end()) return std::nullopt;
+  QorObj const look = NormalLook(widget);
+  for (Shown const& one : known->second) {
+    if (one.look == look) return one.value == HashOfValue(ValueOf(widget));
+  }
+  return std::nullopt;
 }
 
 bool CopiedFields::IsWishOfOthers(QorObj widget) const {

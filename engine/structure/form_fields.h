@@ -138,12 +138,14 @@ class CopiedFields : public DocumentPart {
   bool IsSettled(QorObj group) const;
 
  private:
-  struct Field {
-    uint64_t look;
-    uint32_t value;
+  struct Shown {
+    QorObj look;
+    uint32_t value;  // its hash
   };
+  void NoteValue(QorObj widget, uint32_t value);  // that the look it has shows
+
   Document& document_;
-  std::unordered_map<uint64_t, Field> fields_;                      // by their widgets
+  std::unordered_map<uint64_t, std::vector<Shown>> shown_;          // by the widgets
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
   std::unordered_map<uint64_t, uint32_t> styles_;  // hashes, by the widgets

@@ -722,6 +722,19 @@ TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   EXPECT_EQ("Yes", AtomText(StateOf(document.Object(5))));
 }
 
+TEST(FilledFields, GoOnInAllPlacesWhenTheyWereOffForAWhile) {
+  ThrowErrors const throws;
+  std::string const box = "<</Subtype/Widget/Parent 3 0 R/AS/Yes/AP<</N<</Yes 6 0 R>>>>>>";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
+               "<</FT/Btn/T(a)/V/Yes/Kids[4 0 R 5 0 R]>>", box, box, kDrawn}));
+  for (char const* const value : {"Off", "Yes"}) {
+    PutEntry(document.Object(3), Names::V, NewName({}, MakeAtom(value)));
+    FollowValue(document.Object(4));  // the only one that callers look at
+    for (int const number : {4, 5}) EXPECT_EQ(value, AtomText(StateOf(document.Object(number)))) << number;
+  }
+}
+
 // After something that changes the whole document has given them looks.
 TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
   ThrowErrors const throws;
@@ -737,6 +750,21 @@ TEST(FilledFields, ShowTheOldValueWhenCallersSetItBack) {
     PutEntry(document.Object(4), Names::V, NewString({}, "alone"));
     EXPECT_EQ("alone drawn drawn drawn", WordsOf(opened));
     EXPECT_EQ("alone drawn drawn drawn", WordsInCopy(document));
+  }
+}
+
+TEST(FilledFields, AreEmptyInEachCopyWhenCallersEmptyThemAgain) {
+  ThrowErrors const throws;
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 90 20]/FT/Tx/T(a)>>"}));
+  PutEntry(document.Object(4), Names::V, NewString({}, "filled"));
+  Additions(Document::Of(document)).Keep();
+  RemoveEntry(document.Object(4), Names::V);
+  for (int i = 0; i < 2; i++) {
+    PutEntry(document.Object(3), Names::Rotate, NewInteger({}, 90 * i));
+    EXPECT_EQ("", WordsInCopy(document)) << i;
   }
 }
 

@@ -141,7 +141,7 @@ std::map<int, std::string_view> SubroutinesOf(std::string_view plain) {
   return all;
 }
 
-// Whether each glyph says how wide it is, or the first subroutine that it calls does.
+// Whether each glyph says how wide it is, or the first subroutine that it calls does, which has the numbers, too.
 bool HasWidthsInReach(std::string_view plain) {
   constexpr int kCall = 10, kDivide = 256 + 12;
   int const unreadBytes = UnreadBytes(plain);
@@ -152,11 +152,14 @@ bool HasWidthsInReach(std::string_view plain) {
   std::map<int, std::string_view> const subroutines = SubroutinesOf(plain);
   return std::all_of(glyphs.begin(), glyphs.end(), [&](Glyph const& glyph) {
     int called = -1;
+    bool areApart = false;
     auto const look = [&](int operation, std::vector<int> const& numbers) {
       called = operation == kCall && !numbers.empty() ? numbers.back() : -1;
+      areApart = called >= 0 && numbers.size() > 1;
       return operation == kDivide;
     };
     ForEachOperator(glyph.charstring, unreadBytes, look);
+    if (areApart) return false;
     auto const subroutine = subroutines.find(called);
     if (subroutine != subroutines.end()) ForEachOperator(subroutine->second, unreadBytes, look);
     return called < 0;

@@ -10,5 +10,5 @@
 std::string CutType1(std::string_view program, std::set<std::string> names);
 
 // Whether it is written as all readers know it: its glyphs are encrypted, as they ought to be, and are bytes, not
-// digits. They say how wide they are, or the first subroutine that they call does.
+// digits. They say how wide they are, or the first subroutine that they call does by itself.
 bool IsPlainType1(std::string_view program);

@@ -52,9 +52,9 @@ TEST(FontProgram, ReadsWhatIsLeftOfDamagedFiles) {
   EXPECT_FALSE(FontProgram::Open("/nowhere"));
 }
 
-// A program of Type 1 as fonts are written, with a letter that is made of two others. So many subroutines call each
-// other until one says how wide the B is.
-std::string Type1WithAccent(int callsForWidth = 0) {
+// A program of Type 1 as fonts are written, with a letter that is made of two others. The B begins with what says how
+// wide it is, where it may call subroutines: 0 says it, 1 calls 0, and 2 has the last word of it alone.
+std::string Type1WithAccent(std::string const& widthOfB = "\x8B\xEF\r") {
   auto const encrypted = [](std::string text, Type1Cipher::Key key) {
     text.insert(0, 4, 'x');
     Type1Cipher cipher(key);
@@ -66,14 +66,14 @@ std::string Type1WithAccent(int callsForWidth = 0) {
     return std::string{'\x8B', '\xEF', 13, '\x8B', '\x8B', 21, side, '\x8B', 5, '\x8B', side, 5, 9, 14};
   };
   std::string const accented{'\x8B', '\xEF', 13, '\x8B', '\x9F', '\xBD', '\xCC', '\xF7', '\x56', 12, 6};  // A, acute
-  std::string called = square('\xD0');
-  if (callsForWidth > 0) called.replace(0, 3, {static_cast<char>(0x8A + callsForWidth), 10});
+  std::string const called = widthOfB + square('\xD0').substr(3);
   std::string hidden =
       "dup /Private 8 dict dup begin /RD{string currentfile exch readstring pop}def /ND{def}def /BlueValues[]def\n"
-      "/MinFeature{16 16}def /password 5839 def /Subrs 2 array\n";
-  for (std::string const& subroutine : {std::string{'\x8B', '\xEF', 13, 11}, std::string{'\x8B', 10, 11}}) {
+      "/MinFeature{16 16}def /password 5839 def /Subrs 3 array\n";
+  int number = 0;
+  for (char const* const subroutine : {"\x8B\xEF\r\v", "\x8B\n\v", "\r\v"}) {
     std::string const data = encrypted(subroutine, Type1Cipher::kGlyph);
-    hidden += (subroutine[1] == 10 ? "dup 1 " : "dup 0 ") + std::to_string(data.size()) + " RD " + data + " ND\n";
+    hidden += "dup " + std::to_string(number++) + ' ' + std::to_string(data.size()) + " RD " + data + " ND\n";
   }
   hidden += "ND 2 index /CharStrings 5 dict dup begin\n";
   for (auto const& [name, outline] : std::vector<std::pair<std::string, std::string>>{{".notdef", square('\x8B')},
@@ -110,12 +110,13 @@ TEST(FontProgram, OfType1KeepsWhatItsLettersAreMadeOfWhenItIsCut) {
 }
 
 TEST(FontProgram, OfType1IsPlainWhenAllReadersKnowHowItIsWritten) {
-  for (int const calls : {0, 1, 2}) {
-    std::string const bytes = Type1WithAccent(calls);
+  for (auto const& [width, isPlain] : std::vector<std::pair<std::string, bool>>{
+           {"\x8B\xEF\r", true}, {"\x8B\n", true}, {"\x8C\n", false}, {"\x8B\xEF\x8D\n", false}}) {
+    std::string const bytes = Type1WithAccent(width);
     auto const program = FontProgram::Read(bytes);
     ASSERT_TRUE(program);
     EXPECT_EQ(0.1, program->AdvanceOf(program->GlyphOfName("B")));
-    EXPECT_EQ(calls < 2, IsPlainType1(bytes)) << calls;
+    EXPECT_EQ(isPlain, IsPlainType1(bytes)) << width.size();
   }
   EXPECT_FALSE(IsPlainType1("currentfile eexec\nD9D66F63"));
 }

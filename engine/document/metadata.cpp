@@ -613,6 +613,15 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
   }
 }
 
+void ShareNewInformation(Document& document) {
+  XmpPacket const packet(ReadPacket(document.Store().Catalog()));
+  for (SharedEntry const& entry : kShared) {
+    if (entry.key == Names::Trapped || !HasChanged(document.Store().InfoDictionary(), entry.key)) continue;
+    std::u16string const value = GetInfo(document, entry.key), clean = entry.IsDate() ? value : Cleaned(value);
+    if (clean != value || clean != entry.FromXmp(packet)) SetInfo(document, entry.key, clean);
+  }
+}
+
 bool HasNewOddDate(Document& document) {
   return std::any_of(std::begin(kShared), std::end(kShared), [&](SharedEntry const& entry) {
     bool const isNewDate = entry.IsDate() && HasChanged(document.Store().InfoDictionary(), entry.key);

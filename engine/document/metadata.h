@@ -33,6 +33,10 @@ void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries)
 // `add` puts in. Of all other properties those stay that every program knows, and texts of others with a description.
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add);
 
+// Brings what callers have written into the information dictionary themselves into the packet, without characters that
+// no XML can hold.
+void ShareNewInformation(Document& document);
+
 // Whether a caller has given the information dictionary a date that is none, and which XMP lacks therefore.
 bool HasNewOddDate(Document& document);
 

@@ -333,6 +333,7 @@ bool HasOldInformation(Document& document) {
 std::string FaultOfChanges(Document& document, Standard standard) {
   if (document.EncryptionToSave()) return "It is encrypted";
   if (standard.isForPdf2 && HasOldInformation(document)) return "It says something outside of its XMP";
+  if (standard.IsForArchives() && !standard.isForPdf2) ShareNewInformation(document);
   if (standard.kind == Standard::A1 && HasNewOddDate(document)) return "It has a date that is none";
   if (standard.IsForArchives()) {
     std::string const property = DescribeProperties(document);

@@ -97,6 +97,22 @@ TEST_F(Metadata, EntriesOfOtherProgramsStayInStepWhereXmpHasThem) {
   EXPECT_EQ(std::string::npos, PacketOf(document).find("secret"));
 }
 
+// Their judges compare both.
+TEST_F(Metadata, OfArchivesSaysWhatCallersHaveWrittenIntoTheInformationDictionary) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf";
+  WriteFile(path, MakePdf({kCatalog, kPages, "<</Title(Old)/Subject(Same)>>"}, "/Root 1 0 R/Info 3 0 R"));
+  TestDocument const document(OpenOnDisk(path));
+  PDMetadata::SetProperty(document, CallersText("http://www.aiim.org/pdfa/ns/id/"), CallersText("pdfaid"),
+                          CallersText("part"), CallersText("1"));
+  Qor::PutByKey(document.Object(3), "Title", Qor::NewString({}, 0, "N\vew", 4));
+  Save(document, {SaveFlags::Full});
+  TestDocument const saved(OpenOnDisk(path));
+  EXPECT_EQ("New", InfoOf(saved, "Title"));  // without the character that no XML can hold
+  EXPECT_EQ("New", PropertyOf(saved, kDc, "title"));
+  EXPECT_EQ("Same", PropertyOf(saved, kDc, "description"));
+}
+
 TEST_F(Metadata, SeveralAuthorsAreOneEntry) {
   TestDocument const document(MakePdf({kCatalog, kPages}));
   auto const setAuthor = [&](int32_t index, char const* name) {

@@ -158,15 +158,15 @@ void WordGaps::ForEachEvenWord(Line const& line, Take take) const {
 }
 
 constexpr float kSameCell = 0.02F;
-constexpr float kLeast = 0.015F;  // between letters that stand apart
+constexpr float kLeast = 0.015F;        // between letters that stand apart
+constexpr float kOtherGap = 0.005F;     // as words of other lengths have, while a program spaces all letters alike
+constexpr uint32_t kFewestLetters = 3;  // two have one gap, as kerned ones do
 
 void WordGaps::FindCells() {
-  constexpr uint32_t kFewestLetters = 3;  // two have one gap, as kerned ones do
   constexpr ptrdiff_t kFewestWords = 4;
   constexpr size_t kFewestTexts = 3;
   constexpr float kNarrowest = 0.5F;  // elsewhere, letters take less room, and any
   constexpr float kSameOnPage = 0.006F;
-  constexpr float kOtherGap = 0.005F;  // as words of other lengths have, while a program spaces all letters alike
   hasCells_ = true;
   std::vector<EvenWord> words;
   for (Line const& line : lines_.lines) {
@@ -195,9 +195,24 @@ void WordGaps::FindCells() {
   }
 }
 
+// Whether a program spaces the letters of a line alike, though some are wider than others, as it does in headings.
+bool WordGaps::AreSpacedAlike(Line const& line) const {
+  constexpr int kFewestWords = 5;
+  int words = 0;
+  float leastGap = HUGE_VALF, mostGap = -HUGE_VALF, leastCell = HUGE_VALF, mostCell = -HUGE_VALF;
+  ForEachEvenWord(line, [&](EvenWord const& word) {
+    if (word.letters < kFewestLetters) return;
+    words++;
+    leastGap = std::min(leastGap, word.gap), mostGap = std::max(mostGap, word.gap);
+    leastCell = std::min(leastCell, word.cell), mostCell = std::max(mostCell, word.cell);
+  });
+  return words >= kFewestWords && mostGap - leastGap < kOtherGap && mostCell - leastCell > kSameCell;
+}
+
 // The width of a letter's cell, in ems, where a line is code that stands in columns. Otherwise 0.
 float WordGaps::CellOf(Line const& line) {
   if (!hasCells_) FindCells();
+  if (cells_.empty() || AreSpacedAlike(line)) return 0;
   for (float const cell : cells_) {
     uint32_t all = 0, inCells = 0, longest = 0;
     ForEachEvenWord(line, [&](EvenWord const& word) {

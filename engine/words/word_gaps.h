@@ -30,6 +30,7 @@ class WordGaps {
   template <class Take>
   void ForEachEvenWord(Line const& line, Take take) const;
   void FindCells();
+  bool AreSpacedAlike(Line const& line) const;
   float CellOf(Line const& line);
   float LeastGap(Line const& line, uint32_t begin, uint32_t end, size_t fewest, float letterGap);
   float LeastGapOf(Line const& line);

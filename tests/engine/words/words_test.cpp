@@ -259,6 +259,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "-51 (t) -51 (o) -51 (r)] TJ 0 -12 Td [(\\354) -358 (\\354) -358 (\\354) -358 (\\354) -300 (\\() -100 (a) "
             "-100 (l) -100 (l) -300 (,)] TJ"),
        "for all size factor\nìììì(all,"},
+      {"a heading with spaced letters above it",
+       Show("[(n) -50 (e) -50 (w) -350 (o) -50 (l) -50 (d) -350 (o) -50 (n) -50 (e) -350 (a) -50 (l) -50 (l) -350 "
+            "(\\214) -50 (r) -50 (e)] TJ 0 -12 Td [(f) -45 (o) -45 (r) -755 (a) -45 (l) -45 (l) -755 (s) -48 (i) -48 "
+            "(z) "
+            "-48 (e) -760 (f) -51 (a) -51 (c) -51 (t) -51 (o) -51 (r)] TJ"),
+       "new old one all Œre\nfor all size factor"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"bullets for private use below a heading beside them",
        "BT /F 10 Tf 20 300 Td (Tasks:) Tj 110 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td "

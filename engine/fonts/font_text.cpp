@@ -54,6 +54,14 @@ std::optional<uint8_t> CodeOfSign(std::u16string_view said) {
   return said.size() == 1 || (said.size() == 2 && said[0] == code) ? std::optional(code) : std::nullopt;
 }
 
+// The code that a letter or sign has in Windows.
+std::optional<uint8_t> CodeInWindows(char16_t letter) {
+  GlyphNames const& letters = EncodingOf(GlyphEncoding::WinAnsi);
+  auto const isLetter = [&](std::string_view name) { return TextOfGlyphName(name) == std::u16string_view(&letter, 1); };
+  auto const found = std::find_if(letters.begin(), letters.end(), isLetter);
+  return found != letters.end() ? std::optional(static_cast<uint8_t>(found - letters.begin())) : std::nullopt;
+}
+
 // A free office has one font for the signs of many. Which of them has the one that people use by this code: bullets,
 // boxes to tick and others.
 GlyphEncoding SignsAt(uint8_t code) {
@@ -559,8 +567,11 @@ std::u16string Font::Body::LettersCutTo(std::u16string_view said, FontCode code)
 
 std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
   std::optional<uint8_t> place = CodeOfSign(said);
-  if (!said.empty() && !place) return {};
   std::optional<GlyphEncoding> signs = SignsOf(font.Name());
+  // macOS gives the letters that have the codes of such signs in other fonts.
+  bool const isLetter = said.size() == 1 && (IsLetter(said[0]) || said[0] == u'\u00A7');
+  if (isLetter && signs && *signs >= GlyphEncoding::Wingdings) place = CodeInWindows(said[0]);
+  if (!said.empty() && !place) return {};
   if (!signs && place) {
     // Printers call all fonts "F1" and so on.
     std::string const family = EmbeddedProgram() ? EmbeddedProgram()->GetFacts().family : font.Name();
@@ -771,14 +782,7 @@ std::vector<FontCode> Font::CodesOfNewText() const {
 std::optional<FontCode> Font::Body::FindSignBy(char16_t letter) {
   std::optional<GlyphEncoding> const signs = SignsOf(font.Name());
   std::optional<uint8_t> place = signs ? CodeOfSign({&letter, 1}) : std::nullopt;
-  if (signs && *signs >= GlyphEncoding::Wingdings && !place) {
-    GlyphNames const& letters = EncodingOf(GlyphEncoding::WinAnsi);
-    auto const isLetter = [&](std::string_view name) {
-      return TextOfGlyphName(name) == std::u16string_view(&letter, 1);
-    };
-    auto const found = std::find_if(letters.begin(), letters.end(), isLetter);
-    if (found != letters.end()) place = static_cast<uint8_t>(found - letters.begin());
-  }
+  if (signs && *signs >= GlyphEncoding::Wingdings && !place) place = CodeInWindows(letter);
   if (!place) return {};
   std::vector<FontCode> found;
   char16_t const listed = 0xF000 + *place;

@@ -145,6 +145,8 @@ TEST(Fonts, TextIsWhatTellsMost) {
        "2 beginbfchar <0083> <F0A7> <0021> <00D8F0D8> endbfchar",
        {"\0\x83\0\x21", 4},
        "▪➢"},
+      {"/Subtype/TrueType/BaseFont/ABCDEF+Wingdings-Regular/ToUnicode 3 0 R",
+       "4 beginbfchar <21> <00D8> <22> <006C> <23> <00A7> <24> <2022> endbfchar", "\x21\x22\x23\x24", "➢●▪•"},
       {"/Subtype/Type0/Encoding/Identity-H/BaseFont/SymbolMT/ToUnicode 3 0 R",
        "1 beginbfchar <0078> <F0B7> endbfchar",
        {"\0\x78", 2},

@@ -19,6 +19,7 @@
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 #include "engine/writing/spelling.h"
@@ -179,7 +180,7 @@ class Redrawing {
     PutEntry(descriptor, Names::CIDSet, NewFlateStream(store_, set));
     PutEntry(descendant, Names::Type, NewName({}, Names::Font));
     PutEntry(descendant, Names::Subtype, NewName({}, keepsGlyphs_ ? Names::CIDFontType2 : Names::CIDFontType0));
-    PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font_, codes_)));
+    if (!SaysNoWidths(dictionary_)) PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font_, codes_)));
     RemoveEntry(descendant, Names::DW);  // often the width that most letters had
     if (HasEntry(descendant, Names::W2)) PutEntry(descendant, Names::W2, NewFromText(SpellCidHeights(*font_, codes_)));
     PutEntry(descendant, Names::CIDToGIDMap, keepsGlyphs_ ? GlyphMap() : QorObj());

@@ -768,9 +768,21 @@ double FullWidthOf(Font const& font, FontCode code) {
 
 double SeenWidthOf(Font const& font, FontCode code) {
   double const width = font.WidthOf(code), full = FullWidthOf(font, code);
-  if (!(full > 0 && full < width)) return width;
-  QorObj const descendant = GetItem(GetEntry(font.Dictionary(), Names::DescendantFonts), 0);
-  return HasEntry(descendant, Names::DW) || HasEntry(descendant, Names::W) ? width : full;
+  return full > 0 && full < width && SaysNoWidths(font.Dictionary()) ? full : width;
+}
+
+bool SaysNoWidths(QorObj dictionary) {
+  QorObj const descendant = GetItem(GetEntry(dictionary, Names::DescendantFonts), 0);
+  return IsDictionary(descendant) && !HasEntry(descendant, Names::DW) && !HasEntry(descendant, Names::W);
+}
+
+bool LacksWidths(QorObj dictionary, std::vector<FontCode> const& codes) {
+  Ref<Font> const font = Font::Of(dictionary);
+  return std::any_of(codes.begin(), codes.end(), [&](FontCode code) { return LacksWidth(*font, code); });
+}
+
+void SayWidths(QorObj dictionary, std::vector<FontCode> const& codes) {
+  AddWidths(*Font::Of(dictionary), codes, dictionary);
 }
 
 Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes) {

@@ -34,6 +34,12 @@ std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16
 double FullWidthOf(Font const& font, FontCode code);
 // As wide as a letter looks: some programs leave out all widths, which makes each an em, and place every letter alone.
 double SeenWidthOf(Font const& font, FontCode code);
+bool SaysNoWidths(QorObj dictionary);
+
+// Whether a font leaves out the widths of some of these codes, and how to make it say them. Letters that follow others
+// without a place of their own move.
+bool LacksWidths(QorObj dictionary, std::vector<FontCode> const& codes);
+void SayWidths(QorObj dictionary, std::vector<FontCode> const& codes);
 // The font for new text with these codes: the same, or for a font of a file that leaves out their widths or what they
 // mean, a copy in that file which says both. The font itself stays as it is, so that no other text moves.
 Ref<Font> FontForNewText(Ref<Font> const& font, std::string_view codes);

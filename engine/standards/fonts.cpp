@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <deque>
 #include <functional>
+#include <iterator>
+#include <unordered_set>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -186,6 +188,44 @@ std::vector<QorObj> NewFonts(Document& document) {
   return fonts;
 }
 
+// Fonts of which a letter has no place of its own, but stands where the one before has ended.
+struct FollowedFonts : Sink {
+  std::unordered_set<uint64_t> all;
+
+  unsigned Wishes() const override { return kOperators; }
+  bool BeginForm(PlacedForm const& form) override { return !form.isPostScript; }
+  void TakeOperator(Operator const& op) override {
+    if (op.info.Does(OperatorInfo::kBeginsText | OperatorInfo::kMovesText)) before_ = {};
+    Font const* const font = op.state.text.font.Get();
+    if (!font || !op.info.Does(OperatorInfo::kShowsText)) return;
+    for (syntax::Token const& operand : op.operands) {
+      bool const isString =
+          operand.kind == syntax::TokenKind::HexString || operand.kind == syntax::TokenKind::LiteralString;
+      std::string const text = isString ? operand.Bytes() : std::string();
+      for (std::string_view rest = text; !rest.empty(); font->Next(rest)) {
+        if (before_) all.insert(before_.value);
+        before_ = font->Dictionary();
+      }
+    }
+  }
+
+ private:
+  QorObj before_;
+};
+
+// Archives have to say how wide letters are. Readers find the words by it.
+void SayMissingWidths(Document& document, std::vector<QorObj> const& fonts, ShownCodes const& shown) {
+  std::vector<QorObj> silent;
+  std::copy_if(fonts.begin(), fonts.end(), std::back_inserter(silent),
+               [&](QorObj font) { return LacksWidths(font, shown.Of(font)); });
+  if (silent.empty()) return;
+  FollowedFonts followed;
+  if (!RunAllContent(document, followed)) return;
+  for (QorObj const font : silent) {
+    if (!followed.all.count(font.value)) SayWidths(font, shown.Of(font));
+  }
+}
+
 // Text that is seen where the font that the document wants is installed, and that nothing can draw here.
 struct LostText : Sink {
   std::string font;
@@ -275,6 +315,7 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
   EmbedFonts(document, nullptr, EmbedFlags::None, nullptr);
   std::vector<QorObj> const fonts = FontsOf(document);
   ShownCodes const shown(document, fonts);
+  SayMissingWidths(document, fonts, shown);
   for (AlikeFonts const& alike : FindAlikeFonts(fonts, shown)) {
     ConformFont(alike.fonts[0], alike.codes, standard, options.needsOwnFonts);
     UseFirst(alike);

@@ -32,6 +32,7 @@
 #include "engine/words/words.h"
 #include "tests/corpus.h"
 #include "tests/engine/fonts/changed_font.h"
+#include "tests/engine/fonts/silent_font.h"
 #include "tests/engine/save_support.h"
 #include "tests/failing_memory.h"
 
@@ -2160,6 +2161,19 @@ TEST(Redaction, LeavesWordsWholeAlongSlantedLines) {
   RARuziv::ApplyRedactions(document, nullptr);
   std::string const text = TextForOthers(document);
   EXPECT_NE(text.find("Nov"), text.npos) << text;
+}
+
+TEST(Redaction, LeavesWordsPartedWhoseFontSaysNoWidths) {
+  for (LeftOut const widths : {LeftOut::AllWidths, LeftOut::SomeWidths}) {
+    TestDocument const document(
+        PdfWithoutWidths("Smith ill at ease", widths, "/Annots[<</Type/Annot/Subtype/Redact/Rect[20 195 48 210]>>]"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    PageWords const left = FindWords(Document::Of(document), Document::Of(document).Part<Pages>().At(0), {});
+    std::vector<std::u16string_view> words;
+    for (Word const& word : left.words) words.push_back(left.TextOf(word));
+    EXPECT_EQ(words, (std::vector<std::u16string_view>{u"ill", u"at", u"ease"}));
+  }
 }
 
 // Fonts that say nothing of their letters mostly have them where everybody has.

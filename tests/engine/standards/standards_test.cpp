@@ -17,6 +17,7 @@
 #include "engine/standards/font_faults.h"
 #include "engine/standards/standards.h"
 #include "engine/words/words.h"
+#include "tests/engine/fonts/silent_font.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -825,19 +826,23 @@ TEST(Standards, TellWhatTextMeans) {
 }
 
 // Its font is on no machine, and has widths of its own.
+// Also where the font says no widths, by which readers part them.
 TEST(Standards, KeepTextInPlace) {
   ThrowErrors const errors;
-  TestDocument const document(PdfWith(""));
-  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2, true}, {});
-  ASSERT_TRUE(clone);
-  TestDocument const closed(*clone);
-  auto const wordsOf = [](CoreDoc doc) {
-    return FindWords(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), {});
-  };
-  PageWords const before = wordsOf(document), after = wordsOf(*clone);
-  ASSERT_EQ(1u, before.words.size());
-  ASSERT_EQ(1u, after.words.size());
-  EXPECT_EQ(before.TextOf(before.words[0]), after.TextOf(after.words[0]));
+  for (std::string const& pdf : {PdfWith(""), PdfWithoutWidths("ill at ease", LeftOut::AllWidths),
+                                 PdfWithoutWidths("ill at ease", LeftOut::SomeWidths)}) {
+    TestDocument const document(pdf);
+    std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2, true}, {});
+    ASSERT_TRUE(clone);
+    TestDocument const closed(*clone);
+    auto const wordsOf = [](CoreDoc doc) {
+      PageWords const found = FindWords(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), {});
+      std::vector<std::u16string> words;
+      for (Word const& word : found.words) words.emplace_back(found.TextOf(word));
+      return words;
+    };
+    EXPECT_EQ(wordsOf(document), wordsOf(*clone));
+  }
 }
 
 }  // namespace

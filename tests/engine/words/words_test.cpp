@@ -14,6 +14,7 @@
 #include "engine/fonts/font_program.h"
 #include "engine/words/words.h"
 #include "tests/engine/document_support.h"
+#include "tests/engine/fonts/silent_font.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -1409,33 +1410,10 @@ TEST(Words, HaveQuadsAroundWhatScansShow) {
   EXPECT_LT(found.QuadsOf(found.words[0])[0].bottomLeft.y, 197.5);  // below a "g" of any font
 }
 
-// Offices on phones leave out all widths, which makes each letter an em wide, and the blanks. Converters of printed
-// files leave out those of some letters.
 TEST(Words, ArePartedWhereTheFileSaysNoWidths) {
-  std::string const text = "ill at ease", program = BytesOnDisk(RESOURCES_DIR "/Font/DejaVuSans.ttf");
-  std::shared_ptr<FontProgram const> const font = FontProgram::Read(program);
-  std::string const composite =
-      "<</Type/Font/Subtype/Type0/BaseFont/B/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2"
-      "/BaseFont/B/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor 6 0 R>>]>>";
-  std::string const simple =
-      "<</Type/Font/Subtype/TrueType/BaseFont/B/Encoding/WinAnsiEncoding/FirstChar 97/Widths[613 0 0 0 615]"
-      "/FontDescriptor 6 0 R>>";
-  for (bool const isSimple : {false, true}) {
-    std::string content = "BT /F 10 Tf 20 200 Td ";
-    for (char const letter : text) {
-      uint32_t const glyph = font->GlyphOfCharacter(static_cast<char32_t>(letter));
-      char code[8];
-      std::snprintf(code, sizeof code, isSimple ? "<%02X>" : "<%04X>",
-                    isSimple ? static_cast<unsigned>(letter) : glyph);
-      if (letter != ' ') content += code + std::string(" Tj ");
-      content += std::to_string(10 * font->AdvanceOf(glyph)) + " 0 Td ";
-    }
-    TestDocument const document(
-        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
-                 Stream(content + "ET"), isSimple ? simple : composite,
-                 "<</Type/FontDescriptor/FontName/B/Flags 4/FontFile2 7 0 R>>", Stream(program)}));
-    EXPECT_EQ(WordsOf(document, 0), text) << isSimple;
+  std::string const text = "ill at ease";
+  for (LeftOut const widths : {LeftOut::AllWidths, LeftOut::SomeWidths}) {
+    EXPECT_EQ(WordsOf(TestDocument(PdfWithoutWidths(text, widths)), 0), text);
   }
 }
 

@@ -130,7 +130,7 @@ class Sweep {
     for (EntryId id = 1; id < body_.entries.Count(); id++) {
       if (!NeedsOwner(body_, id)) continue;
       if (isReached_[id]) {
-        left += SweepClock::kObjectCost + DataOf(body_.entries[id].value);
+        left += SweepClock::CostOf(body_.entries[id].value) + DataOf(body_.entries[id].value);
       } else {
         body_.Forget(id);
       }

@@ -315,4 +315,13 @@ void Nodes::Resize(DictionaryNode& dictionary, size_t capacity) {
 
 bool IsSignature(DictionaryNode const& dictionary) { return Nodes::Find(dictionary, Names::ByteRange); }
 
+uint64_t SizeOf(Value value) {
+  Node const* const node = value.AsNode();
+  if (!node) return sizeof(Value);
+  uint64_t size = sizeof(DictionaryNode);
+  if (node->kind == Node::Kind::String) size += static_cast<StringNode const*>(node)->size;
+  ForEachChild(node, [&size](Value child) { size += SizeOf(child); });
+  return size;
+}
+
 }  // namespace objects

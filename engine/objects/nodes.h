@@ -118,6 +118,9 @@ void ForEachChild(Node const* node, Procedure procedure) {
   }
 }
 
+// The memory that a value takes with all that lies in it, roughly; without the data of streams.
+uint64_t SizeOf(Value value);
+
 // Calls the procedure with the entry of every reference in the value.
 template <class Procedure>
 void ForEachReference(Value value, Procedure const& procedure) {

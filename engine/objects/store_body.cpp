@@ -84,6 +84,8 @@ struct LooseObjects : ThreadPart {
 __thread StoreBody::Last StoreBody::last_;
 __thread bool objects::SweepClock::isAnyDue;
 
+uint64_t objects::SweepClock::CostOf(Value value) { return std::max(kObjectCost, SizeOf(value)); }
+
 StoreBody::Body() : number(NewStoreNumber()) {
   if (!stores) stores = new Stores;
   stores->emplace(number, this);
@@ -507,7 +509,7 @@ EntryId StoreBody::MakeObject(Value value) {
   entries[id].isSpare = makesSpares;
   entries[id].state = Entry::State::Changed;
   SetValue(id, value);
-  if (isTemporary || makesSpares) sweeps.NoteMade(objects::SweepClock::kObjectCost);
+  if (isTemporary || makesSpares) sweeps.NoteMade(objects::SweepClock::CostOf(value));
   return id;
 }
 

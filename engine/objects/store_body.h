@@ -39,7 +39,8 @@ class UserTable;
 // New objects and data take memory: a reason to look for what nobody can reach any more (held_object.cpp).
 class SweepClock {
  public:
-  static constexpr uint64_t kObjectCost = 100;  // bytes
+  static constexpr uint64_t kObjectCost = 100;  // bytes, at least
+  static uint64_t CostOf(Value value);          // of an indirect object; large arrays count as such
   static __thread bool isAnyDue;                // in some store of the thread
 
   void NoteMade(uint64_t bytes) {

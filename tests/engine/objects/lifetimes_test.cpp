@@ -106,6 +106,18 @@ TEST(Lifetimes, OfThreadsHaveNoEnd) {
   EXPECT_TRUE(IsArray(held));
 }
 
+TEST(Lifetimes, OfLargeObjectsEndAsSoonAsTheyTakeMuchMemory) {
+  std::string widths = "[";
+  for (int i = 0; i < 1000; i++) widths += "500 ";
+  HeldObject const list = NewFromText(widths + "]");
+  size_t const before = mallinfo2().uordblks;
+  for (int i = 0; i < 5000; i++) {
+    Copy(list, TemporaryStore().Handle(), Indirect::Yes);
+    SweepObjects();
+  }
+  EXPECT_LT(mallinfo2().uordblks, before + 10000000);
+}
+
 // ---- Data -----------------------------------------------------------------------------------------------------------
 
 // Bytes on disk that the process's temporary files take.

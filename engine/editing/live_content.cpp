@@ -839,14 +839,13 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
   std::string const text = WithoutNumbers(content.text, page, marks);
   QorObj const form = NewForm(target, text, resources, *box, turned);
   target.Part<CarriedMarks>().Note(form, text, std::move(marks));
-  if (QorObj group = GetEntry(page, Names::Group); IsDictionary(group)) {
-    group = &target == &source ? Copy(group, {}, Indirect::No)
-                               : Import(source.Store(), target.Store()).Copy(group, Indirect::No);
-    // Pages on which nothing mixes or overprints are shown as if they named no colors for that; forms would convert all
-    // to them.
-    bool const needsColors = HasTransparency(source, page, false) || HasOverprint(source, page);
-    if (HasEntry(group, Names::CS) && !needsColors) RemoveEntry(group, Names::CS);
-    PutEntry(form, Names::Group, group);
+  // Pages on which nothing mixes or overprints look the same without a group. As one, a form would convert all to the
+  // group's colors, and some viewers draw the lines of its tables paler.
+  QorObj const group = GetEntry(page, Names::Group);
+  if (IsDictionary(group) && (HasTransparency(source, page, false) || HasOverprint(source, page))) {
+    PutEntry(form, Names::Group,
+             &target == &source ? Copy(group, {}, Indirect::No)
+                                : Import(source.Store(), target.Store()).Copy(group, Indirect::No));
   }
   return form;
 }

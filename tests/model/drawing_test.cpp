@@ -318,11 +318,16 @@ TEST_F(Drawings, PlatesAreForThePressOfTheDocument) {
   }
 }
 
-// Where colors mix in inks, black is that of ink.
+// Where colors mix in inks, black is that of ink. Where nothing mixes, there is no group: some viewers draw thin lines
+// paler in one.
 TEST_F(Drawings, SheetsMixColorsAsTheirPagesDo) {
-  for (std::string const content :
-       {"0 g /Half gs 0 0 20 10 re f", "1 0 0 0 k 0 0 20 10 re f /Over gs 0 0 1 0 k 0 0 20 10 re f",
-        ".2 .2 1 rg 0 0 20 10 re f"}) {  // the last not
+  struct Case {
+    std::string content;
+    bool mixes;
+  };
+  for (auto const& [content, mixes] : {Case{"0 g /Half gs 0 0 20 10 re f", true},
+                                       Case{"1 0 0 0 k 0 0 20 10 re f /Over gs 0 0 1 0 k 0 0 20 10 re f", true},
+                                       Case{".2 .2 1 rg 0 0 20 10 re f", false}}) {
     SCOPED_TRACE(content);
     Bytes file(
         "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
@@ -339,6 +344,8 @@ TEST_F(Drawings, SheetsMixColorsAsTheirPagesDo) {
     small.PixelWidth = small.PixelHeight = 1;
     Pixels const pixel = CPage(document, 0).GetImage(all_, small).GetData();
     EXPECT_EQ(sheet.GetImage(all_, small).GetData(), pixel);
+    std::unique_ptr<CElement> const form = sheet.GetContent().GetElement(0);
+    EXPECT_EQ(mixes, Qor::HasKey(dynamic_cast<CForm&>(*form).GetStream().GetDict().GetQorObj(), "Group"));
   }
 }
 

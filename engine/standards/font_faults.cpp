@@ -218,12 +218,12 @@ class Judge {
     if (!isRight || isOdd || isWrapped) throw Fault{"has a program of another kind"};
   }
 
-  // Old standards want to know which glyphs a part of a font has.
+  // Old archives want to know which glyphs a part of a font has.
   void LookAtLists(std::vector<FontCode> const& codes, bool isComposite) {
     QorObj const descriptor = GetEntry(holder_, Names::FontDescriptor);
     bool const isSubset = IsNameOfSubset(dictionary_, Names::BaseFont) || IsNameOfSubset(holder_, Names::BaseFont) ||
                           IsNameOfSubset(descriptor, Names::FontName);
-    if (!standard_.IsOld() || !isSubset) return;
+    if (standard_.kind != Standard::A1 || !isSubset) return;
     bool const needsNames = !isComposite && program_->OutlineFormat() != Format::TrueType;
     QorObj const set = GetEntry(descriptor, Names::CIDSet);
     std::string bits, names = std::string(GetString(GetEntry(descriptor, Names::CharSet))) + '/';

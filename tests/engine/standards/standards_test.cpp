@@ -608,6 +608,7 @@ TEST(Standards, LookIntoFonts) {
        "does not say which glyphs it has"},
       {subset, {58, 58, 2}, "", program.size(), Standard::A1, "does not say which glyphs it has"},
       {composite, {58, 58, 2}, "", program.size(), Standard::A2, ""},
+      {subset, {58, 58, 2}, "", program.size(), Standard::X1a, ""},
       {composite, {58, 58, 2}, "", program.size() - 1000, Standard::A2, "has a damaged program"},
       {simple, {87, 87, 1}, "", program.size(), Standard::A2, ""},
       {simple, {87, 87, 1}, "", program.size(), Standard::A1, "has no usual encoding"},

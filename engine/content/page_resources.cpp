@@ -31,6 +31,9 @@ class PagesAndResources : public DocumentPart {
     for (auto const& [handle, count] : here) {
       if (left_.count(handle) || !isCounted || users_[handle] > count) shared.insert(handle);
     }
+    for (QorObj const page : pages) {
+      if (QorObj const list = PicturesOf(page); HasAnyOf(list, shared)) shared.insert(list.value);
+    }
     if (shared.empty()) return;
     UsedResources used(document_, &shared);
     for (QorObj const page : pages) used.AddPage(page);
@@ -61,7 +64,9 @@ class PagesAndResources : public DocumentPart {
 
   void AddCopy(QorObj copy, QorObj original) {
     left_.insert(copy.value);
-    ForEachDictionary(original, [&](QorObj one) { originals_.emplace_back(copy, one.value); });
+    auto const add = [&](QorObj one) { originals_.emplace_back(copy, one.value); };
+    ForEachDictionary(original, add);
+    ForEachIn(GetEntry(original, Names::XObject), add);
   }
 
   void Settle(Purpose purpose, SaveFlags flags) override {
@@ -70,7 +75,10 @@ class PagesAndResources : public DocumentPart {
       for (auto const& [copy, original] : originals_) {
         if (!IsNull(copy)) left_.insert(original);
       }
-      if (!left_.empty() && HaveLeftAny()) DropUnusedResources(document_, &left_);
+      if (!left_.empty()) {
+        AddOtherLists();
+        if (HaveLeftAny()) DropUnusedResources(document_, &left_);
+      }
       if (!layers_.empty()) DestroyUnusedGroups(document_, layers_);
     });
     left_.clear();
@@ -90,6 +98,43 @@ class PagesAndResources : public DocumentPart {
     for (ResourceKind const kind : kResourceKinds) {
       if (QorObj const one = GetEntry(resources, CategoryOf(kind)); IsDictionary(one)) procedure(one);
     }
+  }
+
+  template <class Procedure>
+  static void ForEachIn(QorObj dictionary, Procedure procedure) {
+    EnumerateEntries(dictionary, [&](QorObj, QorObj one) {
+      procedure(one);
+      return true;
+    });
+  }
+
+  static bool HasAnyOf(QorObj dictionary, Handles const& objects) {
+    return !EnumerateEntries(dictionary, [&](QorObj, QorObj one) { return objects.count(one.value) == 0; });
+  }
+
+  QorObj PicturesOf(QorObj page) {
+    return GetEntry(document_.Part<Pages>().Attribute(page, Names::Resources), Names::XObject);
+  }
+
+  // Some programs list all pictures on each page, in a dictionary of its own. Most that several pages list are shown by
+  // them, such as logos, which the first of these pages tells.
+  void AddOtherLists() {
+    auto const forEachList = [this](auto procedure) {
+      for (QorObj const page : document_.Part<Pages>().All()) {
+        QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources), list = PicturesOf(page);
+        if (!left_.count(resources.value) && !left_.count(list.value) && HasAnyOf(list, left_)) procedure(page, list);
+      }
+    };
+    forEachList([this](QorObj page, QorObj list) {
+      Handles const doubtful = {list.value};
+      UsedResources used(document_, &doubtful);
+      used.AddPage(page);
+      used.ForEachDictionary([&](QorObj dictionary, std::unordered_set<Atom> const& keys) {
+        if (dictionary != list) return;
+        for (Atom const key : keys) left_.erase(GetEntry(list, key).value);
+      });
+    });
+    forEachList([this](QorObj, QorObj list) { left_.insert(list.value); });
   }
 
   // With those of the forms in them.
@@ -141,6 +186,7 @@ class PagesAndResources : public DocumentPart {
     ForEachDictionary(document_.Part<Pages>().Attribute(page, Names::Resources), [&](QorObj one) {
       if (isInherited || IsIndirect(one)) procedure(one);
     });
+    ForEachIn(PicturesOf(page), procedure);
   }
 
   // By how many pages each is used. A few pages of a long document are read sooner than all others are looked at.
@@ -163,7 +209,7 @@ class PagesAndResources : public DocumentPart {
   }
 
   Document& document_;
-  Handles left_;  // by pages that are gone, and copies, since the last save of the whole
+  Handles left_;  // by pages that are gone, and copies, since the last save of the whole: dictionaries, and pictures
   std::vector<std::pair<QorObj, uint64_t>> originals_;  // of these copies
   Handles searched_;                                    // resources of such pages, and layers
   std::vector<QorObj> layers_;

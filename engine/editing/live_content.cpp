@@ -24,6 +24,7 @@
 #include "engine/structure/copied_press.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/looks.h"
+#include "engine/structure/page_resources.h"
 
 namespace {
 
@@ -831,7 +832,9 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
                         Matrix::Move(box->left, box->bottom);
   QorObj resources = content.resources;
   if (&target != &source) {
-    resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);
+    Import import(source.Store(), target.Store());
+    PageResources::takeOnlyUsed(source, {page}, import);
+    resources = import.Copy(resources, Indirect::Yes);
     AddCopiedLayers(source, target);
     BringPressOfCopies(source, target);
   }

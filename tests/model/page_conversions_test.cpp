@@ -66,13 +66,14 @@ TEST(ColorConversion, ConvertsPagesThatAreThereTwiceOnce) {
   EXPECT_EQ(results[0], results[1]);
 }
 
-// Many programs write one dictionary of resources for all pages, each of which gets its own when it changes.
+// Many programs write one dictionary of resources for all pages, each of which gets its own when it changes. Others
+// write the same one for each page.
 TEST(PageChanges, LeaveNoPicturesThatNoPageShowsAnyMore) {
   CLibrary const library;
   std::string const picture =
       "<</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Length 3>>stream\n\1\2\3\nendstream "
       "endobj ";
-  std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources 5 0 R/Contents ";
+  std::string const list = "<</XObject<</A 6 0 R/B 7 0 R/F 10 0 R>>>>";
   void (*const changes[])(CDocument&) = {
       [](CDocument& document) {
         CColorConvertActions rule;
@@ -96,23 +97,35 @@ TEST(PageChanges, LeaveNoPicturesThatNoPageShowsAnyMore) {
           changed.UpdateContent();
         }
       },
+      [](CDocument& document) { document.DeletePages(0, 1); },
   };
-  for (auto const change : changes) {
-    Bytes file(
-        "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R 4 0 R 11 0 R]/Count "
-        "3>>endobj "
-        "3 0 obj" +
-        page + "8 0 R>>endobj 4 0 obj" + page +
-        "9 0 R>>endobj 5 0 obj<</XObject<</A 6 0 R/B 7 0 R/F 10 0 R>>>>endobj 6 0 obj" + picture + "7 0 obj" + picture +
-        "8 0 obj<</Length 5>>stream\n/A Do\nendstream endobj 9 0 obj<</Length 5>>stream\n/F Do\nendstream endobj "
-        "11 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources 5 0 R>>endobj "
-        "10 0 obj<</Subtype/Form/BBox[0 0 9 9]/Resources 5 0 R/Length 5>>stream\n/B Do\nendstream endobj "
-        "trailer<</Root 1 0 R>>");
-    CDocument document(&file);
-    change(document);
-    Bytes saved("");
-    document.Save(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, &saved, nullptr, nullptr);
-    EXPECT_EQ(saved.bytes.find("/DeviceRGB"), std::string::npos) << saved.bytes;
+  for (std::string const& resources : {std::string("5 0 R"), list}) {
+    std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources " + resources + "/Contents ";
+    for (auto const change : changes) {
+      Bytes file(
+          "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R 4 0 R 11 0 R]/Count "
+          "3>>endobj "
+          "3 0 obj" +
+          page + "8 0 R>>endobj 4 0 obj" + page + "9 0 R>>endobj 5 0 obj" + list + "endobj 6 0 obj" + picture +
+          "7 0 obj" + picture +
+          "8 0 obj<</Length 5>>stream\n/A Do\nendstream endobj 9 0 obj<</Length 5>>stream\n/F Do\nendstream endobj "
+          "11 0 obj" +
+          page +
+          "12 0 R>>endobj 12 0 obj<</Length 0>>stream\n\nendstream endobj "
+          "10 0 obj<</Subtype/Form/BBox[0 0 9 9]/Resources 5 0 R/Length 5>>stream\n/B Do\nendstream endobj "
+          "trailer<</Root 1 0 R>>");
+      CDocument document(&file), part, sheets;
+      part.InsertPages(PagePosition::Last, document, 2, 1, InsertFlags::None);
+      CPage sheet = sheets.CreatePage(PagePosition::BeforeFirst, {0, 0, 9, 9});
+      sheet.GetContent().AddPage(-1, document, document.GetPage(2), nullptr, nullptr, 0, nullptr);
+      sheet.UpdateContent();
+      change(document);
+      for (CDocument* const changed : {&document, &part, &sheets}) {
+        Bytes saved("");
+        changed->Save(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, &saved, nullptr, nullptr);
+        EXPECT_EQ(saved.bytes.find("/DeviceRGB"), std::string::npos) << saved.bytes;
+      }
+    }
   }
 }
 

@@ -213,17 +213,22 @@ struct FollowedFonts : Sink {
   QorObj before_;
 };
 
-// Archives have to say how wide letters are. Readers find the words by it.
-void SayMissingWidths(Document& document, std::vector<QorObj> const& fonts, ShownCodes const& shown) {
+// Archives have to say how wide letters are. Readers find the words by it. Answers whether any font says more than it
+// did.
+bool SayMissingWidths(Document& document, std::vector<QorObj> const& fonts, ShownCodes const& shown) {
   std::vector<QorObj> silent;
   std::copy_if(fonts.begin(), fonts.end(), std::back_inserter(silent),
                [&](QorObj font) { return LacksWidths(font, shown.Of(font)); });
-  if (silent.empty()) return;
+  if (silent.empty()) return false;
   FollowedFonts followed;
-  if (!RunAllContent(document, followed)) return;
+  if (!RunAllContent(document, followed)) return false;
+  bool hasSaid = false;
   for (QorObj const font : silent) {
-    if (!followed.all.count(font.value)) SayWidths(font, shown.Of(font));
+    if (followed.all.count(font.value)) continue;
+    SayWidths(font, shown.Of(font));
+    hasSaid = true;
   }
+  return hasSaid;
 }
 
 // Text that is seen where the font that the document wants is installed, and that nothing can draw here.
@@ -293,7 +298,7 @@ bool RenewFonts(Document& document, Standard standard) {
   }
   if (fonts.empty()) return false;
   ShownCodes const shown(document, fonts);
-  bool hasSome = false;
+  bool hasSome = SayMissingWidths(document, fonts, shown);
   for (AlikeFonts const& alike : FindAlikeFonts(fonts, shown)) {
     if (alike.codes.empty() || FaultOf(alike.fonts[0], alike.codes, standard).empty()) continue;
     ConformFont(alike.fonts[0], alike.codes, standard, true);

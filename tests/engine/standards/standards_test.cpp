@@ -836,13 +836,17 @@ TEST(Standards, KeepTextInPlace) {
     std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2, true}, {});
     ASSERT_TRUE(clone);
     TestDocument const closed(*clone);
-    auto const wordsOf = [](CoreDoc doc) {
-      PageWords const found = FindWords(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), {});
+    auto const wordsOf = [](CoreDoc doc, int32_t page = 0) {
+      PageWords const found = FindWords(Document::Of(doc), Document::Of(doc).Part<Pages>().At(page), {});
       std::vector<std::u16string> words;
       for (Word const& word : found.words) words.emplace_back(found.TextOf(word));
       return words;
     };
     EXPECT_EQ(wordsOf(document), wordsOf(*clone));
+    RARuziv::InsertPages(*clone, 0, document, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    Folder const folder;
+    Save(*clone, Target(SaveFlags::Full, folder / "longer.pdf"));
+    EXPECT_EQ(wordsOf(document), wordsOf(*clone, 1));
   }
 }
 

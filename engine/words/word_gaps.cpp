@@ -79,9 +79,16 @@ bool WordGaps::IsUnderline(Line const& line, uint32_t blank) const {
   return isOverLast || isSame(blank - 1) || isSame(blank + 1);
 }
 
-// From one glyph of a line to another, beyond what the text adds behind every letter.
+// From one glyph of a line to another, beyond what the text adds behind every letter. The capital before small ones may
+// be drawn for itself, as far from them as they are from each other.
 float WordGaps::GapBetween(Line const& line, uint32_t place, uint32_t next) {
-  return page_.At(lines_.glyphs[next]).start - page_.At(lines_.glyphs[place]).end - SpacingBehind(line, place);
+  Glyph const &last = page_.At(lines_.glyphs[place]), &glyph = page_.At(lines_.glyphs[next]);
+  float const step = glyph.start - last.end, spacing = SpacingBehind(line, place);
+  if (spacing == 0 && last.look != glyph.look && page_.LookOf(last).font == page_.LookOf(glyph).font) {
+    float const ofNext = SpacingBehind(line, next);
+    if (ofNext > 0 && std::abs(step - ofNext) < 0.02F * line.size) return 0;
+  }
+  return step - spacing;
 }
 
 // The smallest gap between words in a part of a line, in ems. In text with spaced letters it is larger. Digits may also
@@ -466,7 +473,10 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
     for (uint32_t i = line.begin; i < line.end; i++) {
       Glyph const& glyph = page_.At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
-      if (isBlank && (IsTakenBack(line, i) || IsUnderline(line, i))) continue;
+      // One too small to be seen parts nothing by itself, but for Persian, where it stands for half a blank.
+      bool const isTiny =
+          isBlank && page_.LookOf(glyph).size < 0.1F * line.size && !(last && last->kind == CharacterKind::RightToLeft);
+      if (isTiny || (isBlank && (IsTakenBack(line, i) || IsUnderline(line, i)))) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
       if (isCutApart || (last && AreOfTwoNumbers(*last, glyph)) || IsStepBetweenNumbers(line, i) ||

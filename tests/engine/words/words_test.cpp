@@ -266,6 +266,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(z) "
             "-48 (e) -760 (f) -51 (a) -51 (c) -51 (t) -51 (o) -51 (r)] TJ"),
        "new old one all Œre\nfor all size factor"},
+      {"spaced small capitals behind a large one", Show("/F 12 Tf (K) Tj /F 10 Tf 2 Tc 9.2 0 Td (EY SKILLS) Tj"),
+       "KEY SKILLS"},
+      {"a blank too small to be seen", Show("(M) Tj /F .5 Tf 6 0 Td ( ) Tj /F 10 Tf (anager) Tj"), "Manager"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"bullets for private use below a heading beside them",
        "BT /F 10 Tf 20 300 Td (Tasks:) Tj 110 -20 Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td "

@@ -70,6 +70,18 @@ void GiveMeanings(QorObj form, DefaultSpaces const& meanings) {
   }
 }
 
+// Texts have matrices of their own, so that callers do not see the space in which the width of their outlines counts.
+// Letters that an outline makes bold are as bold in another text, unless callers set the width.
+void ScaleLines(LineStyle& line, GraphicStateMarks setByCallers, double scale) {
+  if (!std::isnormal(scale) || std::abs(scale - 1) < 1e-6) return;
+  if (!Has(setByCallers, GraphicStateMarks::Width)) line.width *= scale;
+  if (Has(setByCallers, GraphicStateMarks::Dash) || !line.dashes) return;
+  std::vector<double> dashes = *line.dashes;
+  for (double& length : dashes) length *= scale;
+  line.dashes = MakeDashes(std::move(dashes));
+  line.dashPhase *= scale;
+}
+
 bool IsElsewhere(QorObj resources, QorObj home) { return resources && resources != home; }
 
 }  // namespace
@@ -91,6 +103,8 @@ void Element::TakeState(CoreGraphicStateRecord const& record) {
   if (source && source != this) source->Element::BringResources(origin.Resources());
   GraphicState changed = *state;
   FromRecord(record, changed, origin.state.get());
+  if (type_ == ElementType::TextRun && source && source->type_ == type_)
+    ScaleLines(changed.line, record.marks, source->state->matrix.MeanScale() / state->matrix.MeanScale());
   ChangeState() = std::move(changed);
   callersOwn |= record.marks;
 }

@@ -371,6 +371,10 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
          RemoveElement(c, 0);
        },
        "/P<</MCID 0>> BDC 0 0 1 1 re f EMC /P<<>> BDC 0 0 1 1 re f EMC"},
+      // The outline that makes letters bold is as thick in another text.
+      {"q .5 0 0 .5 0 0 cm 4 w 2 Tr BT /F 9 Tf (A) Tj ET Q BT /F 9 Tf (B) Tj ET",
+       [](CoreContent c) { GiveState(GetRun(GetElement(c, 0), 0), GetRun(GetElement(c, 1), 0)); },
+       "q .5 0 0 .5 0 0 cm 4 w 2 Tr BT /F 9 Tf (A) Tj ET Q /F 9 Tf q 2 w BT 1 0 0 1 0 0 Tm [(B)] TJ ET Q"},
       // One operator sets the spacing and shows text.
       {"BT /F 9 Tf (A) Tj 3 2 (B) \" ET",
        [](CoreContent c) {

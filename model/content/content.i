@@ -137,7 +137,8 @@ class CGraphicState {
   PROPERTY(CColor, FillColor)
   /// The color of lines.
   PROPERTY(CColor, StrokeColor)
-  /// The width of lines, in the element's own space. 0 is the thinnest that can be seen.
+  /// The width of lines, in the element's own space; around letters, in points, however large they are. 0 is the
+  /// thinnest that can be seen.
   LIMITED(NotNegative, PROPERTY, double, Width)
   /// The shape of the ends of lines.
   LIMITED(Style, PROPERTY, LineCap, LineCap)

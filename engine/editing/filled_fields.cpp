@@ -409,19 +409,19 @@ bool FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wan
 // Programs that read forms go by the value, which is still the old one where callers have switched buttons alone.
 void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> const& changed) {
   CopiedFields const& copied = document_.Part<CopiedFields>();
-  auto const isSwitched = [&copied](QorObj button) {
-    return copied.HasNewEntry(button, Names::AS) && !copied.IsFollower(button);
-  };
+  std::unordered_set<uint64_t> seen;  // fields
   for (QorObj const button : changed) {
-    if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !isSwitched(button)) continue;
+    if (!IsDictionary(button) || !IsWidget(button) || !HasStates(button) || !IsSwitched(button)) continue;
     QorObj const field = FieldOf(button);
-    if (!IsDictionary(field) || copied.HasNewEntry(field, Names::V)) continue;
+    if (!IsDictionary(field)) continue;
+    if (copied.HasNewEntry(field, Names::V) && !IsSwitchedAfterValue(button)) continue;
+    if (!seen.insert(field.value).second) continue;
     Atom const value = GetName(GetEntry(field, Names::V));
     Atom chosen = Names::Off;
     ForEachWidget(field, [&](QorObj one) {
-      Atom const state = GetName(GetEntry(one, Names::AS));
-      if (state == Names::Off || state == Atom::Empty) return;
-      if (isSwitched(one) || (chosen == Names::Off && state == value)) chosen = state;
+      Atom const state = StateOf(one);
+      if (state == Names::Off) return;
+      if (IsSwitched(one) || (chosen == Names::Off && state == value)) chosen = state;
     });
     bool const isSame = chosen == value || (chosen == Names::Off && value == Atom::Empty);
     if (!isSame) additions.Put(field, Names::V, NewName({}, chosen));

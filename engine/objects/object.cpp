@@ -708,6 +708,23 @@ bool HasSetValue(QorObj dictionary) {
   return HasChanged(dictionary) && body->entries[entry].hasSetValue;
 }
 
+static uint64_t PlaceOf(EntryId entry, Atom key) { return uint64_t{entry} << 32 | static_cast<uint32_t>(key); }
+
+void NoteCallersEntry(QorObj dictionary, Atom key) {
+  if (key != Names::V && key != Names::AS) return;
+  auto const [body, entry] = objects::Locate(dictionary);
+  if (entry == kNoEntry || !IsIndirect(dictionary)) return;
+  body->callersEntries.times[PlaceOf(entry, key)] = ++body->callersEntries.last;
+}
+
+uint32_t TimeOfCallersEntry(QorObj dictionary, Atom key) {
+  auto const [body, entry] = objects::Locate(dictionary);
+  if (entry == kNoEntry || !IsIndirect(dictionary)) return 0;
+  auto const& times = body->callersEntries.times;
+  auto const found = times.find(PlaceOf(entry, key));
+  return found == times.end() ? 0 : found->second;
+}
+
 bool HasChanged(QorObj dictionary, Atom key) { return HasChanged(dictionary, std::initializer_list<Atom>{key}); }
 
 bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path) {

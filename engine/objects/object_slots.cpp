@@ -10,6 +10,7 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/objects/held_object.h"
+#include "engine/objects/inner_changes.h"
 #include "engine/objects/late_objects.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
@@ -49,6 +50,16 @@ float ToFloat(double number) {
 Atom KeyOf(QorObj name) { return TypeOf(name) == ObjectType::Name ? GetName(name) : Atom::None; }
 
 QorObj Now(QorObj container) { return LateObjects::UpToDate(container); }
+
+void PutCallersEntry(QorObj dictionary, Atom key, QorObj value) {
+  PutEntry(Now(dictionary), key, value);
+  NoteCallersEntry(dictionary, key);
+}
+
+void RemoveCallersEntry(QorObj dictionary, Atom key) {
+  RemoveEntry(Now(dictionary), key);
+  NoteCallersEntry(dictionary, key);
+}
 
 void RemoveEqualItem(QorObj array, QorObj value) {
   objects::Found const found = objects::Resolve(Now(array)), wanted = objects::Resolve(value);
@@ -163,17 +174,17 @@ void FillContainers() {
   Fill(Qor::HasKey,
        [](QorObj dictionary, char const* key) { return Bool16{HasEntry(Now(dictionary), KeyIn(dictionary, key))}; });
   Fill(Qor::PutByKey, [](QorObj dictionary, char const* key, QorObj value) {
-    PutEntry(Now(dictionary), KeyIn(dictionary, key), value);
+    PutCallersEntry(dictionary, KeyIn(dictionary, key), value);
   });
   Fill(Qor::RemoveByKey,
-       [](QorObj dictionary, char const* key) { RemoveEntry(Now(dictionary), KeyIn(dictionary, key)); });
+       [](QorObj dictionary, char const* key) { RemoveCallersEntry(dictionary, KeyIn(dictionary, key)); });
   Fill(Qor::GetByAtom, [](QorObj dictionary, Atom key) { return GetEntry(Now(dictionary), key); });
-  Fill(Qor::PutByAtom, [](QorObj dictionary, Atom key, QorObj value) { PutEntry(Now(dictionary), key, value); });
+  Fill(Qor::PutByAtom, PutCallersEntry);
   Fill(Qor::GetByName, [](QorObj dictionary, QorObj key) { return GetEntry(Now(dictionary), KeyOf(key)); });
   Fill(Qor::HasName, [](QorObj dictionary, QorObj key) { return Bool16{HasEntry(Now(dictionary), KeyOf(key))}; });
   Fill(Qor::PutByName,
-       [](QorObj dictionary, QorObj key, QorObj value) { PutEntry(Now(dictionary), KeyOf(key), value); });
-  Fill(Qor::RemoveByName, [](QorObj dictionary, QorObj key) { RemoveEntry(Now(dictionary), KeyOf(key)); });
+       [](QorObj dictionary, QorObj key, QorObj value) { PutCallersEntry(dictionary, KeyOf(key), value); });
+  Fill(Qor::RemoveByName, [](QorObj dictionary, QorObj key) { RemoveCallersEntry(dictionary, KeyOf(key)); });
   Fill(Qor::EnumEntries, Enumerate);
 }
 

@@ -244,8 +244,12 @@ class ObjectStore::Body {
   std::shared_ptr<objects::LeftFile const> leftFile;  // while they are rescued: copies leave their data there
 
   objects::Changes changes;
-  objects::FormerState* former = nullptr;     // while an Undo includes changes
-  std::unique_ptr<objects::UserTable> users;  // once somebody has asked
+  struct {
+    uint32_t last = 0;
+    std::unordered_map<uint64_t, uint32_t> times;  // by object and key
+  } callersEntries;                                // inner_changes.h
+  objects::FormerState* former = nullptr;          // while an Undo includes changes
+  std::unique_ptr<objects::UserTable> users;       // once somebody has asked
 
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;

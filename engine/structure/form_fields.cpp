@@ -376,6 +376,30 @@ bool HasTwin(QorObj button, std::function<bool(QorObj twin, Atom state)> const& 
   return false;
 }
 
+// When callers have last set the value of its field, wherever that lies.
+uint32_t TimeOfValue(QorObj button) {
+  uint32_t time = 0;
+  ClimbFields(button, [&time](QorObj one) {
+    time = std::max(time, TimeOfCallersEntry(one, Names::V));
+    return !HasEntry(one, Names::T);
+  });
+  return time;
+}
+
+// Whether callers have set its state, and after that the value of its field to one that is known there and says another
+// thing.
+bool IsOverruled(QorObj button) {
+  uint32_t const time = TimeOfCallersEntry(button, Names::AS);
+  if (!time || TimeOfValue(button) < time) return false;
+  QorObj const field = FieldOf(button), buttons = GetEntry(field, Names::Kids);
+  Atom const state = StateNamedBy(ValueOf(button), field);
+  bool const isOn = HasLookFor(button, state);
+  if (GetName(GetEntry(button, Names::AS)) == (isOn ? state : Names::Off)) return false;
+  bool isKnown = isOn || state == Names::Off || state == Atom::Empty;
+  for (int32_t i = 0; i < CountItems(buttons) && !isKnown; i++) isKnown = HasLookFor(GetItem(buttons, i), state);
+  return isKnown;
+}
+
 // Buttons may share the name of their state: the one that callers have switched on counts then.
 bool IsAnotherOn(QorObj button, Atom state) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
@@ -388,13 +412,15 @@ bool HasGoneOff(QorObj button) {
   return copied.IsFollower(button) && copied.HasNewEntry(button, Names::AS);
 }
 
-// Whether it is still on as in the file, although callers have chosen another one of its group.
+// Whether it is still on, although callers have chosen another one of its group since.
 bool IsOutdone(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   Atom const state = GetName(GetEntry(button, Names::AS));
-  if (state == Atom::Empty || state == Names::Off || copied.HasNewEntry(button, Names::AS)) return false;
+  if (state == Atom::Empty || state == Names::Off) return false;
+  uint32_t const time = TimeOfCallersEntry(button, Names::AS);
+  if (!time && copied.HasNewEntry(button, Names::AS) && !copied.IsFollower(button)) return false;
   return HasTwin(button, [&](QorObj twin, Atom other) {
-    return other != state && copied.HasNewEntry(twin, Names::AS) && !copied.IsFollower(twin);
+    return other != state && IsSwitched(twin) && TimeOfCallersEntry(twin, Names::AS) >= time;
   });
 }
 
@@ -486,11 +512,25 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   return answer == true || word == "1" ? on : name;
 }
 
+bool IsSwitched(QorObj button) {
+  CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
+  Atom const state = GetName(GetEntry(button, Names::AS));
+  bool const isOnAgain = state != Names::Off && state != Atom::Empty && TimeOfCallersEntry(button, Names::AS);
+  return (isOnAgain || copied.HasNewEntry(button, Names::AS)) && !copied.IsFollower(button) && !IsOverruled(button);
+}
+
+bool IsSwitchedAfterValue(QorObj button) {
+  uint32_t const time = TimeOfValue(button);
+  bool const isOn = GetName(GetEntry(button, Names::AS)) != Names::Off;
+  return isOn && time && time < TimeOfCallersEntry(button, Names::AS) && IsSwitched(button);
+}
+
 bool HasOldState(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   if (copied.IsSettled(GetEntry(button, Names::Parent))) return false;
-  if (copied.IsFollower(button)) return true;
-  if (copied.HasNewEntry(button, Names::AS)) return false;
+  if (copied.IsFollower(button) || IsOverruled(button)) return true;
+  if (copied.HasNewEntry(button, Names::AS) || IsSwitched(button)) return false;
+  if (HasTwin(button, [](QorObj twin, Atom) { return IsSwitchedAfterValue(twin); })) return false;
   return copied.HasNewEntry(HolderOfValue(button), Names::V) || IsChosenAgain(button);
 }
 
@@ -514,7 +554,10 @@ Atom StateOf(QorObj button) {
 
 void FollowValue(QorObj button) {
   if (!HasStates(button)) return;
-  if (IsOutdone(button)) return PutEntry(button, Names::AS, NewName({}, Names::Off));
+  if (IsOutdone(button)) {
+    PutEntry(button, Names::AS, NewName({}, Names::Off));
+    return NoteCallersEntry(button, Names::AS);  // who have switched it off with the other one
+  }
   Atom const old = GetName(GetEntry(button, Names::AS)), state = StateOf(button);
   bool const follows = HasOldState(button);
   if (state != old && (follows || old != Atom::Empty)) PutEntry(button, Names::AS, NewName({}, state));

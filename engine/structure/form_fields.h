@@ -71,7 +71,12 @@ Atom StateNamedBy(QorObj value, QorObj field);
 // whose value alone callers have set since, is on only where its value names a look that it has, or, when it is a check
 // box without any, where it has a value at all.
 Atom StateOf(QorObj button);
-// Whether callers have set the value alone. Viewers go by the state, which is then that of the value before.
+// Whether callers have switched a button, and have not given its field another value since.
+bool IsSwitched(QorObj button);
+// Whether they had given it one before.
+bool IsSwitchedAfterValue(QorObj button);
+// Whether callers have set the value alone, or after the state. Viewers go by the state, which is then that of the
+// value before.
 bool HasOldState(QorObj button);
 // Gives the button that state, for callers who look at it by themselves. It goes on following its value.
 void FollowValue(QorObj button);

@@ -534,6 +534,10 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       {{{Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
       {{{Second, Names::AS, "b"}, {Box, Names::AS, "Yes"}}, "Off b Yes", "b Yes"},
       {{{Box, Names::V, "On"}, {Box, Names::AS, "On"}}, "a Off Yes", "a Yes"},
+      // What came last counts.
+      {{{Box, Names::AS, "Yes"}, {Box, Names::V, "Yes"}, {Box, Names::V, "Off"}}, "a Off Off", "a Off"},
+      {{{Box, Names::V, "Off"}, {Box, Names::AS, "Yes"}}, "a Off Yes", "a Yes"},
+      {{{Second, Names::AS, "b"}, {Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
   };
   std::string const file = MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
@@ -555,10 +559,8 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       auto const buttons = [](CoreDoc doc) { return GetEntry(Document::Of(doc).Part<Pages>().At(0), Names::Annots); };
       for (auto const& [which, key, name] : test.set) {
         QorObj const button = GetItem(buttons(document), which == Group ? First : which);
-        PutEntry(which == Group ? GetEntry(button, Names::Parent) : button, key,
-                 !*name         ? QorObj()
-                 : *name == '(' ? NewFromText(name)
-                                : NewName({}, MakeAtom(name)));
+        QorObj const value = !*name ? QorObj() : *name == '(' ? NewFromText(name) : NewName({}, MakeAtom(name));
+        Qor::PutByAtom(which == Group ? GetEntry(button, Names::Parent) : button, key, value);
         if (seen == Never || (seen == Between && &name == &std::get<2>(test.set.back()))) continue;
         CorePage const page = RARuziv::AcquirePage(document, 0);
         for (int i = 0; i < 3; i++) {
@@ -713,10 +715,12 @@ TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
                "<</FT/Btn/T(a)/Kids[4 0 R 5 0 R]>>", box, box, kDrawn}));
-  PutEntry(document.Object(3), Names::V, NewName({}, MakeAtom("Yes")));
-  PutEntry(document.Object(4), Names::AS, NewName({}, MakeAtom("Yes")));
-  EXPECT_EQ("Yes", AtomText(StateOf(document.Object(4))));
-  EXPECT_EQ("Off", AtomText(StateOf(document.Object(5))));
+  for (int i = 0; i < 2; i++) {  // whatever callers set first
+    Qor::PutByAtom(document.Object(4), Names::AS, NewName({}, MakeAtom("Yes")));
+    Qor::PutByAtom(document.Object(3), Names::V, NewName({}, MakeAtom("Yes")));
+    EXPECT_EQ("Yes", AtomText(StateOf(document.Object(4))));
+    EXPECT_EQ("Off", AtomText(StateOf(document.Object(5))));
+  }
   // Those with names of their own are fields of their own.
   for (int const number : {4, 5}) PutEntry(document.Object(number), Names::T, NewString({}, std::to_string(number)));
   EXPECT_EQ("Yes", AtomText(StateOf(document.Object(5))));

@@ -251,7 +251,8 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
 
 /// Text in a box on the page, perhaps with the line of a callout. Text that does not fit into `Rect` is cut off: make
 /// `Rect` larger before `GenerateAppearance`. That reduces the size of letters only where it comes from the old
-/// appearance or `DefaultAppearance` leaves it open as 0, and not below half.
+/// appearance or `DefaultAppearance` leaves it open as 0, and not below half. A new one runs as text in page content
+/// does: where the page is turned by `Rotation`, people see it on its side.
 EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:

@@ -334,7 +334,8 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   if (document.EncryptionToSave()) return "It is encrypted";
   if (standard.isForPdf2 && HasOldInformation(document)) return "It says something outside of its XMP";
   if (standard.IsForArchives() && !standard.isForPdf2) ShareNewInformation(document);
-  if (standard.kind == Standard::A1 && HasNewOddDate(document)) return "It has a date that is none";
+  bool const needsDates = standard.kind == Standard::A1 || !standard.IsForArchives();
+  if (needsDates && HasNewOddDate(document)) return "It has a date that is none";
   if (standard.IsForArchives()) {
     std::string const property = DescribeProperties(document);
     if (!property.empty()) return "Archives cannot describe the property " + property;

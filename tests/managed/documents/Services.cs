@@ -377,7 +377,8 @@ trailer <</Root 1 0 R>>");
   static void CopiesForPrintNameTheirStandardAsLongAsTheyFollowIt() {
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
-      foreach (bool hasTitle in new[] { true, false }) {
+      foreach (var lost in new[] { "", "Title", "CreationDate" }) {
+        bool follows = lost == "";
         using (var copy = document.CloneAsPDFXDocument(PdfXType.X4, new PDFXConvertParams())) {
           copy.Save(copy.RetrieveCloneAsPDFXDocumentSaveFlags() | SaveFlags.Copy, In("press.pdf"));
         }
@@ -386,11 +387,11 @@ trailer <</Root 1 0 R>>");
           copy.Pages[0].ArtBox = new Rect(0, 0, 200, 100);  // as many programs write it beside the other
           copy.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(1, 0, 0) },
                          new WatermarkParams { Scale = 1 });
-          if (!hasTitle) copy.Title = "";
+          if (!follows) copy.SetInfo(lost, lost == "Title" ? "" : "1/2/2027");  // which is no date in PDF
           copy.Save(SaveFlags.Full, In("changed.pdf"));
-          if (hasTitle) Equal(true, copy.Pages[1].PDFDict["TrimBox"] is PDFArray);  // which each page has there
-          if (hasTitle) Equal(true, copy.Pages[0].PDFDict["ArtBox"] == null);       // and no other
-          Equal(hasTitle, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("PDF/X-4"));
+          if (follows) Equal(true, copy.Pages[1].PDFDict["TrimBox"] is PDFArray);  // which each page has there
+          if (follows) Equal(true, copy.Pages[0].PDFDict["ArtBox"] == null);       // and no other
+          Equal(follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("PDF/X-4"));
         }
       }
     }

@@ -62,15 +62,16 @@ bool HasNewStyleObject(QorObj widget) {
          HasChanged(style, Names::R);
 }
 
-// Font, colors, border or alignment, which callers may change without the value.
+// Font, colors, border, alignment or choices, which callers may change without the value.
 bool HasNewStyle(QorObj widget) {
   if (Document::Of(widget).Part<CopiedFields>().HasStyle(widget)) return false;
   for (QorObj const one : {widget, FieldOf(widget)}) {
     if (IsNew(one)) continue;  // such as a copy, whose look came along
     if (HasNewStyleObject(one)) return true;
-    for (Atom const key : {Names::DA, Names::MK, Names::Q}) {
+    for (Atom const key : {Names::DA, Names::MK, Names::Q, Names::BS, Names::Border}) {
       if (HasChanged(one, key)) return true;
     }
+    if (HasText(widget) && HasChanged(one, Names::Opt)) return true;
   }
   return false;
 }

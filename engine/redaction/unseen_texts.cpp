@@ -45,7 +45,11 @@ class UnseenTexts {
         RemoveEntry(looks, state);
       }
     }
-    for (QorObj const list : lists_) document.Part<CopiedFields>().AcceptLook(list);
+    CopiedFields& fields = document.Part<CopiedFields>();
+    for (QorObj const list : lists_) {
+      fields.AcceptLook(list);
+      fields.AcceptStyle(list);
+    }
   }
 
  private:

@@ -744,7 +744,7 @@ uint32_t HashOfStyle(QorObj widget) {
   uint32_t hash = 1;
   auto const add = [&hash](QorObj value) { hash = 31 * hash + HashOfValue(value); };
   for (QorObj const one : {widget, FieldOf(widget)}) {
-    for (Atom const key : {Names::DA, Names::Q}) add(GetEntry(one, key));
+    for (Atom const key : {Names::DA, Names::Q, Names::BS, Names::Border, Names::Opt}) add(GetEntry(one, key));
     EnumerateEntries(GetEntry(one, Names::MK), [&add](QorObj key, QorObj value) {
       add(key);
       add(value);

@@ -487,9 +487,12 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   PutEntry(alone, MakeAtom("TU"), NewString({}, "what it is for"));
   expect("drawn drawn drawn drawn");
   EXPECT_EQ(look, GetEntry(alone, Names::AP));
-  PutEntry(store.FindByNumber(7), Names::Q, NewInteger({}, 1));  // it shall stand in the middle
-  expect("drawn drawn both drawn");
-  RemoveEntry(store.FindByNumber(7), Names::Q);
+  std::pair<Atom, char const*> const styles[] = {{Names::Q, "1"}, {Names::BS, "<</W 3>>"}, {Names::Opt, "[(a)]"}};
+  for (auto const& [key, value] : styles) {  // it shall stand in the middle, for example
+    PutEntry(store.FindByNumber(7), key, NewFromText(value));
+    expect("drawn drawn both drawn");
+    RemoveEntry(store.FindByNumber(7), key);
+  }
   PutEntry(both, Names::V, NewString({}, "new"));
   expect("drawn new new drawn");
   PutEntry(both, Names::V, NewInteger({}, 42));

@@ -391,10 +391,10 @@ uint32_t TimeOfValue(QorObj button) {
 bool IsOverruled(QorObj button) {
   uint32_t const time = TimeOfCallersEntry(button, Names::AS);
   if (!time || TimeOfValue(button) < time) return false;
-  QorObj const field = FieldOf(button), buttons = GetEntry(field, Names::Kids);
-  Atom const state = StateNamedBy(ValueOf(button), field);
+  QorObj const field = FieldOf(button), buttons = GetEntry(field, Names::Kids), value = ValueOf(button);
+  Atom const old = GetName(GetEntry(button, Names::AS)), state = StateNamedBy(value, field);
   bool const isOn = HasLookFor(button, state);
-  if (GetName(GetEntry(button, Names::AS)) == (isOn ? state : Names::Off)) return false;
+  if (old == (isOn ? state : Names::Off) || old == NameIn(field, value)) return false;
   bool isKnown = isOn || state == Names::Off || state == Atom::Empty;
   for (int32_t i = 0; i < CountItems(buttons) && !isKnown; i++) isKnown = HasLookFor(GetItem(buttons, i), state);
   return isKnown;

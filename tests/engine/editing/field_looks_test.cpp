@@ -729,6 +729,17 @@ TEST(FilledFields, StayOffBesideTheBoxOfTheirNameThatIsSwitchedOn) {
   EXPECT_EQ("Yes", AtomText(StateOf(document.Object(5))));
 }
 
+// "0" means "Off" where no button has it.
+TEST(FilledFields, HaveTheStateThatCallersGiveAsValueTooWhereNoFieldListsThem) {
+  ThrowErrors const throws;
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
+               "<</FT/Btn/Ff 32768/T(a)>>", "<</Subtype/Widget/Parent 3 0 R/AS/Off/AP<</N<</0 5 0 R>>>>>>", kDrawn}));
+  Qor::PutByAtom(document.Object(4), Names::AS, NewName({}, MakeAtom("0")));
+  Qor::PutByAtom(document.Object(3), Names::V, NewName({}, MakeAtom("0")));
+  EXPECT_EQ("0", AtomText(StateOf(document.Object(4))));
+}
+
 TEST(FilledFields, GoOnInAllPlacesWhenTheyWereOffForAWhile) {
   ThrowErrors const throws;
   std::string const box = "<</Subtype/Widget/Parent 3 0 R/AS/Yes/AP<</N<</Yes 6 0 R>>>>>>";

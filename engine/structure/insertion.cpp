@@ -231,9 +231,10 @@ class Copying {
     if (!import_) return TellNewResources();
     target_.Part<LostFormPages>().Remove(source_, Originals());
     AddCopiedLayers(source_, target_);
+    if (target_.Part<Pages>().Count()) return;  // a press gives all pages other colors
     BringPress(source_, target_);
     QorObj const catalog = target_.Store().Catalog();
-    if (!target_.Part<Pages>().Count() && !HasEntry(catalog, Names::Lang)) {
+    if (!HasEntry(catalog, Names::Lang)) {
       PutEntry(catalog, Names::Lang, Bring(GetEntry(source_.Store().Catalog(), Names::Lang)));
     }
   }

@@ -845,6 +845,19 @@ TEST_F(PageCopies, ComeOneByOne) {
 }
 
 // Viewers read their text with them where they draw it themselves.
+// Viewers show all pages in the colors of the press that a document names.
+TEST_F(PageCopies, BringTheirPressWhereNoPageIsYet) {
+  TestDocument const brochure(
+      MakePdf({"<</Type/Catalog/Pages 2 0 "
+               "R/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/OutputConditionIdentifier(Press)>>]>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>", "<</Type/Page/Parent 2 0 R>>"}));
+  TestDocument const target(empty), office(form);
+  Insert(target, -1, brochure, 0, 1);
+  Insert(office, -1, brochure, 0, 1);
+  EXPECT_EQ("(Press)", TextAt(Catalog(target), "OutputIntents/0/OutputConditionIdentifier"));
+  EXPECT_FALSE(Qor::HasKey(Catalog(office), "OutputIntents"));
+}
+
 TEST_F(PageCopies, NotesKeepTheirFonts) {
   auto const withNote = [](std::string const& font) {
     return MakePdf(

@@ -181,8 +181,17 @@ void Engine::Recognize() {
   bool const isThorough = performance_ == OcrPerformance::Accurate;
   auto const tryAgain = [&](int quarters, PageSegMode mode) {
     Reading other = Read(Turned(page, quarters), mode);
-    if (other.evidence > std::max(best.evidence * kClearly, best.evidence)) best = std::move(other);
+    bool const isBetter = other.evidence > std::max(best.evidence * kClearly, best.evidence);
+    if (isBetter) best = std::move(other);
+    return isBetter;
   };
+  // Specks among the letters make them seem smaller than they are: then the caller may know better.
+  constexpr double kFar = 1.5, kDoubtful = 80;
+  double const given = scan_.resolution / std::hypot(page.right.h, page.right.v);
+  if (best.confidence < kDoubtful && given > kFar * page.resolution) {
+    double const seen = std::exchange(page.resolution, given);
+    if (!tryAgain(0, mode_)) page.resolution = seen;
+  }
   // Photographs have few letters, which are none for the most part: a strip tells whether it is worth while.
   auto const isUpsideDown = [&] {
     Reading const turned = Read(Turned(StripWithLetters(page), 2), mode_);
@@ -193,7 +202,7 @@ void Engine::Recognize() {
   if (isThorough || (best.confidence < 60 && mayBeTurned())) tryAgain(2, mode_);
   constexpr double kMuch = 0.1;  // of its letters; lines get lost where most are Korean or Chinese
   bool const hasText = page.hasLetters && (best.evidence > 0 || best.words.empty());
-  bool const lacksText = best.confidence < 80 || best.unread > kMuch;
+  bool const lacksText = best.confidence < kDoubtful || best.unread > kMuch;
   if (mode_ == PSM_AUTO && (isThorough || (hasText && lacksText))) tryAgain(0, PSM_SINGLE_BLOCK);
   memory.Check();
   result_ = std::move(best.words);

@@ -65,6 +65,29 @@ bool MayHoldText(Pix* picture) {
   return less >= kLowest && more <= kLongest * less;
 }
 
+// Sees the lines between columns of tables where it looks for columns, but not where it reads: beside numbers, it takes
+// them for brackets.
+class Tesseract final : public TessBaseAPI {
+ public:
+  void SetScan(Pix* gray, int resolution) {
+    lines_ = UprightLinesIn(gray, resolution);
+    PixHolder const edges(pixDilateBrick(nullptr, lines_.get(), 3, 3)), text(pixCopy(nullptr, gray));
+    if (edges && text) pixSetMasked(text.get(), edges.get(), 255);
+    SetImage(text ? text.get() : gray);
+    SetSourceResolution(resolution);
+  }
+
+ private:
+  bool Threshold(Pix** print) override {
+    if (!TessBaseAPI::Threshold(print)) return false;
+    PixHolder const lines(pixErodeBrick(nullptr, lines_.get(), 3, 1));
+    pixOr(*print, *print, lines.get());
+    return true;
+  }
+
+  PixHolder lines_;
+};
+
 class Engine final : public OCREngine {
  public:
   explicit Engine(COCRParams const& parameters)
@@ -93,7 +116,7 @@ class Engine final : public OCREngine {
   void Show(Scan const& scan, PageSegMode mode);
   Reading Read(Scan const& scan, PageSegMode mode);
 
-  TessBaseAPI tesseract_;
+  Tesseract tesseract_;
   PageSegMode const mode_;
   OcrPerformance const performance_;
   bool isLatin_ = true;  // all text that is looked for
@@ -137,8 +160,7 @@ void Engine::Load(std::vector<CLanguageSetting> const& languages) {
 void Engine::Show(Scan const& scan, PageSegMode mode) {
   constexpr double kLowest = 70, kHighest = 2400;  // what Tesseract believes
   tesseract_.SetPageSegMode(mode);
-  tesseract_.SetImage(scan.gray.get());
-  tesseract_.SetSourceResolution(int(std::clamp(scan.resolution, kLowest, kHighest)));
+  tesseract_.SetScan(scan.gray.get(), int(std::clamp(scan.resolution, kLowest, kHighest)));
 }
 
 Reading Engine::Read(Scan const& scan, PageSegMode mode) {

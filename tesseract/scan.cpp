@@ -275,6 +275,15 @@ Scan Prepared(Scan const& scan) {
   return result;
 }
 
+PixHolder UprightLinesIn(Pix* gray, int resolution) {
+  constexpr double kShortest = 0.8, kThickest = 0.04;  // inches: the strokes of large letters are shorter
+  PixHolder const print = BlackAndWhite(gray);
+  PixHolder const wide = Held(pixDilateBrick(nullptr, print.get(), 3, 1));  // they lean and fray
+  PixHolder const upright = Held(pixOpenBrick(nullptr, wide.get(), 1, int(kShortest * resolution)));
+  int const thickest = int(kThickest * resolution) + 2;
+  return Held(pixSelectBySize(upright.get(), thickest, 0, 8, L_SELECT_WIDTH, L_SELECT_IF_LTE, nullptr));
+}
+
 double ShareOutside(Scan const& scan, std::vector<PixelBox> const& boxes) {
   PixHolder const print = BlackAndWhite(scan.gray.get());
   PixHolder const inside = Held(pixCreateTemplate(print.get()));

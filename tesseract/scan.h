@@ -38,6 +38,9 @@ Scan ScanOf(GrayView const& picture);
 // Without shadows, with straight lines, and with letters of a good size.
 Scan Prepared(Scan const& scan);
 
+// The lines between columns of tables, black on white, and a little wider than they are.
+PixHolder UprightLinesIn(Pix* gray, int resolution);
+
 // What part of its letters, as far as one can tell at a glance, lies outside these boxes.
 struct PixelBox {
   int left, top, width, height;

@@ -246,6 +246,30 @@ TEST_F(Recognition, ReadsShadedCapitalsUpsideDown) {
   EXPECT_EQ(words, WordsReadOn(text, dots));
 }
 
+// As statements have them, whose numbers stand close to the lines between their columns.
+TEST_F(Recognition, ReadsNumbersBesideLines) {
+  constexpr char const* kRows[] = {"4989 3521 1503", "1409 7574 3102", "5049 3223 1421", "3733 2384 8237",
+                                   "5337 3277 1396"};
+  CTextState state;
+  state.SetFontSize(9);
+  CFont const font(u"Liberation Sans");
+  CText text;
+  std::string words;
+  for (char const* const row : kRows) {
+    double const height = 80 - 15. * (text.GetNumberOfRuns() / 3);
+    for (int column = 0; column < 3; column++) {
+      std::string const number = std::string(row).substr(5 * size_t(column), 4);
+      text.AddRun(
+          CTextRun(StringToWString(number), font, CGraphicState(), state, {1, 0, 0, 1, 40. + 60 * column, height}));
+    }
+    words += (words.empty() ? "" : " ") + std::string(row);
+  }
+  CPath lines;
+  for (int column = 0; column < 3; column++) lines.AddRect({60.6 + 60 * column, 5}, 1, 90);
+  lines.SetPaintOp(PaintOp::Fill);
+  EXPECT_EQ(words, WordsReadOn(lines, text));
+}
+
 // The engine takes these dots for print, like all that is darker than paper.
 TEST_F(Recognition, ReadsPrintOnPaleDots) {
   CPath dots = Dots(138, 46, 2.16, 1.08);

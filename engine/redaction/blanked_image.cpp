@@ -307,7 +307,8 @@ void AddRestsOfLetters(std::vector<Polygon>& area, std::vector<double> const& he
     if (reach < 1) continue;
     Box const box = parts[i].Bounds().Intersection(picture);
     if (box.IsEmpty() || parts[i].ShareOf(PolygonAround(box)) < kUpright) continue;
-    all.emplace_back(PixelsAround(box), PixelsAround(box.Grown(reach).Intersection(picture)), static_cast<int>(reach));
+    all.emplace_back(PixelsAround(box), PixelsAround(box.Grown(reach).Intersection(picture)), static_cast<int>(reach),
+                     static_cast<int>(std::ceil(std::min(box.Height(), heights[i] * samples))));
   }
   std::vector<uint8_t> row(shape.RowBytes());
   int end = 0;

@@ -14,8 +14,8 @@ std::vector<bool> MoreThan(int least, std::vector<int> const& counts) {
   return result;
 }
 
-InkAround::InkAround(PixelBox const& place, PixelBox const& window, int reach)
-    : place_(place), window_(window), reach_(reach), ink_(size_t(window.Width()) * window.Height()) {}
+InkAround::InkAround(PixelBox const& place, PixelBox const& window, int reach, int height)
+    : place_(place), window_(window), reach_(reach), height_(height), ink_(size_t(window.Width()) * window.Height()) {}
 
 std::vector<int> InkAround::InColumns(int top, int bottom) const {
   std::vector<int> counts(window_.Width());
@@ -39,7 +39,7 @@ std::vector<bool> InkAround::RowsOfLetters(int least) const {
   constexpr double kAll = 0.97;
   std::vector<int> const counts = InRows(place_.left, place_.right);
   std::vector<bool> rows = MoreThan(least, counts);
-  if (place_.Width() < place_.Height()) return rows;  // a single letter may be so, too
+  if (place_.Width() < height_) return rows;  // a single letter may be so, too
   for (size_t i = 0; i < rows.size(); i++) rows[i] = rows[i] && counts[i] <= kAll * place_.Width();
   return rows;
 }

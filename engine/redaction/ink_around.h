@@ -1,6 +1,6 @@
 // Where there is ink in a place and around it, and how far that goes on beyond the sides of the place.
 //
-//   InkAround ink(place, window, reach);
+//   InkAround ink(place, window, reach, height);
 //   ink.Add(x, y);  // each sample that has some. Rows are counted from the top
 //   PixelBox const all = ink.WithRests();
 #pragma once
@@ -12,8 +12,9 @@
 
 class InkAround {
  public:
-  // Nothing outside of the window is known. Rests that are as long as `reach` belong to something else.
-  InkAround(PixelBox const& place, PixelBox const& window, int reach);
+  // Nothing outside of the window is known. Rests that are as long as `reach` belong to something else. The place may
+  // have several lines, each of which has this height.
+  InkAround(PixelBox const& place, PixelBox const& window, int reach, int height);
 
   PixelBox const& Place() const { return place_; }
   PixelBox const& Window() const { return window_; }
@@ -45,7 +46,7 @@ class InkAround {
   int RestOf(std::vector<bool> const& ink, Span place, int step, int least) const;
 
   PixelBox const place_, window_;
-  int const reach_;
+  int const reach_, height_;
   std::vector<bool> ink_;
 };
 

@@ -77,7 +77,7 @@ class ShownPictures {
   }
 
   // Ink is what differs from the paper around it, whatever color that has.
-  InkAround InkIn(PixelBox const& place, PixelBox const& window, int reach, Matrix const& toOthers) const {
+  InkAround InkIn(PixelBox const& place, PixelBox const& window, int reach, int height, Matrix const& toOthers) const {
     constexpr int kDark = 64;
     EndIfCancelled(int64_t{window.Width()} * window.Height());
     Matrix const back = toOthers.Inverse().value_or(Matrix()) * toPixels_;
@@ -99,7 +99,7 @@ class ShownPictures {
       int const half = std::accumulate(counts[i].begin(), counts[i].end(), 0) / 2;
       for (int sum = counts[i][0]; sum <= half && paper[i] < 255;) sum += counts[i][++paper[i]];
     }
-    InkAround ink(place, window, reach);
+    InkAround ink(place, window, reach, height);
     forEach(1, [&](int x, int y, uint8_t const* pixel) {
       bool isInk = false;
       for (int i = 0; i < kChannels; i++) isInk = isInk || std::abs(pixel[i] - paper[i]) > kDark;
@@ -498,7 +498,7 @@ Point WayToPrint(Box const& place, std::vector<Box> const& words, ShownPictures 
                around.top + kAcross * kHeight}
                .Intersection(pictures.Seen(toSmall));
   PixelBox const window = PixelsAround(around);
-  InkAround const ink = pictures.InkIn(window, window, 0, toSmall);
+  InkAround const ink = pictures.InkIn(window, window, 0, kHeight, toSmall);
   int const width = window.Width() + 1;
   std::vector<int> sums(size_t(width) * (window.Height() + 1));  // of all that lies left of a pixel and above it
   for (int y = 0; y < window.Height(); y++) {
@@ -594,7 +594,7 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, std::vect
       around.left = std::min(around.left, end.next);
       around.right = std::max(around.right, end.next);
     }
-    InkAround ink = pictures.InkIn(place, PixelsAround(around.Intersection(seen)), reach, toLine);
+    InkAround ink = pictures.InkIn(place, PixelsAround(around.Intersection(seen)), reach, height, toLine);
     return PrintedLetters(std::move(ink), height, near, text, std::move(ends));
   };
   PrintedLetters const close = lettersAt({}, kBeside);

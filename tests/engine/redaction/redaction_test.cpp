@@ -1602,6 +1602,13 @@ TEST(Redaction, TakesLettersOfScansAsAWhole) {
        {{20, 50, 29, 58}, {22, 60, 27, 61}, {20, 64, 42, 70}},
        {{24, 54}, {24, 60}},
        {{24, 66}}},
+      // Two lines below the rule of a table.
+      {"00D6",
+       "20 50 Td (AAA) Tj 0 -14 Td (AAA) Tj",
+       "[20 59 42 59 20 35 42 35]",
+       {{10, 60.5, 90, 61.5}, {20, 50, 42, 58}, {20, 36, 42, 44}},
+       {{24, 54}, {24, 40}},
+       {{15, 60.75}, {30, 60.75}}},
       // Half a line above its own, which goes, and not the one that lies farther away.
       {"0041",
        "20 50 Td (ABC) Tj",

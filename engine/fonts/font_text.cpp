@@ -39,7 +39,9 @@ std::optional<GlyphEncoding> SignsOf(std::string name) {
   if (name.find("dingbats") != name.npos) return GlyphEncoding::ZapfDingbats;
   name.erase(std::remove(name.begin(), name.end(), ' '), name.end());
   std::string const family = name.substr(0, name.find_first_of(",-"));
-  if (family == "symbol" || family == "symbolmt" || family == "symbolstd") return GlyphEncoding::Symbol;
+  if (family == "symbol" || family == "symbolmt" || family == "symbolstd" || StartsWith(family, "standardsym")) {
+    return GlyphEncoding::Symbol;
+  }
   if (family == "wingdings2") return GlyphEncoding::Wingdings2;
   if (family == "wingdings3") return GlyphEncoding::Wingdings3;
   if (family == "webdings") return GlyphEncoding::Webdings;

@@ -151,6 +151,8 @@ TEST(Fonts, TextIsWhatTellsMost) {
        "1 beginbfchar <0078> <F0B7> endbfchar",
        {"\0\x78", 2},
        "•"},
+      {"/Subtype/TrueType/BaseFont/ABCDEF+StandardSymbolsPS/ToUnicode 3 0 R", "1 beginbfchar <01> <F0B7> endbfchar",
+       "\1", "•"},
       {"/Subtype/TrueType/BaseFont/BAAAAA+OpenSymbol/ToUnicode 3 0 R",
        "4 beginbfchar <01> <F0B7> <02> <F06E> <03> <F052> <04> <F0D8> endbfchar", "\1\2\3\4", "•■☑➢"},
       {"/Subtype/Type0/Encoding/Identity-H/BaseFont/Icons/ToUnicode 3 0 R",

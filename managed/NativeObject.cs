@@ -159,7 +159,7 @@ public abstract class NativeObject : IDisposable {
     if (before != null && before.IsAlive) return;
     var finalisers = new Thread(GC.WaitForPendingFinalizers) { IsBackground = true };
     finalisers.Start();
-    stuck = finalisers.Join(100) ? null : finalisers;
+    stuck = finalisers.Join(1000) ? null : finalisers;
   }
 
   // ---- Its end ----------------------------------------------------------------------------------------------------

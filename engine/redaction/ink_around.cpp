@@ -3,6 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
+
+constexpr double kAll = 0.97;  // of a row or column, but for what packing has changed
+
+}  // namespace
+
 PixelBox PixelsAround(Box const& box) {
   return {static_cast<int>(std::floor(box.left)), static_cast<int>(std::floor(box.bottom)),
           static_cast<int>(std::ceil(box.right)), static_cast<int>(std::ceil(box.top))};
@@ -36,7 +42,6 @@ std::vector<int> InkAround::InRows(int left, int right) const {
 }
 
 std::vector<bool> InkAround::RowsOfLetters(int least) const {
-  constexpr double kAll = 0.97;
   std::vector<int> const counts = InRows(place_.left, place_.right);
   std::vector<bool> rows = MoreThan(least, counts);
   if (place_.Width() < height_) return rows;  // a single letter may be so, too
@@ -62,8 +67,18 @@ int InkAround::RestOfColumns(std::vector<bool> const& columns, int step, int lea
   return RestOf(columns, {place_.left - window_.left, place_.right - window_.left}, step, least);
 }
 
+// Whether all between the place and an edge of what is known has ink, as the color of a banner goes on behind its text.
+bool InkAround::IsBackground(int left, int right) const {
+  if (left > window_.left && right < window_.right) return false;
+  std::vector<int> const counts = InColumns(place_.top, place_.bottom);
+  return std::all_of(&counts[left - window_.left], &counts[right - window_.left],
+                     [&](int count) { return count > kAll * place_.Height(); });
+}
+
 PixelBox InkAround::WithRests() const {
   std::vector<bool> const rows = RowsOfLetters(0), columns = MoreThan(0, InColumns(place_.top, place_.bottom));
-  return {place_.left - RestOfColumns(columns, -1, reach_), place_.top - RestOfRows(rows, -1, reach_),
-          place_.right + RestOfColumns(columns, 1, reach_), place_.bottom + RestOfRows(rows, 1, reach_)};
+  int left = place_.left - RestOfColumns(columns, -1, reach_), right = place_.right + RestOfColumns(columns, 1, reach_);
+  if (IsBackground(left, place_.left)) left = place_.left;
+  if (IsBackground(place_.right, right)) right = place_.right;
+  return {left, place_.top - RestOfRows(rows, -1, reach_), right, place_.bottom + RestOfRows(rows, 1, reach_)};
 }

@@ -44,6 +44,7 @@ class InkAround {
   };
   size_t IndexOf(int x, int y) const { return size_t(y - window_.top) * window_.Width() + (x - window_.left); }
   int RestOf(std::vector<bool> const& ink, Span place, int step, int least) const;
+  bool IsBackground(int left, int right) const;
 
   PixelBox const place_, window_;
   int const reach_, height_;

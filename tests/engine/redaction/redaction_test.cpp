@@ -410,15 +410,17 @@ TEST(Redaction, TakesTheShadowsOfWholeWords) {
   }
 }
 
-// Something in most photographs looks a little like an "i", and the shades of a slide's background like a line of
-// letters.
+// Something in most photographs looks a little like an "i", the shades of a slide's background like a line of letters,
+// and the color of a banner like the end of one where its text comes close to its edge.
 TEST(Redaction, LeavesPicturesBesideLetters) {
   struct {
     std::string text;
+    int end;              // of the text, on the page
     int samples;          // of the picture in each direction
     double across, down;  // how it changes there
-  } const kCases[] = {{"i", 200, 0.3, 0.2}, {"sane", 25, 0, 0.1}, {"sane", 100, 0, 0.3113}};
-  for (auto const& [text, samples, across, down] : kCases) {
+  } const kCases[] = {
+      {"i", 52, 200, 0.3, 0.2}, {"sane", 92, 25, 0, 0.1}, {"sane", 92, 100, 0, 0.3113}, {"labels", 98, 100, 0, 0}};
+  for (auto const& [text, end, samples, across, down] : kCases) {
     SCOPED_TRACE(text);
     std::string picture;
     for (int i = 0; i < samples * samples; i++) {
@@ -438,7 +440,7 @@ TEST(Redaction, LeavesPicturesBesideLetters) {
     int changed = 0;
     for (int i = 0; i < kRow * kRow; i++) {
       int const x = i % kRow / kPixels, y = 100 - i / kRow / kPixels;
-      bool const isBeside = x < 44 || x > (text.size() > 1 ? 92 : 52) || y < 34 || y > 62;
+      bool const isBeside = x < 44 || x > end || y < 34 || y > 62;
       changed += isBeside && std::abs(after[i] - before[i]) > 15;
     }
     EXPECT_EQ(changed, 0);

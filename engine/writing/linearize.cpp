@@ -112,8 +112,8 @@ class LinearWriter : private NewPlaces {
   std::string text_;
   bool canBeUnpacked_ = true;
   FileFacts facts_ = FactsFor(settings_);
-  std::string trailer_;
-  std::string newEncryption_;  // its object
+  std::string entries_, trailer_;  // what the store's trailer says, and all that the new one does
+  std::string newEncryption_;      // its object
 
   // The first page's part of the file has the higher numbers.
   uint32_t nextNumber_ = 1;
@@ -210,8 +210,10 @@ void LinearWriter::WriteFirstReferences(Output& output) const {
   WriteFileEnd(0, output);
 }
 
+// Readers need no more than the size there, but some take all from the references at the end of a file: without these
+// entries, they lose its title, and copy protected files as if they were not. An identifier by content comes too late.
 void LinearWriter::WriteMainReferences(Output& output) const {
-  std::string const trailer = "/Size " + std::to_string(parameters_);
+  std::string const trailer = "/Size " + std::to_string(parameters_) + (settings_.encryption ? trailer_ : entries_);
   ReferenceRows const rows = RowsOf(saved_, 0, parameters_);
   if (mainStream_) {
     WriteReferenceStream(rows, mainStream_, trailer, ReferencePacking::Small, output);
@@ -308,9 +310,9 @@ std::string LinearWriter::SpellHints() const {
 bool LinearWriter::Plan() {
   Tell(0);
   GiveNumbers();
-  trailer_ = copier_.SpellTrailer();
+  entries_ = copier_.SpellTrailer();
   result_.encryptionNumber = encryptionNumber_;
-  trailer_ += SpellIdentity(store_, copier_, result_, settings_.encryption ? "" : std::string(16, '0'));
+  trailer_ = entries_ + SpellIdentity(store_, copier_, result_, settings_.encryption ? "" : std::string(16, '0'));
   if (encryptionNumber_) newEncryption_ = SpellEncryption(encryptionNumber_, settings_.encryption->Entries());
   PlaceUnits();
   return canBeUnpacked_;

@@ -329,6 +329,23 @@ TEST(Writer, LinearizedFilesTellOfBookmarksThatAreThere) {
   }
 }
 
+// Other programs that take the last references of a file for all would lose its title, or copy unreadable text.
+TEST(Writer, LinearizedFilesSayAtBothEndsHowTheyOpen) {
+  for (std::shared_ptr<Encryption const> const& encryption : {std::shared_ptr<Encryption const>(), NewEncryption(6)}) {
+    WriteSettings settings;
+    settings.objectStreams = settings.isLinearized = true;
+    settings.encryption = encryption;
+    std::unique_ptr<File> const file = NewFile();
+    WriteWhole(*OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>", "<</Title(x)>>"},
+                                "/Root 1 0 R/Info 4 0 R")),
+               *file, settings);
+    std::string const bytes = BytesOf(*file), end = bytes.substr(bytes.rfind("/Type/XRef"));
+    for (char const* const key : {"/Root ", "/Info "}) EXPECT_NE(end.find(key), end.npos) << key;
+    EXPECT_EQ(end.find("/Encrypt ") != end.npos, encryption != nullptr);
+  }
+}
+
 // ---- Changes --------------------------------------------------------------------------------------------------------
 
 TEST(Writer, ChangesFollowTheOldBytes) {

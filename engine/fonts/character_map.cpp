@@ -51,7 +51,7 @@ Code ReadCode(Token const& token) {
 }
 
 // Ghostscript 10.0 mixes up the bytes of two or three letters that one glyph shows: "fi" is 6600 6900, "ffi" 6600 CF00
-// with a sum at its end, and 0644 0627 has become 0644 4427.
+// with a sum at its end, and 0644 0627 has become 0644 4427. Of D83D DCF1, a sign beyond FFFF, D83D 3DF1 tells nothing.
 void SortOutBytes(std::u16string& letters) {
   if (letters.size() != 2) return;
   char16_t const first = letters[0] >> 8, second = letters[1] >> 8, before = letters[0] & 0xFF;
@@ -60,6 +60,9 @@ void SortOutBytes(std::u16string& letters) {
     letters = third >= 'a' && third <= 'z' ? std::u16string{first, first, third} : std::u16string{first, second};
   } else if (first && first < 0x20 && second == before && !IsInvisible(letters[1])) {
     letters[1] = static_cast<char16_t>(first << 8 | (letters[1] & 0xFF));
+  } else if (IsHighSurrogate(letters[0]) && !IsLowSurrogate(letters[1])) {
+    letters.resize(1);
+    letters[0] = 0xFFFD;
   }
 }
 

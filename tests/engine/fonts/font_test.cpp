@@ -205,9 +205,10 @@ TEST(Fonts, TextIsWhatTellsMost) {
       // Ligatures of which the map kept the last letter.
       {"/Subtype/Type1/ToUnicode 3 0 R/Encoding<</Differences[65/fi/T_h/i]>>",
        "1 beginbfrange <41> <43> [<0069> <0068> <0069>] endbfrange", "ABC", "fiThi"},
-      // Joined letters whose bytes are mixed up.
+      // Joined letters and signs beyond FFFF whose bytes are mixed up.
       {"/Subtype/Type1/ToUnicode 3 0 R",
-       "4 beginbfchar <41> <66006900> <42> <6600CF00> <43> <06444427> <44> <54006800> endbfchar", "ABCD", "fiffiلاTh"},
+       "5 beginbfchar <41> <66006900> <42> <6600CF00> <43> <06444427> <44> <54006800> <45> <D83D3DF1> endbfchar",
+       "ABCDE", "fiffiلاThE"},
       {"/Subtype/Type0/Encoding/90ms-RKSJ-H/DescendantFonts[<<>>]", "", "A\x93\xFA", "A日"},
       {"/Subtype/Type0/Encoding/90msp-RKSJ-H/DescendantFonts[<<>>]", "", "\x81\x60\x81\x8E", "～℃"},
       {"/Subtype/Type0/Encoding/EUC-H/DescendantFonts[<<>>]", "", "\xA1\xC1\xB3\xEB\xBE\xFE", "〜葛飾"},

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <set>
 #include <tuple>
+#include <unordered_map>
 
 #include "engine/api/utf.h"
 #include "engine/base/letters.h"
@@ -58,7 +59,10 @@ class LineFinder {
       : page_(page), options_(options), letters_(FindLetters(page)) {}
 
   Lines Find() {
-    if (!options_.preserveRedundantChars) DropRepeatedRuns();
+    if (!options_.preserveRedundantChars) {
+      DropHiddenDoubles();
+      DropRepeatedRuns();
+    }
     CutIntoPieces();
     NoteParagraphs();
     LevelFonts();
@@ -74,6 +78,7 @@ class LineFinder {
   // What a mark belongs to.
   uint32_t LetterOf(uint32_t glyph) const { return letters_.empty() ? glyph : letters_[glyph]; }
   void Drop(Glyph& glyph);
+  void DropHiddenDoubles();
   uint32_t RunRepeatedFrom(uint32_t next) const;
   void DropRepeatedRuns();
   void CutIntoPieces();
@@ -111,7 +116,8 @@ class LineFinder {
   std::vector<uint32_t> const letters_;
   std::vector<Piece> pieces_;
   std::vector<std::pair<float, float>> gutters_;  // narrow gaps between pieces that were not drawn one after the other
-  std::vector<std::pair<uint16_t, float>> strips_;  // the directions and edges of those that cut letters in two
+  std::vector<std::pair<uint16_t, float>> strips_;    // the directions and edges of those that cut letters in two
+  std::unordered_map<uint32_t, uint32_t> shownNext_;  // what another strip shows behind the last letter seen in one
   struct Letter {
     uint32_t glyph, same;  // the one that it repeats
   };
@@ -158,6 +164,43 @@ void LineFinder::Drop(Glyph& glyph) {
   glyph.length = 0;
   glyph.kind = CharacterKind::Double;
   page_.Note(glyph.kind);
+}
+
+// Where a page is drawn in parts, each through a clip of its own, some programs draw whole texts in every part that
+// they reach. What one hides, another shows.
+void LineFinder::DropHiddenDoubles() {
+  constexpr int kMostBeside = 200;
+  auto const at = [this](uint32_t i) -> Glyph const& { return page_.glyphs[i]; };
+  auto const isHidden = [&](uint32_t i) {  // as a whole: a letter on the edge tells that the text goes on
+    Box const& window = page_.WindowOf(i).box;
+    return at(i).isCutOff && window != Box() && (at(i).start >= window.right || at(i).end <= window.left);
+  };
+  std::vector<uint32_t> order(page_.glyphs.size());
+  std::iota(order.begin(), order.end(), 0);
+  auto const seen = std::partition(order.begin(), order.end(), isHidden);
+  if (seen == order.begin()) return;
+  std::sort(seen, order.end(), [&](uint32_t a, uint32_t b) { return at(a).start < at(b).start; });
+  std::vector<PageGlyphs::Double> doubles;
+  auto const goesOn = [&](uint32_t a, uint32_t b, int step) {  // alike, as by chance a single letter may
+    uint32_t const next = a + step, other = b + step;          // wraps around
+    return std::max(next, other) < page_.glyphs.size() && IsSameLetter(at(next), at(other));
+  };
+  for (auto hidden = order.begin(); hidden != seen; ++hidden) {
+    Glyph const& glyph = at(*hidden);
+    float const near = kNextPlace * LookOf(glyph).size;
+    auto same = std::partition_point(seen, order.end(), [&](uint32_t i) { return at(i).start < glyph.start - near; });
+    auto const end = same + std::min<std::ptrdiff_t>(kMostBeside, order.end() - same);
+    same = std::find_if(same, end, [&](uint32_t i) {
+      return at(i).Text() == glyph.Text() && std::abs(at(i).start - glyph.start) < near &&
+             std::abs(at(i).base - glyph.base) < near && LookOf(at(i)).direction == LookOf(glyph).direction &&
+             (goesOn(i, *hidden, -1) || goesOn(i, *hidden, 1));
+    });
+    if (same == end) continue;
+    doubles.push_back({*hidden, *same});
+    if (*hidden > 0 && !isHidden(*hidden - 1)) shownNext_[*hidden - 1] = *same;
+  }
+  for (PageGlyphs::Double const& one : doubles) Drop(page_.glyphs[one.glyph]);
+  page_.doubles.insert(page_.doubles.end(), doubles.begin(), doubles.end());
 }
 
 // How many glyphs were drawn last that those from this one on repeat in their places.
@@ -492,14 +535,18 @@ void LineFinder::FindStrips(std::vector<std::vector<uint32_t>> const& rows) {
 // Whether a line goes on where the next strip begins, which leaves out the first half of a letter.
 bool LineFinder::GoesOnInNextStrip(Piece& left, Piece const& right) {
   constexpr size_t kFewest = 3;  // letters that the edges of a page cut
-  if (strips_.size() < kFewest) return false;
   Glyph &last = page_.glyphs[left.end - 1], &first = page_.glyphs[right.begin];
-  float const near = kNextPlace * left.size;
-  if (right.left < last.start - near || right.left - left.right > kLargestJoint * left.size) return false;
-  auto const [begin, end] = std::minmax(left.right, right.left);
-  auto const from = std::lower_bound(strips_.begin(), strips_.end(), std::pair(left.direction, begin - near)),
-             to = std::upper_bound(from, strips_.end(), std::pair(left.direction, end + near));
-  if (from == to) return false;
+  auto const shown = shownNext_.find(left.end - 1);
+  bool const isShown = shown != shownNext_.end() && shown->second - right.begin < 2;  // behind a letter cut in two
+  if (!isShown) {
+    if (strips_.size() < kFewest) return false;
+    float const near = kNextPlace * left.size;
+    if (right.left < last.start - near || right.left - left.right > kLargestJoint * left.size) return false;
+    auto const [begin, end] = std::minmax(left.right, right.left);
+    auto const from = std::lower_bound(strips_.begin(), strips_.end(), std::pair(left.direction, begin - near)),
+               to = std::upper_bound(from, strips_.end(), std::pair(left.direction, end + near));
+    if (from == to) return false;
+  }
   if (!options_.preserveRedundantChars && IsSameLetter(last, first)) {
     Drop(last);
     left.letters--;

@@ -131,6 +131,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Johnson Ann"},
       {"a cell that clips no more than the letter without room",
        Show("(Johnso) Tj") + " q 20 190 40 20 re W n " + Show("36 0 Td (n) Tj") + " Q", "Johnson"},
+      {"strips with all letters that were drawn with those in them",
+       "q 0 0 95 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we may plan) Tj 0 -12 Td (as in the city) Tj") +
+           " Q q 95 0 400 400 re W n " +
+           Show("72 0 Td (ve a job) Tj 0 -12 Td (an it all) Tj 0 -12 Td (ty of ours) Tj") + " Q",
+       "I wish to have a job\nso we may plan it all\nas in the city of ours"},
       {"a page drawn in strips, whose edges cut letters in two",
        "q 0 0 35 400 re W n " + Show("(Joh) Tj 0 -12 Td (Mil) Tj 0 -12 Td (And) Tj 0 -12 Td (Lee) Tj") +
            " Q q 35 0 400 400 re W n " + Show("12 0 Td (hnson) Tj 0 -12 Td (ller) Tj 0 -12 Td (derson) Tj") + " Q",

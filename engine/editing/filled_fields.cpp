@@ -533,7 +533,7 @@ void FilledFields::Add(Additions& additions) {
     forEachWanted(field, [&](QorObj button) {
       if (HasOldSign(button) && seen.insert(button.value).second) signs.push_back({button, StatesOf(button)});
       bool const isUndrawn = IsUndrawn(button);
-      bool const isSet = hasChanged || HasChanged(button, Names::AS);
+      bool const isSet = hasChanged || HasChanged(button, Names::AS) || IsSwitched(button);
       if (!HasStates(button) || !(isUndrawn || isSet || HasOldState(button))) return;
       switches.push_back(button);
       Atom const state = StateOf(button);

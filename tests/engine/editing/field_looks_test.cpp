@@ -265,6 +265,18 @@ TEST(FilledFields, LeaveNoLooksToViewers) {
   }
 }
 
+// Some viewers show none that are in an object of their own.
+TEST(FilledFields, HoldTheirLooksAlsoWhereCallersTickThemAgain) {
+  ThrowErrors const throws;
+  TestDocument const document(Form("", "/V/On/AS/On/AP<</N 10 0 R>>"));
+  for (Atom const key : {Names::AS, Names::V}) Qor::PutByAtom(document.Object(8), key, NewName({}, MakeAtom("On")));
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+  QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+  EXPECT_FALSE(IsIndirect(GetEntry(GetEntry(GetItem(GetEntry(form, Names::Fields), 2), Names::AP), Names::N)));
+}
+
 // Each would have thousands of its own, so that a small file grew by megabytes.
 TEST(FilledFields, LeaveThousandsOfSharedLooksWhereTheyAre) {
   ThrowErrors const throws;

@@ -24,15 +24,18 @@ class PagesAndResources : public DocumentPart {
   explicit PagesAndResources(Document& document) : document_(document), watch_(document.Store()) {}
 
   void TakeOnlyUsed(std::vector<QorObj> const& pages, Import& import) {
-    std::unordered_map<uint64_t, size_t> here;
-    for (QorObj const page : pages) ForEachSharedBy(page, [&here](QorObj one) { here[one.value]++; });
-    Handles shared;
     bool const isCounted = Count(pages.size());
-    for (auto const& [handle, count] : here) {
-      if (left_.count(handle) || !isCounted || users_[handle] > count) shared.insert(handle);
-    }
-    for (QorObj const page : pages) {
-      if (QorObj const list = PicturesOf(page); HasAnyOf(list, shared)) shared.insert(list.value);
+    Handles shared;
+    auto const addShared = [&](Users const& here) {
+      for (auto const& [handle, count] : here) {
+        if (left_.count(handle) || !isCounted || users_[handle] > count) shared.insert(handle);
+      }
+    };
+    addShared(DictionariesOf(pages));
+    Users const lists = ListsOf(pages, shared);
+    addShared(PicturesIn(lists));
+    for (auto const& [list, count] : lists) {
+      if (HasAnyOf(QorObj{list}, shared)) shared.insert(list);
     }
     if (shared.empty()) return;
     UsedResources used(document_, &shared);
@@ -54,6 +57,7 @@ class PagesAndResources : public DocumentPart {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
     for (QorObj const page : pages) {
       ForEachSharedBy(page, [this](QorObj one) { left_.insert(one.value); });
+      LeavePictures(PicturesOf(page));
       AddLayersIn(document_.Part<Pages>().Attribute(page, Names::Resources));
       EnumerateItems(GetEntry(page, Names::Annots), [this](QorObj annotation) {
         AddLayers(GetEntry(annotation, Names::OC));
@@ -64,9 +68,8 @@ class PagesAndResources : public DocumentPart {
 
   void AddCopy(QorObj copy, QorObj original) {
     left_.insert(copy.value);
-    auto const add = [&](QorObj one) { originals_.emplace_back(copy, one.value); };
-    ForEachDictionary(original, add);
-    ForEachIn(GetEntry(original, Names::XObject), add);
+    ForEachDictionary(original, [&](QorObj one) { originals_.emplace_back(copy, one.value); });
+    LeavePictures(GetEntry(original, Names::XObject));
   }
 
   void Settle(Purpose purpose, SaveFlags flags) override {
@@ -89,6 +92,7 @@ class PagesAndResources : public DocumentPart {
 
  private:
   using Handles = std::unordered_set<uint64_t>;
+  using Users = std::unordered_map<uint64_t, size_t>;  // how many pages have an object
 
   // Resources, and the dictionaries for each kind in them.
   template <class Procedure>
@@ -116,13 +120,20 @@ class PagesAndResources : public DocumentPart {
     return GetEntry(document_.Part<Pages>().Attribute(page, Names::Resources), Names::XObject);
   }
 
+  // Thousands of pages may have the same list, of as many pictures: it is read once.
+  void LeavePictures(QorObj list) {
+    if (searched_.insert(list.value).second) ForEachIn(list, [this](QorObj one) { left_.insert(one.value); });
+  }
+
   // Some programs list all pictures on each page, in a dictionary of its own. Most that several pages list are shown by
   // them, such as logos, which the first of these pages tells.
   void AddOtherLists() {
-    auto const forEachList = [this](auto procedure) {
+    Handles others;  // lists without pictures that were left
+    auto const forEachList = [&](auto procedure) {
       for (QorObj const page : document_.Part<Pages>().All()) {
         QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources), list = PicturesOf(page);
-        if (!left_.count(resources.value) && !left_.count(list.value) && HasAnyOf(list, left_)) procedure(page, list);
+        if (left_.count(resources.value) || left_.count(list.value) || others.count(list.value)) continue;
+        HasAnyOf(list, left_) ? procedure(page, list) : void(others.insert(list.value));
       }
     };
     forEachList([this](QorObj page, QorObj list) {
@@ -179,14 +190,37 @@ class PagesAndResources : public DocumentPart {
     return false;
   }
 
-  // Those that other pages can have, too.
+  // Dictionaries that other pages can have, too.
   template <class Procedure>
   void ForEachSharedBy(QorObj page, Procedure procedure) {
     bool const isInherited = !HasEntry(page, Names::Resources);
     ForEachDictionary(document_.Part<Pages>().Attribute(page, Names::Resources), [&](QorObj one) {
       if (isInherited || IsIndirect(one)) procedure(one);
     });
-    ForEachIn(PicturesOf(page), procedure);
+  }
+
+  Users DictionariesOf(std::vector<QorObj> const& pages) {
+    Users users;
+    for (QorObj const page : pages) ForEachSharedBy(page, [&users](QorObj one) { users[one.value]++; });
+    return users;
+  }
+
+  // The lists of their pictures, but for those that are or lie in one of these dictionaries.
+  Users ListsOf(std::vector<QorObj> const& pages, Handles const& except) {
+    Users lists;
+    for (QorObj const page : pages) {
+      QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources), list = PicturesOf(page);
+      if (!except.count(resources.value) && !except.count(list.value)) lists[list.value]++;
+    }
+    return lists;
+  }
+
+  static Users PicturesIn(Users const& lists) {
+    Users users;
+    for (auto const& list : lists) {
+      ForEachIn(QorObj{list.first}, [&](QorObj one) { users[one.value] += list.second; });
+    }
+    return users;
   }
 
   // By how many pages each is used. A few pages of a long document are read sooner than all others are looked at.
@@ -197,12 +231,11 @@ class PagesAndResources : public DocumentPart {
     asked_ += pages;
     if (asked_ < size_t(count) / kFew) return false;
     asked_ = 0;
-    users_.clear();
+    std::vector<QorObj> const all = document_.Part<Pages>().All();
+    users_ = DictionariesOf(all);
+    users_.merge(PicturesIn(ListsOf(all, {})));
     watch_.Clear();
-    for (QorObj const page : document_.Part<Pages>().All()) {
-      watch_.Add(page);
-      ForEachSharedBy(page, [this](QorObj one) { users_[one.value]++; });
-    }
+    for (QorObj const page : all) watch_.Add(page);
     watch_.Accept();
     count_ = count;
     return true;
@@ -211,9 +244,9 @@ class PagesAndResources : public DocumentPart {
   Document& document_;
   Handles left_;  // by pages that are gone, and copies, since the last save of the whole: dictionaries, and pictures
   std::vector<std::pair<QorObj, uint64_t>> originals_;  // of these copies
-  Handles searched_;                                    // resources of such pages, and layers
+  Handles searched_;                                    // resources of such pages, lists of pictures, and layers
   std::vector<QorObj> layers_;
-  std::unordered_map<uint64_t, size_t> users_;
+  Users users_;
   ObjectWatch watch_;  // of the pages
   int32_t count_ = -1;
   size_t asked_ = 0;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 #include <optional>
+#include <set>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/zuridid_read.h"
@@ -117,6 +118,22 @@ std::vector<Stretch> SharedStretches(std::string_view old, std::string_view now)
   return found;
 }
 
+// The codes but for those that the old text has before others: these keep the widths that it was set with, even where
+// the font says none, as for blanks that are as wide as the word spacing.
+std::string WithoutOldCodes(Font const& font, std::string_view codes, std::string_view old) {
+  std::set<uint32_t> known;
+  while (!old.empty()) {
+    FontCode const code = font.Next(old);
+    if (!old.empty()) known.insert(code.value);
+  }
+  std::string others;
+  while (!codes.empty()) {
+    std::string_view const rest = codes;
+    if (!known.count(font.Next(codes).value)) others += rest.substr(0, rest.size() - codes.size());
+  }
+  return others;
+}
+
 // The codes that stay keep what stands between them, such as the blanks of justified text, unless the new ones bring a
 // blank there.
 void ReplaceCodes(TextRun& run, std::string_view codes) {
@@ -146,7 +163,8 @@ void ReplaceCodes(TextRun& run, std::string_view codes) {
   run.pieces = std::move(pieces);
   run.NoteEdit();
   Ref<Font> const& font = run.state->text.font;
-  if (Ref<Font> shown = font ? FontForNewText(font, codes) : font; shown != font) {
+  if (!font || codes == old) return;
+  if (Ref<Font> shown = FontForNewText(font, std::string_view(WithoutOldCodes(*font, codes, old))); shown != font) {
     run.ChangeState().text.font = std::move(shown);
   }
 }
@@ -283,6 +301,7 @@ void Insert(TextElement& text, int32_t after, Ref<TextRun> run) {
 
 // The run shows the same text in another font.
 void SetFont(TextRun& run, Ref<Font> font) {
+  if (font == run.state->text.font) return;
   std::vector<TextRun::Piece> pieces = run.pieces;
   std::string codes;
   for (TextRun::Piece& piece : pieces) {

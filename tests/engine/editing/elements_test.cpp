@@ -965,6 +965,16 @@ TEST(Elements, GiveNewLettersTheirWidths) {
   EXPECT_EQ(after.find("/F 1 Tf [(EE)"), std::string::npos) << after;
 }
 
+// Some blanks have no width but the word spacing.
+TEST(Elements, KeepTheWidthsOfLettersThatTheyHaveShown) {
+  std::string const after = Edited("BT /F 1 Tf .3 Tw (A B) Tj ET", [](CoreContent content) {
+    CoreElement const run = GetRun(GetElement(content, 0), 0);
+    KXExtras::SetRunText(run, CallersText("B A"));
+    SetRunFont(run, GetRunFont(run));
+  });
+  EXPECT_NE(after.find("BT 1 0 0 1 0 0 Tm [(B A)"), std::string::npos) << after;
+}
+
 // The box around text holds its lines, not all that its letters draw, and the thinnest lines have no width.
 TEST(Elements, AreWholeInNewForms) {
   for (char const* const wide :

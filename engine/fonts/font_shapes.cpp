@@ -354,6 +354,9 @@ QorObj Font::GlyphResources() const { return GetEntry(dictionary_, Names::Resour
 
 namespace {
 
+// Some programs put them around all that there is, and behind it.
+bool SavesOrRestores(syntax::Token const& token) { return token.text == "q" || token.text == "Q"; }
+
 // Of a procedure that fills one path, and does nothing else but to enlarge it; empty for others.
 Path ReadFilledPath(std::string_view procedure) {
   constexpr std::pair<std::string_view, PathOperator> kOperators[] = {
@@ -376,10 +379,13 @@ Path ReadFilledPath(std::string_view procedure) {
       path.operators.push_back(found->second);
       path.numbers.insert(path.numbers.end(), numbers.begin(), numbers.end());
     } else if (token.text == "f") {
-      return lexer.Next() ? Path() : Transformed(path, change);
+      while (syntax::Token const next = lexer.Next()) {
+        if (!SavesOrRestores(next)) return {};
+      }
+      return Transformed(path, change);
     } else if (token.text == "cm" && numbers.size() == 6 && path.IsEmpty()) {
       change = Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]} * change;
-    } else if (token.text != "d1" || !path.IsEmpty()) {
+    } else if ((token.text != "d1" && token.text != "q") || !path.IsEmpty()) {
       return {};
     }
     numbers.clear();

@@ -433,7 +433,8 @@ TEST(Fonts, PicturesOfLigaturesMeanTheLettersThatFontsOfTheirNameHave) {
   for (char16_t const character : std::u16string_view(u"filt\uFB00\uFB01\uFB03m")) {
     uint32_t const glyph = program->GlyphOfCharacter(character);
     Path const half = Transformed(program->OutlineOf(glyph), Matrix::Scale(0.5, 0.5));  // archives resize glyphs
-    objects.push_back(Stream("1 0 0 0 1 1 d1\n2 0 0 2 0 0 cm\n" + SpellPath(half) + "f"));
+    std::string const drawn = "1 0 0 0 1 1 d1\n2 0 0 2 0 0 cm\n" + SpellPath(half) + "f";
+    objects.push_back(Stream(character < 'm' ? drawn : "q\n" + drawn + "\nQ\nq\nQ\n"));  // as some programs clean them
     std::string const number = std::to_string(objects.size()), name = "/g" + number;
     names += name;
     widths += SpellNumber(program->AdvanceOf(glyph)) + " ";

@@ -575,8 +575,9 @@ std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
   if (isLetter && signs && *signs >= GlyphEncoding::Wingdings) place = CodeInWindows(said[0]);
   if (!said.empty() && !place) return {};
   if (!signs && place) {
-    // Printers call all fonts "F1" and so on.
-    std::string const family = EmbeddedProgram() ? EmbeddedProgram()->GetFacts().family : font.Name();
+    // Printers call all fonts "F1" and so on, others leave the names of their programs away.
+    std::string family = EmbeddedProgram() ? EmbeddedProgram()->GetFacts().family : "";
+    if (family.empty()) family = font.Name();
     signs = family == "OpenSymbol" ? SignsAt(*place) : SignsOf(family);
   }
   if (!signs) return {};

@@ -238,6 +238,19 @@ TEST(Fonts, OfSignsHaveNoLettersWhateverTheirEncodingSays) {
   for (auto const* const sign : {u"❄", u"T", u"\uF054"}) EXPECT_EQ(changed->Encode(sign), "T");
 }
 
+TEST(Fonts, HaveTheirSignsWhereTheirProgramHasNoName) {
+  ChangedFont program("LiberationSerif-Regular.ttf");
+  program.SetNames("", "", "");
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>",
+       "<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+OpenSymbol/ToUnicode 4 0 R/FontDescriptor<</FontFile2 5 0 R>>>>",
+       Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <41> <F0D8> endbfchar"),
+       Stream(program.bytes)}));
+  std::string_view string = "A";
+  Ref<Font> const font = Font::Of(document.Object(3));
+  EXPECT_EQ(Utf8(font->TextOf(font->Next(string))), "➢");
+}
+
 // ---- Shapes ---------------------------------------------------------------------------------------------------------
 
 std::string const kData = TEST_DATA "/fonts/";

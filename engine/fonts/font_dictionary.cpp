@@ -9,6 +9,7 @@
 #include "engine/base/atom.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/document/containers.h"
 #include "engine/fonts/character_map.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/encodings.h"
@@ -104,6 +105,16 @@ std::string SpellCidWidths(std::vector<CodeWidth> const& widths) {
     text += std::to_string(widths[i].width) + ' ';
   }
   return text + (widths.empty() ? "]" : "]]");
+}
+
+QorObj NewDifferences(std::vector<CodeName> const& names) {
+  QorObj const differences = NewArray({});
+  for (size_t i = 0; i < names.size(); i++) {
+    bool const follows = i && names[i - 1].code + 1 == names[i].code;
+    if (!follows) Append(differences, NewInteger({}, static_cast<int32_t>(names[i].code)));
+    Append(differences, NewName({}, names[i].name));
+  }
+  return differences;
 }
 
 namespace {

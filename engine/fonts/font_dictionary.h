@@ -44,6 +44,14 @@ struct CodeText {
   std::u16string_view ofGlyph = {};  // if it is something else: see NewToUnicode
 };
 
+struct CodeName {
+  uint32_t code;
+  Atom name;
+};
+// "Differences" of a simple font. Names in a row have one number: some readers take letters called "65" and "66" for
+// themselves only then.
+QorObj NewDifferences(std::vector<CodeName> const& names);
+
 // Old programs write the names of East Asian fonts in the encodings of their countries.
 std::string FontNameToUtf8(std::string_view name);
 

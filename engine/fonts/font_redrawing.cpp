@@ -275,7 +275,8 @@ class Redrawing {
 void ForgetOtherNames(QorObj dictionary, Font const& font, std::map<uint32_t, FontCode> const& codes) {
   QorObj const encoding = GetEntry(dictionary, Names::Encoding), old = GetEntry(encoding, Names::Differences);
   if (!IsArray(old)) return;
-  QorObj const own = Copy(encoding, GetStore(dictionary), Indirect::Yes), differences = NewArray({});
+  QorObj const own = Copy(encoding, GetStore(dictionary), Indirect::Yes);
+  std::vector<CodeName> names;
   uint32_t code = 0;
   for (int32_t i = 0; i < CountItems(old); i++) {
     QorObj const item = GetItem(old, i);
@@ -283,13 +284,10 @@ void ForgetOtherNames(QorObj dictionary, Font const& font, std::map<uint32_t, Fo
       code = static_cast<uint32_t>(GetInteger(item));
       continue;
     }
-    if (codes.count(code)) {
-      Append(differences, NewInteger({}, static_cast<int32_t>(code)));
-      Append(differences, item);
-    }
+    if (codes.count(code)) names.push_back({code, GetName(item)});
     code++;
   }
-  PutEntry(own, Names::Differences, differences);
+  PutEntry(own, Names::Differences, NewDifferences(names));
   PutEntry(dictionary, Names::Encoding, own);
   QorObj const glyphs = GetEntry(dictionary, Names::CharProcs);
   if (!IsDictionary(glyphs)) return;

@@ -90,16 +90,14 @@ void NameKind(QorObj program, bool isComposite) {
 // Says in the dictionary which glyphs the program has for the codes, so that all readers find them.
 void NameGlyphs(QorObj font, std::vector<FontCode> const& codes) {
   Ref<Font> const known = Font::Of(font);
-  QorObj const names = NewArray({});
+  std::vector<CodeName> names;
   for (FontCode const code : codes) {
     std::string const name = known->GlyphNameOf(static_cast<uint8_t>(code.value));
-    if (name.empty()) continue;
-    Append(names, NewInteger({}, static_cast<int32_t>(code.value)));
-    Append(names, NewName({}, name));
+    if (!name.empty()) names.push_back({code.value, MakeAtom(name)});
   }
   QorObj const encoding = NewDictionary({});
   PutEntry(encoding, Names::Type, NewName({}, Names::Encoding));
-  PutEntry(encoding, Names::Differences, names);
+  PutEntry(encoding, Names::Differences, NewDifferences(names));
   PutEntry(font, Names::Encoding, encoding);
 }
 

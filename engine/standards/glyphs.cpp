@@ -5,6 +5,7 @@
 #include "engine/base/number.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/objects/arrays.h"
 #include "engine/standards/conforming.h"
@@ -80,7 +81,8 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   QorDoc const store = GetStore(dictionary);
   bool const isMirrored = font->GlyphMatrix().d < 0;
   Matrix const matrix = font->GlyphMatrix() * Matrix::Scale(1000, isMirrored ? -1000 : 1000);
-  QorObj const procedures = NewDictionary(store, Indirect::Yes), differences = NewArray({});
+  QorObj const procedures = NewDictionary(store, Indirect::Yes);
+  std::vector<CodeName> names;
   std::vector<FontCode> all = codes;
   std::optional<FontCode> const measure = MeasureOf(*font);
   auto const isMeasure = [&](FontCode code) { return code.value == measure->value; };
@@ -97,8 +99,7 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
       name = "code" + std::to_string(code.value);
     }
     PutEntry(procedures, KeyIn(procedures, name), NewFlateStream(store, procedure.Spell(matrix), entries));
-    Append(differences, NewInteger({}, static_cast<int32_t>(code.value)));
-    Append(differences, NewName({}, name));
+    names.push_back({code.value, MakeAtom(name)});
   }
   std::vector<double> widths;
   for (uint32_t code = 0; code < 256; code++) {
@@ -107,7 +108,7 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   Box const box = ReadBox(GetEntry(dictionary, Names::FontBBox)).value_or(Box{0, 0, 0, 0}).Transformed(matrix);
   QorObj const encoding = NewDictionary({});
   PutEntry(encoding, Names::Type, NewName({}, Names::Encoding));
-  PutEntry(encoding, Names::Differences, differences);
+  PutEntry(encoding, Names::Differences, NewDifferences(names));
   PutEntry(dictionary, Names::Encoding, encoding);
   PutEntry(dictionary, Names::CharProcs, procedures);
   PutEntry(dictionary, Names::FontMatrix, NewFromText(isMirrored ? "[.001 0 0 -.001 0 0]" : "[.001 0 0 .001 0 0]"));

@@ -724,20 +724,22 @@ TEST(Standards, EmbedTheFontsThatGlyphsAreMadeOf) {
 }
 
 // Other readers take the size of such a font from its first glyph, although nothing shows that one. Whether letters
-// stand on their heads tells where the words are that they make.
-TEST(Standards, KeepTheSizeOfFontsMadeOfGlyphs) {
+// stand on their heads tells where the words are that they make. Some know letters that are called by their numbers
+// only where these names stand in a row.
+TEST(Standards, KeepTheSizeAndLettersOfFontsMadeOfGlyphs) {
   for (std::string const sign : {"", "-"}) {
     std::string const font = "<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.002 0 0 " + sign +
-                             ".002 0 0]/FirstChar 0/LastChar 1/Widths[500 200]"
-                             "/Encoding<</Differences[0/none/a]>>/CharProcs<</none 5 0 R/a 6 0 R>>/Resources<<>>>>";
+                             ".002 0 0]/FirstChar 0/LastChar 2/Widths[500 200 200]"
+                             "/Encoding<</Differences[0/none/97/98]>>/CharProcs<</none 5 0 R/97 6 0 R/98 6 0 R>>"
+                             "/Resources<<>>>>";
     std::string const text =
         Converted(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                            "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R"
                            "/Resources<</Font<</Q" +
                                font + ">>>>>>",
-                           Stream("BT /Q 9 Tf <01> Tj ET"), Stream("500 0 d0"), Stream("200 0 d0 0 0 9 9 re f")}),
+                           Stream("BT /Q 9 Tf <0102> Tj ET"), Stream("500 0 d0"), Stream("200 0 d0 0 0 9 9 re f")}),
                   {Standard::A2});
-    EXPECT_NE(text.find("0/none"), text.npos) << text;
+    EXPECT_NE(text.find("[1/97/98 0/none]"), text.npos) << text;
     EXPECT_NE(text.find("/FontMatrix[.001 0 0 " + sign + ".001 0 0]"), text.npos) << text;
   }
 }

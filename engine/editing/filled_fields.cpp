@@ -33,8 +33,6 @@
 
 namespace {
 
-constexpr int kMostLevels = 100;
-
 bool HasText(QorObj field) {
   Atom const type = GetName(InheritedEntry(field, Names::FT));
   return type == Names::Tx || type == Names::Ch;
@@ -111,13 +109,19 @@ Atom NewStateOf(QorObj button) {
   return MakeAtom("Yes");
 }
 
-void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& procedure, int level = 0) {
-  if (!IsDictionary(field) || level == kMostLevels) return;
-  if (IsWidget(field)) procedure(field);
-  QorObj const kids = GetEntry(field, Names::Kids);
-  for (int32_t i = 0; i < CountItems(kids); i++) {
-    QorObj const kid = GetItem(kids, i);
-    if (GetEntry(kid, Names::Parent) == field) ForEachWidget(kid, procedure, level + 1);
+// Damaged fields may lie in themselves, and more than once.
+void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& procedure) {
+  std::unordered_set<uint64_t> seen;
+  std::vector<QorObj> open = {field};
+  while (!open.empty()) {
+    QorObj const one = open.back();
+    open.pop_back();
+    if (!IsDictionary(one) || !seen.insert(one.value).second) continue;
+    if (IsWidget(one)) procedure(one);
+    QorObj const kids = GetEntry(one, Names::Kids);
+    for (int32_t i = CountItems(kids); i-- > 0;) {
+      if (QorObj const kid = GetItem(kids, i); GetEntry(kid, Names::Parent) == one) open.push_back(kid);
+    }
   }
 }
 

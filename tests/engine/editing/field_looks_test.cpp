@@ -295,6 +295,19 @@ TEST(FilledFields, LeaveThousandsOfSharedLooksWhereTheyAre) {
   EXPECT_TRUE(IsIndirect(GetEntry(GetEntry(GetItem(GetEntry(form, Names::Fields), 0), Names::AP), Names::N)));
 }
 
+// Each level would double the work.
+TEST(FilledFields, MayLieInThemselvesMoreThanOnce) {
+  ThrowErrors const throws;
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>>",
+       "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+       "<</Subtype/Widget/Rect[0 0 99 50]/FT/Tx/T(a)/V(old)/Parent 4 0 R/Kids[4 0 R 4 0 R]/AP<</N 5 0 R>>>>", kDrawn}));
+  PutEntry(document.Object(4), Names::V, NewString({}, "new"));
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  EXPECT_EQ("new", WordsOf(Document::Of(TestDocument(OpenOnDisk(folder / "copy.pdf")))));
+}
+
 // A signature may allow no other change than that value.
 TEST(FilledFields, LeaveOtherButtonsOfSignedFormsAsTheyAre) {
   ThrowErrors const throws;

@@ -23,7 +23,8 @@
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
 %define BORDER
-  /// The width of the line, in points.
+  /// The width of the line, in points. Most links without a frame say so in an older way, the entry "Border": their
+  /// width reads as 1, and is 1 once `Style` or `DashPattern` was set.
   PROPERTY(double, Width)
   /// The style of the line: one of the texts in `BorderStyle`. Only dashed lines are drawn differently from solid ones.
   PROPERTY(WString, Style)

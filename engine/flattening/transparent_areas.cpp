@@ -201,7 +201,8 @@ class AreaFinder : public Sink {
     box = box.Intersection(pageBox_);
     if (state.clip) box = box.Intersection(state.clip->box);
     if (box.IsEmpty() || !(IsSeen(state.effects->fillOpacity) || IsSeen(state.effects->strokeOpacity))) return;
-    if (!IsNull(state.effects->softMask)) what |= kPhotograph;
+    MaskDetail const mask = DetailOfMask(state);
+    if (mask.pixelsPerPoint > 0) what |= mask.hasEdges ? kPhotograph | kFine : kPhotograph;
     count_++;
     all_ |= colors;
     blends_ = blends_ || !HasNormalBlending(*state.effects) || (mixes && MayHaveInner(state));
@@ -222,10 +223,70 @@ class AreaFinder : public Sink {
     if (mixes && !opaque_.count(place_.Of(range))) {
       Found& found = AreaFor(box, picture.has_value());
       found.area.only = found.area.things.empty() ? picture : std::nullopt;
+      if (found.area.only) Refine(*found.area.only, mask);
       if (found.area.things.empty()) found.first = things_.size() - 1;
       return AddTo(found, place_.Of(range), state, box);
     }
     for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
+  }
+
+  // What pixels must show of a soft mask, however few the picture seen through it has.
+  struct MaskDetail {
+    bool hasEdges = false;      // of letters or shapes
+    double pixelsPerPoint = 0;  // 0: there is no mask
+  };
+
+  struct MaskWalk : PaintedWalk {
+    using PaintedWalk::PaintedWalk;
+
+    void TakePath(PaintedPath const& path) override {
+      Add(path.state.clip);
+      detail.hasEdges |= Strokes(path.paint) || !RectangleOf(path.path, path.state.matrix);
+    }
+    void TakeText(ShownText const& text) override {
+      detail.hasEdges |= text.state.text.mode != TextRenderMode::Invisible;
+    }
+    void TakeImage(ShownImage const& shown) override {
+      Add(shown.state.clip);
+      Attempt([&] {
+        PictureShape const shape = ImageOf(shown).shape;
+        Matrix const& place = shown.state.matrix;
+        double const across = std::hypot(place.a, place.b), down = std::hypot(place.c, place.d);
+        if (across > 0) detail.pixelsPerPoint = std::max(detail.pixelsPerPoint, shape.width / across);
+        if (down > 0) detail.pixelsPerPoint = std::max(detail.pixelsPerPoint, shape.height / down);
+      });
+    }
+    void TakeShading(PaintedShading const& shading) override { Add(shading.state.clip); }
+
+    void Add(Clip const& clip) {
+      for (ClipPart const* part = clip.get(); part; part = part->before.get()) {
+        detail.hasEdges |= !RectangleOf(part->path, part->matrix);
+      }
+    }
+
+    static constexpr double kGradient = 2;  // pixels per point, which show no steps
+    MaskDetail detail{false, kGradient};
+  };
+
+  MaskDetail DetailOfMask(GraphicState const& state) const {
+    std::optional<InnerContent> const mask = MaskOf(*state.effects);
+    if (!mask) return {false, IsNull(state.effects->softMask) ? 0 : MaskWalk::kGradient};
+    Matrix const& m = mask->state.matrix;
+    auto const [known, isNew] = masks_.try_emplace({mask->stream.value, m.a, m.b, m.c, m.d});
+    if (!isNew) return known->second;
+    MaskWalk walk(interpreter_);
+    walk.RunInner(*mask);
+    return known->second = walk.detail;
+  }
+
+  static void Refine(TransparentArea::Picture& picture, MaskDetail const& mask) {
+    auto const count = [&](double length, uint32_t own) {
+      constexpr double kMost = 1 << 20;
+      return std::max(own, static_cast<uint32_t>(std::min(kMost, std::ceil(length * mask.pixelsPerPoint))));
+    };
+    Matrix const& place = picture.place;
+    picture.width = count(std::hypot(place.a, place.b), picture.width);
+    picture.height = count(std::hypot(place.c, place.d), picture.height);
   }
 
   // What the page or an isolated group has painted.
@@ -457,6 +518,8 @@ class AreaFinder : public Sink {
   std::vector<bool> marks_;
   // By their streams, resources and the colors that they find.
   mutable std::map<std::tuple<uint64_t, uint64_t, SeenColors, bool>, SeenColors> inner_;
+  // By their forms, and how large these are drawn.
+  mutable std::map<std::tuple<uint64_t, double, double, double, double>, MaskDetail> masks_;
 };
 
 }  // namespace

@@ -36,7 +36,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream("", content),
       "<</ExtGState<</Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>/Screen<</BM/Screen>>/Full<</ca "
       "1/BM/Normal>>/Unseen<</ca 0/CA 0>>/Fade<</SMask"
-      "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
+      "<</S/Luminosity/G 6 0 R>>>>/Letter<</SMask<</S/Alpha/G 42 0 R>>>>/Gradient<</SMask<</S/Luminosity/G 43 0 "
+      "R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
       "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
       "R/Dark 23 0 R/Lone 24 0 R/Lines 25 0 R/Artwork 26 0 R/Smooth 27 0 R/Lost 29 0 R/Line 30 0 "
       "R/Full 34 0 R/Half 35 0 R/Clear 36 0 R/Opaque 38 0 R/White 41 0 "
@@ -98,6 +99,12 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources 5 0 R",
              "/Gold cs 1 scn 0 0 10 10 re f 1 0 0 0 k 10 10 10 10 re f"),
       Stream(form + "/Group<</S/Transparency/I true>>", "/Multiply gs 1 g 0 0 50 50 re f"),
+      Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Resources 5 0 R/Group<</S/Transparency>>",
+             "BT /F 40 Tf 80 80 Td (O) Tj ET"),
+      Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>/Resources<</Shading"
+             "<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 0 200]/Function<</FunctionType 2/Domain[0 1]/N 1>>"
+             ">>>>>>",
+             "/S sh"),
   });
 }
 
@@ -251,6 +258,10 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"tiles in inks", "/Half gs /Pattern cs /Inks scn 20 20 100 100 re f", "", PageBitmap::Inks},
       {"a picture that is seen through letters",
        "BT /F 99 Tf 7 Tr 10 60 Td (Old) Tj ET /Half gs 180 0 0 180 10 10 cm /Smooth Do"},
+      {"a coarse picture behind a mask with a letter",
+       "/Letter gs 180 0 0 180 10 10 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID \x10\x60\xC0\x20\x80\xE0 EI"},
+      {"a coarse picture that fades",
+       "/Gradient gs 180 0 0 180 10 10 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID \x10\x60\xC0\x20\x80\xE0 EI"},
       {"inks on paper and on inks", "/Half gs /Gold cs 1 scn 20 20 100 100 re f 1 0 0 0 k 90 60 100 100 re f",
        "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
   };

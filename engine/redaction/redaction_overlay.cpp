@@ -48,13 +48,14 @@ Ref<Font> FontOf(Document& document, RedactionMark const& mark) {
   return FontCalled(mark.fontName, {GetEntry(form, Names::DR)});
 }
 
-// As often as there is room, side by side and in lines.
+// As often as there is room: in lines, and side by side where it is one line.
 std::u16string Repeated(std::u16string const& text, Ref<Font> const& font, double size, Box const& box) {
   constexpr double kMost = 1000;
-  std::u16string const next = text + u' ';
-  double const width = Lettering(next, font).Extent(size).x;
-  double const columns = width > 0 ? std::clamp(std::floor(box.Width() / width), 1.0, kMost) : 1;
-  double const rows = std::clamp(std::floor(box.Height() / (size * Lettering::kLineHeight)), 1.0, kMost / columns + 1);
+  Point const once = Lettering(text, font).Extent(size, box.Width());
+  double const step = Lettering(text + u' ' + text, font).Extent(size).x - once.x;
+  bool const isLine = once.y < 1.5 * size * Lettering::kLineHeight && step > 0;
+  double const columns = isLine ? std::clamp(1 + std::floor((box.Width() - once.x) / step), 1.0, kMost) : 1;
+  double const rows = std::clamp(std::floor(box.Height() / once.y), 1.0, kMost / columns + 1);
   std::u16string all;
   for (int row = 0; row < rows; row++) {
     for (int column = 0; column < columns; column++) all += column ? u' ' + text : text;
@@ -84,9 +85,8 @@ void AddText(ElementList& content, Quad const& quad, RedactionMark const& mark, 
   double const most = mark.isScaled ? height : mark.fontSize;
   setting.size = once.LargestSize(box, std::min(kSmallest, most), most);
   std::u16string const text = mark.isRepeated ? Repeated(mark.text, font, setting.size, box) : mark.text;
-  setting.isWrapped = !mark.isRepeated;
   Lettering const lettering(text, font);
-  double const free = height - lettering.Extent(setting.size, setting.isWrapped ? width : HUGE_VAL).y;
+  double const free = height - lettering.Extent(setting.size, width).y;
   box.top -= free / 2;
   Ref<TextElement> const element = lettering.Set(box, setting);
   if (!element->runs.empty()) content.elements.push_back(element);

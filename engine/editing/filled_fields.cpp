@@ -38,7 +38,7 @@ bool HasText(QorObj field) {
   return type == Names::Tx || type == Names::Ch;
 }
 
-bool IsField(QorObj dictionary) { return GetName(InheritedEntry(dictionary, Names::FT)) != Atom::None; }
+bool IsField(QorObj dictionary) { return GetName(InheritedEntry(dictionary, Names::FT)) != Atom::Empty; }
 
 bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
 
@@ -443,6 +443,7 @@ void FilledFields::DropOldValues(Additions& additions, std::vector<QorObj> const
     if (!IsDictionary(field)) continue;
     if (!copied.HasNewEntry(field, Names::V)) additions.Put(field, Names::V, GetEntry(holder, Names::V));
     auto const drop = [&](QorObj one) {
+      if (FieldOf(one) != field) return;  // a group of fields can have a value, too, which is none of theirs
       if (one != field && HasEntry(one, Names::V)) additions.Put(one, Names::V, {});
       for (Atom const key : {Names::I, MakeAtom("RV")}) {
         if (HasEntry(one, key) && !copied.HasNewEntry(one, key)) additions.Put(one, key, {});

@@ -1055,6 +1055,21 @@ TEST(FilledFields, HaveOneValueAlsoWhereTheFileSaysItTwice) {
   }
 }
 
+// Some programs give all groups of fields an empty one when they fill in a form.
+TEST(FilledFields, KeepTheirValueInCopiesWhereTheirGroupHasOne) {
+  ThrowErrors const throws;
+  for (std::string const group : {"<<", "<</FT/Tx"}) {
+    TestDocument const source(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R]>>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[5 0 R]>>",
+                 group + "/T(group)/V()/Kids[5 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 99 50]/FT/Tx/T(a)/V(answer)/Parent 4 0 R>>"}));
+    TestDocument const target(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+    RARuziv::InsertPages(target, -1, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ("answer", WordsInCopy(target)) << group;
+  }
+}
+
 TEST(FilledFields, WithoutALookGetOneForTheValueThatTheyHad) {
   ThrowErrors const throws;
   Folder const folder;

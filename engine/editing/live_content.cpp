@@ -847,7 +847,7 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
   QorObj const group = GetEntry(page, Names::Group);
   if (IsDictionary(group) && (HasTransparency(source, page, false) || HasOverprint(source, page))) {
     PutEntry(form, Names::Group,
-             &target == &source ? Copy(group, {}, Indirect::No)
+             &target == &source ? Copy(group, target.Store().Handle(), Indirect::No)
                                 : Import(source.Store(), target.Store()).Copy(group, Indirect::No));
   }
   return form;

@@ -13,13 +13,16 @@
 
 namespace {
 
-// Three white pages: as it is, turned and cropped, and with a unit of two points; then one that is black as a whole.
+// Three white pages: as it is, turned and cropped, and with a unit of two points; then one that is black as a whole and
+// mixes the colors of a profile.
 std::string WithPages() {
   std::string const page = "<</Type/Page/Parent 2 0 R";
   return MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R 6 0 R]/Count 4>>",
                   page + "/MediaBox[0 0 40 20]>>", page + "/MediaBox[-10 -10 50 50]/CropBox[0 0 20 40]/Rotate 90>>",
-                  page + "/MediaBox[0 0 20 10]/UserUnit 2>>", page + "/MediaBox[5 5 15 10]/Contents 7 0 R>>",
-                  Stream("5 5 10 5 re f")});
+                  page + "/MediaBox[0 0 20 10]/UserUnit 2>>",
+                  page + "/MediaBox[5 5 15 10]/Contents 7 0 R"
+                         "/Group<</S/Transparency/CS[/ICCBased 8 0 R]>>/Resources<</ExtGState<</Dark<</ca .9>>>>>>>>",
+                  Stream("/Dark gs 5 5 10 5 re f"), Stream("", "/N 3/Alternate/DeviceRGB")});
 }
 
 // Where the page is not white, as it is shown: left, bottom, right and top in points.

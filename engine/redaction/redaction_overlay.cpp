@@ -79,7 +79,8 @@ void AddText(ElementList& content, Quad const& quad, RedactionMark const& mark, 
   setting.align = mark.align;
   setting.state.fill = DeviceColor(mark.textColor).value_or(Color());
 
-  // Text that is too large for its area would be cut, or cover what is beside it.
+  // Text that is too large for its area becomes smaller, and loses its last lines where it would be too small to be
+  // read: they would cover what is beside it.
   constexpr double kSmallest = 3;
   Lettering const once(mark.text, font);
   double const most = mark.isScaled ? height : mark.fontSize;
@@ -87,7 +88,8 @@ void AddText(ElementList& content, Quad const& quad, RedactionMark const& mark, 
   std::u16string const text = mark.isRepeated ? Repeated(mark.text, font, setting.size, box) : mark.text;
   Lettering const lettering(text, font);
   double const free = height - lettering.Extent(setting.size, width).y;
-  box.top -= free / 2;
+  if (free > 0) box.top -= free / 2;
+  setting.isCut = free < 0;
   Ref<TextElement> const element = lettering.Set(box, setting);
   if (!element->runs.empty()) content.elements.push_back(element);
 }

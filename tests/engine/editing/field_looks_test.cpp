@@ -512,7 +512,8 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   PutEntry(alone, MakeAtom("TU"), NewString({}, "what it is for"));
   expect("drawn drawn drawn drawn");
   EXPECT_EQ(look, GetEntry(alone, Names::AP));
-  std::pair<Atom, char const*> const styles[] = {{Names::Q, "1"}, {Names::BS, "<</W 3>>"}, {Names::Opt, "[(a)]"}};
+  std::pair<Atom, char const*> const styles[] = {
+      {Names::Q, "1"}, {Names::BS, "<</W 3>>"}, {Names::Border, "[0 0 3]"}, {Names::Opt, "[(a)]"}};
   for (auto const& [key, value] : styles) {  // it shall stand in the middle, for example
     PutEntry(store.FindByNumber(7), key, NewFromText(value));
     expect("drawn drawn both drawn");
@@ -564,6 +565,7 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       {{{Box, Names::V, "On"}, {Box, Names::AS, "On"}}, "a Off Yes", "a Yes"},
       // What came last counts.
       {{{Box, Names::AS, "Yes"}, {Box, Names::V, "Yes"}, {Box, Names::V, "Off"}}, "a Off Off", "a Off"},
+      {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Yes"}, {Box, Names::V, ""}}, "a Off Off", "a "},
       {{{Box, Names::V, "Off"}, {Box, Names::AS, "Yes"}}, "a Off Yes", "a Yes"},
       {{{Second, Names::AS, "b"}, {Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
   };
@@ -587,8 +589,9 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       auto const buttons = [](CoreDoc doc) { return GetEntry(Document::Of(doc).Part<Pages>().At(0), Names::Annots); };
       for (auto const& [which, key, name] : test.set) {
         QorObj const button = GetItem(buttons(document), which == Group ? First : which);
-        QorObj const value = !*name ? QorObj() : *name == '(' ? NewFromText(name) : NewName({}, MakeAtom(name));
-        Qor::PutByAtom(which == Group ? GetEntry(button, Names::Parent) : button, key, value);
+        QorObj const holder = which == Group ? GetEntry(button, Names::Parent) : button;
+        QorObj const value = *name == '(' ? NewFromText(name) : NewName({}, MakeAtom(name));
+        *name ? Qor::PutByAtom(holder, key, value) : Qor::RemoveByName(holder, NewName({}, key));
         if (seen == Never || (seen == Between && &name == &std::get<2>(test.set.back()))) continue;
         CorePage const page = RARuziv::AcquirePage(document, 0);
         for (int i = 0; i < 3; i++) {

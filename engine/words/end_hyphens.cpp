@@ -136,7 +136,7 @@ bool EndHyphens::LearnFromWholeWords() {
     brokenWords.insert(std::u16string_view(small).substr(begin, end - begin));
   }
   bool const breaksWords = broken >= kFewest;
-  bool const breaksOne = breaksWords && brokenWords.size() == 1;  // as in the cells of a table: a hyphen of its own
+  bool const breaksOne = breaksWords && brokenWords.size() == 1;  // in the cells of a table, it has a hyphen of its own
   constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
   bool const mayBreakWords = broken > 0 || all.size() < kLong;
   for (EndHyphen const& hyphen : hyphens_) {
@@ -158,8 +158,10 @@ bool EndHyphens::LearnFromWholeWords() {
     if (isKnown || !(breaksWords || hyphen.isLeftOut || mayBeBroken)) continue;
     // German words go on in small letters, and begin with a capital behind a hyphen of their own.
     std::u16string_view const page = hyphen.isLeftOut ? all : small;
-    if (hyphen.isInAddress || (hyphen.isLeftOut && breaksOne) || IsMistaken(hyphen, page, begin, end, breaksWords))
+    if (hyphen.isInAddress || (hyphen.isLeftOut && breaksOne && !hyphen.isStretched) ||
+        IsMistaken(hyphen, page, begin, end, breaksWords)) {
       leftOut_[hyphen.line] = !hyphen.isLeftOut;
+    }
   }
   return !leftOut_.empty();
 }

@@ -15,7 +15,8 @@ struct EndHyphen {
   bool isLeftOut;
   bool isInAddress;  // of a kind that may be broken like other words
   bool isUnclear;    // kept, though the line's end may have made it
-  bool isInHeading;  // in capitals, on a line that is longer than the names in tables
+  bool isStretched;  // its line, to the end of others
+  bool isInHeading;  // in capitals, on a stretched line that is longer than the names in tables
 };
 
 class EndHyphens {

@@ -198,6 +198,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(wide: user-) Tj 0 -12 Td (made) Tj 0 -30 Td (long: User-) Tj 0 -12 Td (made) Tj 0 -30 Td (high: user-) Tj "
            "0 -12 Td (made) Tj"),
        "wide: user-made\nlong: User-made\nhigh: user-made"},
+      {"the same in lines that are stretched as others, as in a list of sources",
+       Show("(a long time) Tj 0 -12 Td (wide: Stan-) Tj 0 -12 Td (dards) Tj 0 -30 Td (long: Stan-) Tj 0 -12 Td (dards) "
+            "Tj 0 -30 Td (high: Stan-) Tj 0 -12 Td (dards) Tj"),
+       "a long time\nwide: Standards\nlong: Standards\nhigh: Standards"},
       {"those of Portuguese, unlike French and Dutch ones",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, n\\343o verificou-) Tj 0 -12 Td "
             "(se, four-) Tj 0 -12 Td (nir Amsterdam-) Tj 0 -12 Td (se) Tj"),

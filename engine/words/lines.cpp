@@ -171,9 +171,12 @@ void LineFinder::Drop(Glyph& glyph) {
 void LineFinder::DropHiddenDoubles() {
   constexpr int kMostBeside = 200;
   auto const at = [this](uint32_t i) -> Glyph const& { return page_.glyphs[i]; };
-  auto const isHidden = [&](uint32_t i) {  // as a whole: a letter on the edge tells that the text goes on
+  // All but what nobody sees: a letter on the edge tells that the text goes on.
+  auto const isHidden = [&](uint32_t i) {
     Box const& window = page_.WindowOf(i).box;
-    return at(i).isCutOff && window != Box() && (at(i).start >= window.right || at(i).end <= window.left);
+    float const little = kVeryPlace * LookOf(at(i)).size;
+    return at(i).isCutOff && window != Box() &&
+           (at(i).start >= window.right - little || at(i).end <= window.left + little);
   };
   std::vector<uint32_t> order(page_.glyphs.size());
   std::iota(order.begin(), order.end(), 0);

@@ -136,6 +136,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            " Q q 95 0 400 400 re W n " +
            Show("72 0 Td (ve a job) Tj 0 -12 Td (an it all) Tj 0 -12 Td (ty of ours) Tj") + " Q",
        "I wish to have a job\nso we may plan it all\nas in the city of ours"},
+      {"strips whose edges touch the letters between which they lie",
+       "q 0 0 56.1 400 re W n " + Show("(I have been here) Tj") + " Q q 56.1 0 400 400 re W n " +
+           Show(".2 0 Td (I have been here) Tj") + " Q",
+       "I have been here"},
       {"a page drawn in strips, whose edges cut letters in two",
        "q 0 0 35 400 re W n " + Show("(Joh) Tj 0 -12 Td (Mil) Tj 0 -12 Td (And) Tj 0 -12 Td (Lee) Tj") +
            " Q q 35 0 400 400 re W n " + Show("12 0 Td (hnson) Tj 0 -12 Td (ller) Tj 0 -12 Td (derson) Tj") + " Q",

@@ -84,7 +84,8 @@ bool WordGaps::IsUnderline(Line const& line, uint32_t blank) const {
 float WordGaps::GapBetween(Line const& line, uint32_t place, uint32_t next) {
   Glyph const &last = page_.At(lines_.glyphs[place]), &glyph = page_.At(lines_.glyphs[next]);
   float const step = glyph.start - last.end, spacing = SpacingBehind(line, place);
-  if (spacing == 0 && last.look != glyph.look && page_.LookOf(last).font == page_.LookOf(glyph).font) {
+  GlyphLook const &look = page_.LookOf(last), &lookOfNext = page_.LookOf(glyph);
+  if (spacing == 0 && look.size > lookOfNext.size && look.font == lookOfNext.font) {
     float const ofNext = SpacingBehind(line, next);
     if (ofNext > 0 && std::abs(step - ofNext) < 0.02F * line.size) return 0;
   }
@@ -206,14 +207,14 @@ void WordGaps::FindCells() {
 bool WordGaps::AreSpacedAlike(Line const& line) const {
   constexpr int kFewestWords = 5;
   int words = 0;
-  float leastGap = HUGE_VALF, mostGap = -HUGE_VALF, leastCell = HUGE_VALF, mostCell = -HUGE_VALF;
+  float leastGap = HUGE_VALF, mostGap = -HUGE_VALF, leastStep = HUGE_VALF, mostStep = -HUGE_VALF;
   ForEachEvenWord(line, [&](EvenWord const& word) {
     if (word.letters < kFewestLetters) return;
     words++;
     leastGap = std::min(leastGap, word.gap), mostGap = std::max(mostGap, word.gap);
-    leastCell = std::min(leastCell, word.cell), mostCell = std::max(mostCell, word.cell);
+    leastStep = std::min(leastStep, word.step), mostStep = std::max(mostStep, word.step);
   });
-  return words >= kFewestWords && mostGap - leastGap < kOtherGap && mostCell - leastCell > kSameCell;
+  return words >= kFewestWords && mostGap - leastGap < kOtherGap && mostStep - leastStep > kSameCell;
 }
 
 // The width of a letter's cell, in ems, where a line is code that stands in columns. Otherwise 0.
@@ -470,12 +471,14 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
     row.clear();
     Glyph const* last = nullptr;  // of those before, the one that reaches farthest
     uint32_t lastPlace = 0;
+    float sizeBefore = line.size;  // of the letter before, as others may be large signs
     for (uint32_t i = line.begin; i < line.end; i++) {
       Glyph const& glyph = page_.At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
       // One too small to be seen parts nothing by itself, but for Persian, where it stands for half a blank.
-      bool const isTiny =
-          isBlank && page_.LookOf(glyph).size < 0.1F * line.size && !(last && last->kind == CharacterKind::RightToLeft);
+      bool const isTiny = isBlank && page_.LookOf(glyph).size < 0.1F * sizeBefore &&
+                          !(last && last->kind == CharacterKind::RightToLeft);
+      if (!isBlank) sizeBefore = page_.LookOf(glyph).size;
       if (isTiny || (isBlank && (IsTakenBack(line, i) || IsUnderline(line, i)))) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);

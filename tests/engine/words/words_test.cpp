@@ -281,6 +281,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "new old one all Œre\nfor all size factor"},
       {"spaced small capitals behind a large one", Show("/F 12 Tf (K) Tj /F 10 Tf 2 Tc 9.2 0 Td (EY SKILLS) Tj"),
        "KEY SKILLS"},
+      {"blanks beside a large quotation mark", Show("/F 120 Tf (\\223) Tj /F 10 Tf 10 0 Td (Let it be) Tj"),
+       "“Let it be"},
       {"a blank too small to be seen", Show("(M) Tj /F .5 Tf 6 0 Td ( ) Tj /F 10 Tf (anager) Tj"), "Manager"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"bullets for private use below a heading beside them",

@@ -112,7 +112,7 @@ QorObj NewDifferences(std::vector<CodeName> const& names) {
   for (size_t i = 0; i < names.size(); i++) {
     bool const follows = i && names[i - 1].code + 1 == names[i].code;
     if (!follows) Append(differences, NewInteger({}, static_cast<int32_t>(names[i].code)));
-    Append(differences, NewName({}, names[i].name));
+    Append(differences, names[i].name);
   }
   return differences;
 }

@@ -46,7 +46,7 @@ struct CodeText {
 
 struct CodeName {
   uint32_t code;
-  Atom name;
+  QorObj name;
 };
 // "Differences" of a simple font. Names in a row have one number: some readers take letters called "65" and "66" for
 // themselves only then.

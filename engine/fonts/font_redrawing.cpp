@@ -284,7 +284,7 @@ void ForgetOtherNames(QorObj dictionary, Font const& font, std::map<uint32_t, Fo
       code = static_cast<uint32_t>(GetInteger(item));
       continue;
     }
-    if (codes.count(code)) names.push_back({code, GetName(item)});
+    if (codes.count(code)) names.push_back({code, item});
     code++;
   }
   PutEntry(own, Names::Differences, NewDifferences(names));

@@ -93,7 +93,7 @@ void NameGlyphs(QorObj font, std::vector<FontCode> const& codes) {
   std::vector<CodeName> names;
   for (FontCode const code : codes) {
     std::string const name = known->GlyphNameOf(static_cast<uint8_t>(code.value));
-    if (!name.empty()) names.push_back({code.value, MakeAtom(name)});
+    if (!name.empty()) names.push_back({code.value, NewName({}, name)});
   }
   QorObj const encoding = NewDictionary({});
   PutEntry(encoding, Names::Type, NewName({}, Names::Encoding));

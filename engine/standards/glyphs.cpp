@@ -99,7 +99,7 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
       name = "code" + std::to_string(code.value);
     }
     PutEntry(procedures, KeyIn(procedures, name), NewFlateStream(store, procedure.Spell(matrix), entries));
-    names.push_back({code.value, MakeAtom(name)});
+    names.push_back({code.value, NewName({}, name)});
   }
   std::vector<double> widths;
   for (uint32_t code = 0; code < 256; code++) {

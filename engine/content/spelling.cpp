@@ -47,6 +47,17 @@ std::string SpellPath(Path const& path) {
   return text;
 }
 
+std::string SpellPath(Path path, Matrix const& matrix) {
+  constexpr double kLargestFraction = 32767, kTiny = 0.02, kFar = 16000;  // points, units
+  double const unit = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+  if (unit < kTiny || std::hypot(matrix.e, matrix.f) < unit * kFar) {
+    for (double& number : path.numbers) {
+      if (std::abs(number) > kLargestFraction) number = std::round(number);
+    }
+  }
+  return SpellPath(path);
+}
+
 SpelledObject SpellObject(QorObj object) {
   struct Rules : SpellingRules {
     void SpellReference(EntryId entry, std::string& text) const override {

@@ -1,9 +1,16 @@
 #include "engine/content/text_gap.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/content/spelling.h"
 #include "engine/writing/spelling.h"
+
+// In thousandths of a letter. Old archives and print shops refuse fractions beyond 32767.
+static std::string SpellDistance(double number) {
+  constexpr double kLargestFraction = 32767;
+  return SpellNumber(std::abs(number) > kLargestFraction ? std::round(number) : number, 3);
+}
 
 TextGap::Unit::Unit(TextState const& text) : isVertical(text.font && text.font->IsVertical()) {
   size = isVertical ? text.size : text.size * text.scale;
@@ -101,7 +108,7 @@ std::string TextGap::Moves() {
     moves = SpellNumber(line_->x) + ' ' + SpellNumber(line_->y) + " Td";
   }
   double const number = unit_.Number(unit_.Along(distance_));
-  if (number != 0) moves += (moves.empty() ? "[" : " [") + SpellNumber(number, 3) + "] TJ";
+  if (number != 0) moves += (moves.empty() ? "[" : " [") + SpellDistance(number) + "] TJ";
   ForgetMoves();
   return moves;
 }
@@ -137,7 +144,7 @@ std::string TextGap::TakeShown(Operator const& op) {
   std::string line;
   for (Piece const& piece : pieces) {
     if (!piece.codes.empty()) {
-      if (gap != 0) line += SpellNumber(gap, 3);
+      if (gap != 0) line += SpellDistance(gap);
       gap = 0;
       SpellString(piece.codes, state.font->Type() == FontKind::Composite, line);
     }
@@ -156,7 +163,7 @@ std::string TextGap::TakeShown(Operator const& op) {
   if (isOpen_) {
     distance_ = unit_.Distance(gap);
   } else if (gap != 0) {
-    line += SpellNumber(gap, 3);
+    line += SpellDistance(gap);
   }
   add('[' + line + "] TJ");
   return result;

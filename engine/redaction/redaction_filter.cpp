@@ -32,14 +32,16 @@ namespace {
 
 constexpr char kClipAll[] = "0 0 0 0 re W n\n";  // nothing is seen from there on
 
-std::string Spell(Path const& path, char const* end) { return SpellPath(path) + end + '\n'; }
+std::string Spell(Path const& path, Matrix const& matrix, char const* end) {
+  return SpellPath(path, matrix) + end + '\n';
+}
 
 // A path that says nothing in the area; empty for others. `painted` is what it paints, on the page.
 std::string SpellAround(RedactedArea const& area, Path const& path, Matrix const& matrix, Box const& painted,
                         bool isEvenOdd, char const* end) {
   std::string text;
-  for (Path const& clip : ClipsAround(path, matrix, isEvenOdd, painted, area)) text += Spell(clip, "W* n");
-  return text.empty() ? text : "q\n" + text + Spell(path, end) + "Q\n";
+  for (Path const& clip : ClipsAround(path, matrix, isEvenOdd, painted, area)) text += Spell(clip, matrix, "W* n");
+  return text.empty() ? text : "q\n" + text + Spell(path, matrix, end) + "Q\n";
 }
 
 // What is left of a fill. Readers draw a thin rectangle, such as the line beneath a word, darker where nothing else is
@@ -49,7 +51,7 @@ std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix 
   char const* const end = isEvenOdd ? "f*" : "f";
   auto const begins = [](PathOperator kind) { return kind == PathOperator::MoveTo || kind == PathOperator::Rect; };
   bool const isOne = std::count_if(old.operators.begin(), old.operators.end(), begins) == 1;
-  if (!isOne) return Spell(rest, end);
+  if (!isOne) return Spell(rest, matrix, end);
   std::vector<Path> pieces;
   double const* numbers = rest.numbers.data();
   for (PathOperator const kind : rest.operators) {
@@ -70,9 +72,9 @@ std::string SpellRest(Path const& old, Path const& rest, bool isEvenOdd, Matrix 
   // A piece as wide and high as all has lost a corner, or something in its middle.
   if (isAcross(&Box::left, &Box::right) == isAcross(&Box::bottom, &Box::top)) {
     text = SpellAround(area, old, matrix, Bounds(old, matrix), isEvenOdd, end);
-    return text.empty() ? Spell(rest, end) : text;
+    return text.empty() ? Spell(rest, matrix, end) : text;
   }
-  for (Path const& piece : pieces) text += Spell(piece, end);
+  for (Path const& piece : pieces) text += Spell(piece, matrix, end);
   return text;
 }
 
@@ -740,7 +742,7 @@ void RedactionFilter::TakeShading(PaintedShading const& shading) {
   if (!rest && cut == shading.shading) return;
   NoteLoss();
   std::string const text = NameOf(ResourceKind::Shading, cut) + " sh";
-  Replace(shading.range, rest ? "q\n" + Spell(*rest, "W n") + text + "\nQ" : text);
+  Replace(shading.range, rest ? "q\n" + Spell(*rest, matrix, "W n") + text + "\nQ" : text);
 }
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
@@ -783,15 +785,16 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
     if (!text.empty()) return;
   }
   if (isFilled) {
-    text = fill ? SpellRest(shape, *fill, isEvenOdd, state.matrix, area) : Spell(shape, isEvenOdd ? "f*" : "f");
+    text = fill ? SpellRest(shape, *fill, isEvenOdd, state.matrix, area)
+                : Spell(shape, state.matrix, isEvenOdd ? "f*" : "f");
   }
   if (!isStroked) return;
   if (!lines) {
-    text += Spell(shape, "S");
+    text += Spell(shape, state.matrix, "S");
     return;
   }
-  if (!lines->lines.IsEmpty()) text += Spell(lines->lines, "S");
-  if (!lines->dashes.IsEmpty()) text += "q\n[] 0 d\n" + Spell(lines->dashes, "S") + "Q\n";
+  if (!lines->lines.IsEmpty()) text += Spell(lines->lines, state.matrix, "S");
+  if (!lines->dashes.IsEmpty()) text += "q\n[] 0 d\n" + Spell(lines->dashes, state.matrix, "S") + "Q\n";
   if (!lines->outlines.IsEmpty()) text += Outlines(lines->outlines, state, stroke);
 }
 
@@ -812,7 +815,7 @@ std::string RedactionFilter::Outlines(Path const& path, GraphicState const& stat
     PutEntry(opacity, Names::ca, NewNumber({}, SpellNumber(effects.strokeOpacity)));
     setup = NameOf(ResourceKind::ExtGState, opacity) + " gs\n";
   }
-  return "q\n" + setup + Spelled(color, false) + Spell(path, "f") + "Q\n";
+  return "q\n" + setup + Spelled(color, false) + Spell(path, state.matrix, "f") + "Q\n";
 }
 
 // ---- Colors ---------------------------------------------------------------------------------------------------------
@@ -874,10 +877,10 @@ void RedactionFilter::EndPath(Operator const& op) {
   if (isMereClip) Replace(contents_.back().setups.TakeClip(range));
   if (!path.paint && !rest) return;
   if (rest) NoteLoss();
-  if (!path.paint) path.paint = op.name == "n" ? "" : Spell(clip->path, std::string(op.name).c_str());
+  if (!path.paint) path.paint = op.name == "n" ? "" : Spell(clip->path, clip->matrix, std::string(op.name).c_str());
   if (clip) {
     Path const& shape = rest ? *rest : clip->path;
-    *path.paint += shape.IsEmpty() ? kClipAll : Spell(shape, clip->isEvenOdd ? "W* n" : "W n");
+    *path.paint += shape.IsEmpty() ? kClipAll : Spell(shape, clip->matrix, clip->isEvenOdd ? "W* n" : "W n");
   }
   Replace(range, std::move(*path.paint));
 }

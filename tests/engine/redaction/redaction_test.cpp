@@ -462,6 +462,7 @@ TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
       // A word at the right edge of a column, between others.
       {"BT /F 10 Tf 20 70 Td (KEPT) Tj 11.5 -44 Td (SEC) Tj -11.5 -20 Td (KEPT) Tj 14.5 20 TD (RET) Tj ET",
        "BT /F 10 Tf 20 70 Td (KEPT) Tj 0 -64 Td (KEPT) Tj ET"},
+      {"BT /F .5 Tf 20 26 Td [(S) -80000.5 (KEPT)] TJ ET", "BT /F .5 Tf 20 26 Td [-80501(KEPT)] TJ ET"},
       {"BT /F 10 Tf 20 26 Td 80 Tz (S) Tj 1 Tc 93 Tz (E) Tj 100 Tz 0 Tc 9 30 Td (KEPT) Tj 70 Tz ET",
        "BT /F 10 Tf 100 Tz 0 Tc 29 56 Td (KEPT) Tj ET"},
       {"q .9 g 2 w BT /F 10 Tf 20 26 Td 0 0 1 rg (S) Tj 3 w /C cs .1 scn [(x) 3] 0 d (E) Tj 1 g 9 30 Td (KEPT) Tj ET Q",
@@ -511,6 +512,9 @@ TEST(Redaction, ShortensLines) {
       {"2 J 2 w 10 30 m 60 30 l S", "2 J 2 w 10 30 m 19 30 l 51 30 m 60 30 l S"},
       {"30 30 50 50 re S", "50 30 m 80 30 l 80 80 l 30 80 l 30 40 l S"},
       {"10 30 m 30 30 l 30 50 l S", "10 30 m 20 30 l 30 40 m 30 50 l S"},
+      // Old archives know no fractions of numbers as large as slides have them.
+      {".0003 0 0 .0003 0 0 cm 40000 100000 m 200000 100000 l S",
+       ".0003 0 0 .0003 0 0 cm 40000 100000 m 66667 100000 l 166667 100000 m 200000 100000 l S"},
       // Some programs close a path that they have painted.
       {"60 60 9 9 re f h 1 g 60 70 m 70 70 l S 10 30 m 60 30 l S",
        "60 60 9 9 re f h 1 g 60 70 m 70 70 l S 10 30 m 20 30 l 50 30 m 60 30 l S"},

@@ -614,11 +614,17 @@ static void KeepDescribed(XmpPacket const& old, XmpPacket& packet) {
 }
 
 void ShareNewInformation(Document& document) {
-  XmpPacket const packet(ReadPacket(document.Store().Catalog()));
+  std::optional<XmpPacket> packet;
+  if (MeetsDamage([&] { packet.emplace(ReadPacket(document.Store().Catalog())); })) return;
   for (SharedEntry const& entry : kShared) {
     if (entry.key == Names::Trapped || !HasChanged(document.Store().InfoDictionary(), entry.key)) continue;
-    std::u16string const value = GetInfo(document, entry.key), clean = entry.IsDate() ? value : Cleaned(value);
-    if (clean != value || clean != entry.FromXmp(packet)) SetInfo(document, entry.key, clean);
+    std::u16string const value = GetInfo(document, entry.key);
+    // Saving renews the date of the last change anyway.
+    bool const isOddChange = entry.key == Names::ModDate && !value.empty() && entry.ToXmp(value).empty();
+    std::u16string const clean = isOddChange      ? Utf8ToUtf16(FormatDate(std::time(nullptr)))
+                                 : entry.IsDate() ? value
+                                                  : Cleaned(value);
+    if (clean != value || clean != entry.FromXmp(*packet)) SetInfo(document, entry.key, clean);
   }
 }
 
@@ -627,7 +633,9 @@ bool HasNewOddDate(Document& document) {
     bool const isNewDate = entry.IsDate() && HasChanged(document.Store().InfoDictionary(), entry.key);
     std::u16string const value = isNewDate ? GetInfo(document, entry.key) : std::u16string();
     if (value.empty() || !entry.ToXmp(value).empty()) return false;
-    return XmpPacket(ReadPacket(document.Store().Catalog())).Get(entry.path).empty();
+    bool isInXmp = false;
+    MeetsDamage([&] { isInXmp = !XmpPacket(ReadPacket(document.Store().Catalog())).Get(entry.path).empty(); });
+    return !isInXmp;
   });
 }
 

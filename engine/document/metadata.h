@@ -34,7 +34,7 @@ void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries)
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add);
 
 // Brings what callers have written into the information dictionary themselves into the packet, without characters that
-// no XML can hold.
+// no XML can hold. A date of the last change that is none becomes today's.
 void ShareNewInformation(Document& document);
 
 // Whether a caller has given the information dictionary a date that is none, and which XMP lacks therefore.

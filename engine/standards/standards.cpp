@@ -333,7 +333,7 @@ bool HasOldInformation(Document& document) {
 std::string FaultOfChanges(Document& document, Standard standard) {
   if (document.EncryptionToSave()) return "It is encrypted";
   if (standard.isForPdf2 && HasOldInformation(document)) return "It says something outside of its XMP";
-  if (standard.IsForArchives() && !standard.isForPdf2) ShareNewInformation(document);
+  if (!standard.isForPdf2) ShareNewInformation(document);
   bool const needsDates = standard.kind == Standard::A1 || !standard.IsForArchives();
   if (needsDates && HasNewOddDate(document)) return "It has a date that is none";
   if (standard.IsForArchives()) {

@@ -387,7 +387,8 @@ trailer <</Root 1 0 R>>");
           copy.Pages[0].ArtBox = new Rect(0, 0, 200, 100);  // as many programs write it beside the other
           copy.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9, Color = new Color(1, 0, 0) },
                          new WatermarkParams { Scale = 1 });
-          if (!follows) copy.SetInfo(lost, lost == "Title" ? "" : "1/2/2027");  // which is no date in PDF
+          copy.InfoDict["ModDate"] = new PDFString("1/2/2027", copy, false, false);  // no date in PDF; saving renews it
+          if (!follows) copy.InfoDict[lost] = lost == "Title" ? null : copy.InfoDict["ModDate"];
           copy.Save(SaveFlags.Full, In("changed.pdf"));
           if (follows) Equal(true, copy.Pages[1].PDFDict["TrimBox"] is PDFArray);  // which each page has there
           if (follows) Equal(true, copy.Pages[0].PDFDict["ArtBox"] == null);       // and no other

@@ -40,7 +40,11 @@ bool HasText(QorObj field) {
 
 bool IsField(QorObj dictionary) { return GetName(InheritedEntry(dictionary, Names::FT)) != Atom::Empty; }
 
-bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
+// Some programs call a field a widget, too, whose places are its kids.
+bool IsWidget(QorObj annotation) {
+  return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget &&
+         !CountItems(GetEntry(annotation, Names::Kids));
+}
 
 // Since the document was opened or saved, or the field came with its page. Without a look, one that was set as it was
 // is new, too.
@@ -422,7 +426,7 @@ void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> con
     if (copied.HasNewEntry(field, Names::V) && !IsSwitchedAfterValue(button)) continue;
     if (!seen.insert(field.value).second) continue;
     Atom const value = GetName(GetEntry(field, Names::V));
-    Atom chosen = Names::Off;
+    Atom chosen = StateOf(button);  // its field may not list it
     ForEachWidget(field, [&](QorObj one) {
       Atom const state = StateOf(one);
       if (state == Names::Off) return;
@@ -438,7 +442,14 @@ void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> con
 void FilledFields::DropOldValues(Additions& additions, std::vector<QorObj> const& changed) {
   CopiedFields const& copied = document_.Part<CopiedFields>();
   for (QorObj const holder : changed) {
-    if (!IsDictionary(holder) || !copied.HasNewEntry(holder, Names::V) || !IsField(holder)) continue;
+    if (!IsDictionary(holder) || !IsField(holder)) continue;
+    if (!copied.HasNewEntry(holder, Names::V)) {
+      ForEachWidget(holder, [&](QorObj one) {
+        bool const isHidden = one != holder && HasEntry(one, Names::V) && HolderOfValue(one) == holder;
+        if (isHidden) additions.Put(one, Names::V, {});
+      });
+      continue;
+    }
     QorObj const field = FieldOf(holder);
     if (!IsDictionary(field)) continue;
     if (!copied.HasNewEntry(field, Names::V)) additions.Put(field, Names::V, GetEntry(holder, Names::V));

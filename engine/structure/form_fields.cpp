@@ -272,9 +272,14 @@ QorObj FieldOf(QorObj widget) {
 QorObj HolderOfValue(QorObj field) {
   CopiedFields const& copied = Document::Of(field).Part<CopiedFields>();
   QorObj holder;
+  uint32_t lastTime = 0;
   ClimbFields(field, [&](QorObj one) {
     bool const isFirst = IsNull(holder) && HasEntry(one, Names::V);
-    if (isFirst || copied.HasNewEntry(one, Names::V)) holder = one;
+    uint32_t const time = TimeOfCallersEntry(one, Names::V);  // they may set the one there was: it hid behind another
+    if (isFirst || (time >= lastTime && (time || copied.HasNewEntry(one, Names::V)))) {
+      holder = one;
+      lastTime = time;
+    }
     return IsNull(holder) || !HasEntry(one, Names::T);
   });
   return holder;
@@ -424,11 +429,15 @@ bool IsOutdone(QorObj button) {
   });
 }
 
-// Whether callers have set the value of its field to what it was already, while no button is on: forms with XFA have
-// values that none shows.
+// Whether the last that callers have set is the value of its field, to what it was already, while no button is on:
+// forms with XFA have values that none shows.
 bool IsChosenAgain(QorObj button) {
-  QorObj const group = HolderOfValue(button);
-  if (!HasSetValue(group) || IsNew(group)) return false;
+  QorObj const group = HolderOfValue(button), buttons = GetEntry(GetEntry(button, Names::Parent), Names::Kids);
+  uint32_t const time = TimeOfCallersEntry(group, Names::V);
+  if (!time || !HasSetValue(group) || IsNew(group) || TimeOfCallersEntry(button, Names::AS) > time) return false;
+  for (int32_t i = 0; i < CountItems(buttons); i++) {
+    if (TimeOfCallersEntry(GetItem(buttons, i), Names::AS) > time) return false;
+  }
   return !HasTwin(button, [](QorObj, Atom) { return true; });
 }
 
@@ -512,17 +521,26 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   return answer == true || word == "1" ? on : name;
 }
 
+// Whether callers have switched it off after they had given its field the very name of its state. Another value, such
+// as "true", may leave them with "Off" because they know no look of that name.
+static bool IsSwitchedOffAfterValue(QorObj button) {
+  uint32_t const time = TimeOfValue(button);
+  if (!time || TimeOfCallersEntry(button, Names::AS) < time) return false;
+  return GetName(GetEntry(button, Names::AS)) == Names::Off && HasLookFor(button, NameIn(button, ValueOf(button)));
+}
+
 bool IsSwitched(QorObj button) {
   CopiedFields const& copied = Document::Of(button).Part<CopiedFields>();
   Atom const state = GetName(GetEntry(button, Names::AS));
   bool const isOnAgain = state != Names::Off && state != Atom::Empty && TimeOfCallersEntry(button, Names::AS);
-  return (isOnAgain || copied.HasNewEntry(button, Names::AS)) && !copied.IsFollower(button) && !IsOverruled(button);
+  bool const isSet = isOnAgain || copied.HasNewEntry(button, Names::AS) || IsSwitchedOffAfterValue(button);
+  return isSet && !copied.IsFollower(button) && !IsOverruled(button);
 }
 
 bool IsSwitchedAfterValue(QorObj button) {
+  if (GetName(GetEntry(button, Names::AS)) == Names::Off) return IsSwitchedOffAfterValue(button) && IsSwitched(button);
   uint32_t const time = TimeOfValue(button);
-  bool const isOn = GetName(GetEntry(button, Names::AS)) != Names::Off;
-  return isOn && time && time < TimeOfCallersEntry(button, Names::AS) && IsSwitched(button);
+  return time && time < TimeOfCallersEntry(button, Names::AS) && IsSwitched(button);
 }
 
 bool HasOldState(QorObj button) {

@@ -558,7 +558,6 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       {{{Group, Names::V, "b"}, {Second, Names::AS, "b"}}, "Off b Off", "b "},
       {{{Group, Names::V, ""}, {Box, Names::V, "Yes"}}, "Off Off Yes", " Yes"},
       {{{First, Names::AS, "Off"}}, "Off Off Off", "Off "},
-      {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Off"}}, "a Off Yes", "a Yes"},  // as it was
       {{{Group, Names::V, "(b)"}, {Box, Names::V, "(Yes)"}}, "Off b Yes", "b Yes"},
       {{{Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
       {{{Second, Names::AS, "b"}, {Box, Names::AS, "Yes"}}, "Off b Yes", "b Yes"},
@@ -567,6 +566,7 @@ TEST(FilledFields, HaveTheStateOfTheirNewValue) {
       {{{Box, Names::AS, "Yes"}, {Box, Names::V, "Yes"}, {Box, Names::V, "Off"}}, "a Off Off", "a Off"},
       {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Yes"}, {Box, Names::V, ""}}, "a Off Off", "a "},
       {{{Box, Names::V, "Off"}, {Box, Names::AS, "Yes"}}, "a Off Yes", "a Yes"},
+      {{{Box, Names::V, "Yes"}, {Box, Names::AS, "Off"}}, "a Off Off", "a Off"},
       {{{Second, Names::AS, "b"}, {Group, Names::V, "b"}, {Group, Names::V, "a"}}, "a Off Off", "a "},
   };
   std::string const file = MakePdf(
@@ -630,9 +630,9 @@ TEST(FilledFields, HaveTheStateOfAValueThatNoButtonShowed) {
   EXPECT_EQ("", WordsInCopy(document));
   PutEntry(document.Object(8), Names::F, NewInteger({}, 4));  // as it was, and no choice
   EXPECT_EQ("", WordsInCopy(document));
-  PutEntry(document.Object(4), Names::V, NewName({}, MakeAtom("b")));
+  Qor::PutByAtom(document.Object(4), Names::V, NewName({}, MakeAtom("b")));
   EXPECT_EQ("drawn", WordsInCopy(document));
-  PutEntry(document.Object(8), Names::V, NewName({}, MakeAtom("On")));
+  Qor::PutByAtom(document.Object(8), Names::V, NewName({}, MakeAtom("On")));
   EXPECT_EQ("drawn drawn", WordsInCopy(document));
 }
 
@@ -766,6 +766,24 @@ TEST(FilledFields, HaveTheStateThatCallersGiveAsValueTooWhereNoFieldListsThem) {
   Qor::PutByAtom(document.Object(4), Names::AS, NewName({}, MakeAtom("0")));
   Qor::PutByAtom(document.Object(3), Names::V, NewName({}, MakeAtom("0")));
   EXPECT_EQ("0", AtomText(StateOf(document.Object(4))));
+}
+
+// Some programs write the answer into the box alone, and call the field above it a widget, too.
+TEST(FilledFields, AreEmptyAgainWhereOtherProgramsFilledInTheirWidgets) {
+  ThrowErrors const throws;
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
+               "<</Subtype/Widget/FT/Btn/T(a)/V/Off/Kids[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 9 9]/Parent 3 0 R/V/Yes/AS/Yes/AP<</N<</Yes 5 0 R>>>>>>", kDrawn}));
+  Qor::PutByAtom(document.Object(3), Names::V, NewName({}, Names::Off));
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+  QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+  QorObj const field = GetItem(GetEntry(form, Names::Fields), 0), box = GetItem(GetEntry(field, Names::Kids), 0);
+  EXPECT_EQ("Off", AtomText(GetName(GetEntry(box, Names::AS))));
+  EXPECT_EQ("Off", AtomText(GetName(ValueOf(box))));
+  EXPECT_FALSE(HasEntry(field, Names::AS));
 }
 
 TEST(FilledFields, GoOnInAllPlacesWhenTheyWereOffForAWhile) {

@@ -434,6 +434,10 @@ void FilledFields::AddChosenValues(Additions& additions, std::vector<QorObj> con
     });
     bool const isSame = chosen == value || (chosen == Names::Off && value == Atom::Empty);
     if (!isSame) additions.Put(field, Names::V, NewName({}, chosen));
+    ForEachWidget(field, [&](QorObj one) {  // some programs write it there alone
+      bool const isOwn = one != field && FieldOf(one) == field && HasEntry(one, Names::V);
+      if (isOwn && GetName(GetEntry(one, Names::V)) != chosen) additions.Put(one, Names::V, NewName({}, chosen));
+    });
   }
 }
 

@@ -771,19 +771,22 @@ TEST(FilledFields, HaveTheStateThatCallersGiveAsValueTooWhereNoFieldListsThem) {
 // Some programs write the answer into the box alone, and call the field above it a widget, too.
 TEST(FilledFields, AreEmptyAgainWhereOtherProgramsFilledInTheirWidgets) {
   ThrowErrors const throws;
-  TestDocument const document(
-      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
-               "<</Subtype/Widget/FT/Btn/T(a)/V/Off/Kids[4 0 R]>>",
-               "<</Subtype/Widget/Rect[0 0 9 9]/Parent 3 0 R/V/Yes/AS/Yes/AP<</N<</Yes 5 0 R>>>>>>", kDrawn}));
-  Qor::PutByAtom(document.Object(3), Names::V, NewName({}, Names::Off));
-  Folder const folder;
-  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
-  TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
-  QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
-  QorObj const field = GetItem(GetEntry(form, Names::Fields), 0), box = GetItem(GetEntry(field, Names::Kids), 0);
-  EXPECT_EQ("Off", AtomText(GetName(GetEntry(box, Names::AS))));
-  EXPECT_EQ("Off", AtomText(GetName(ValueOf(box))));
-  EXPECT_FALSE(HasEntry(field, Names::AS));
+  std::pair<int, Atom> const cases[] = {{3, Names::V}, {4, Names::AS}};
+  for (auto const& [which, key] : cases) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
+                 "<</Subtype/Widget/FT/Btn/T(a)/V/Off/Kids[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 9 9]/Parent 3 0 R/V/Yes/AS/Yes/AP<</N<</Yes 5 0 R>>>>>>", kDrawn}));
+    Qor::PutByAtom(document.Object(which), key, NewName({}, Names::Off));
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+    QorObj const field = GetItem(GetEntry(form, Names::Fields), 0), box = GetItem(GetEntry(field, Names::Kids), 0);
+    EXPECT_EQ("Off", AtomText(GetName(GetEntry(box, Names::AS)))) << which;
+    EXPECT_EQ("Off", AtomText(GetName(ValueOf(box)))) << which;
+    EXPECT_FALSE(HasEntry(field, Names::AS)) << which;
+  }
 }
 
 TEST(FilledFields, GoOnInAllPlacesWhenTheyWereOffForAWhile) {

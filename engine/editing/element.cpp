@@ -621,6 +621,10 @@ Box ShadingElement::Bounds() const {
 
 QorObj FormElement::Membership() const { return GetEntry(stream, Names::OC); }
 
+void FormElement::MixAsWhole() {
+  if (!HasEntry(stream, Names::Group)) PutEntry(stream, Names::Group, NewFromText("<</S/Transparency>>"));
+}
+
 void FormElement::BringResources(QorObj home) const {
   Element::BringResources(home);
   if (IsElsewhere(resources, home)) GiveResources(stream, resources);

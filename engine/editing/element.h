@@ -285,6 +285,8 @@ class FormElement : public Element {
   QorObj Membership() const override;
   Ref<Element> Clone() const override { return MakeRef<FormElement>(*this); }
   void BringResources(QorObj home) const override;
+  // Mixes with what lies below as a whole from then on: what its things cover stays unseen.
+  void MixAsWhole();
 
   LastingObject stream;
   LastingObject resources;  // for a form that has none

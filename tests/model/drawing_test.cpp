@@ -344,8 +344,16 @@ TEST_F(Drawings, SheetsMixColorsAsTheirPagesDo) {
     small.PixelWidth = small.PixelHeight = 1;
     Pixels const pixel = CPage(document, 0).GetImage(all_, small).GetData();
     EXPECT_EQ(sheet.GetImage(all_, small).GetData(), pixel);
-    std::unique_ptr<CElement> const form = sheet.GetContent().GetElement(0);
-    EXPECT_EQ(mixes, Qor::HasKey(dynamic_cast<CForm&>(*form).GetStream().GetDict().GetQorObj(), "Group"));
+    std::unique_ptr<CElement> const element = sheet.GetContent().GetElement(0);
+    CForm& form = dynamic_cast<CForm&>(*element);
+    auto const isGroup = [&form] { return Qor::HasKey(form.GetStream().GetDict().GetQorObj(), "Group"); };
+    EXPECT_EQ(isGroup(), mixes);
+    CExtendedGraphicState half;
+    half.SetOpacityForOtherThanStroking(.5);
+    std::unique_ptr<CGraphicState> const state = form.GetGraphicState();
+    state->SetExtendedGraphicState(&half);
+    form.SetGraphicState(state.get());
+    EXPECT_TRUE(isGroup()) << "what its things cover would show through";
   }
 }
 

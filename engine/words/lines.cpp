@@ -188,6 +188,15 @@ void LineFinder::DropHiddenDoubles() {
     uint32_t const next = a + step, other = b + step;          // wraps around
     return std::max(next, other) < page_.glyphs.size() && IsSameLetter(at(next), at(other));
   };
+  // Other programs draw the very same in every part, which later steps read as one.
+  std::vector<std::pair<uint32_t, double>> drawn(page_.windows.size());  // letters, and the sum of their places
+  auto const drawnWith = [&](uint32_t i) -> auto& { return drawn[&page_.WindowOf(i) - page_.windows.data()]; };
+  for (uint32_t i = 0; i < page_.glyphs.size(); i++) {
+    auto& [letters, places] = drawnWith(i);
+    letters++;
+    places += at(i).start;
+  }
+  bool areOther = false;
   for (auto hidden = order.begin(); hidden != seen; ++hidden) {
     Glyph const& glyph = at(*hidden);
     float const near = kNextPlace * LookOf(glyph).size;
@@ -199,8 +208,13 @@ void LineFinder::DropHiddenDoubles() {
              (goesOn(i, *hidden, -1) || goesOn(i, *hidden, 1));
     });
     if (same == end) continue;
+    areOther = areOther || drawnWith(*hidden) != drawnWith(*same);
     doubles.push_back({*hidden, *same});
     if (*hidden > 0 && !isHidden(*hidden - 1)) shownNext_[*hidden - 1] = *same;
+  }
+  if (!areOther) {
+    shownNext_.clear();
+    return;
   }
   for (PageGlyphs::Double const& one : doubles) Drop(page_.glyphs[one.glyph]);
   page_.doubles.insert(page_.doubles.end(), doubles.begin(), doubles.end());

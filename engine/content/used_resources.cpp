@@ -1,5 +1,7 @@
 #include "engine/content/used_resources.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "engine/base/atom.h"
@@ -13,6 +15,11 @@
 #include "engine/syntax/lexer.h"
 
 // ---- What is used ---------------------------------------------------------------------------------------------------
+
+static bool HasAny(QorObj resources) {
+  return std::any_of(std::begin(kResourceKinds), std::end(kResourceKinds),
+                     [resources](ResourceKind kind) { return HasEntry(resources, CategoryOf(kind)); });
+}
 
 UsedResources::Resources& UsedResources::Know(QorObj resources) {
   auto const [known, isNew] = resources_.try_emplace(resources.value, Resources{resources, !doubtful_, {}});
@@ -81,7 +88,7 @@ void UsedResources::ReadWaiting() {
 
 void UsedResources::Read(Content const& content) {
   auto const& [owner, resources] = content;
-  bool const isGuest = !IsDictionary(resources);
+  bool const isGuest = !HasAny(resources);
   if (!isGuest && !Know(resources).areDoubtful) return UseAll(resources);
   bool isSound = false;
   Attempt([&, owner = owner, resources = resources] {
@@ -99,11 +106,9 @@ void UsedResources::Read(Content const& content) {
 
 void UsedResources::Use(QorObj resources, ResourceKind kind, std::string_view name) {
   QorObj const dictionary = GetEntry(resources, CategoryOf(kind));
-  if (!IsDictionary(dictionary)) return;
-  Atom const key = KeyIn(dictionary, name);
-  if (HasEntry(dictionary, key) && kinds_[dictionary.value].used.insert(key).second) {
-    AddContentOf(GetEntry(dictionary, key));
-  }
+  Atom const key = IsDictionary(dictionary) ? KeyIn(dictionary, name) : Atom::Empty;
+  if (!IsDictionary(dictionary) || !HasEntry(dictionary, key)) return void(byGuests_.emplace(kind, name));
+  if (kinds_[dictionary.value].used.insert(key).second) AddContentOf(GetEntry(dictionary, key));
 }
 
 void UsedResources::UseAll(QorObj resources) {

@@ -64,7 +64,7 @@ class UsedResources {
   std::unordered_set<uint64_t> const* const doubtful_;
   std::unordered_map<uint64_t, Resources> resources_;
   std::unordered_map<uint64_t, Kind> kinds_;
-  // Names used by content without resources of its own. Some readers look for them around it, others on its page.
+  // Names for which content lacks resources of its own. Some readers look for them around it, others on its page.
   std::set<std::pair<ResourceKind, std::string>> byGuests_;
   bool isUncertain_ = false;  // what such content uses
   std::vector<Content> waiting_;

@@ -66,6 +66,28 @@ TEST(ColorConversion, ConvertsPagesThatAreThereTwiceOnce) {
   EXPECT_EQ(results[0], results[1]);
 }
 
+// Readers look for what a form shows on its page also where the form has resources, but none of that name.
+TEST(PageChanges, KeepPicturesOfFormsWithEmptyResources) {
+  CLibrary const library;
+  std::string const page =
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</XObject<</A 5 0 R/F 6 0 R>>>>/Contents 7 0 R>>endobj ";
+  Bytes file(
+      "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>endobj "
+      "3 0 obj" +
+      page + "4 0 obj" + page +
+      "5 0 obj<</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Length 3>>stream\n\1\2\3\n"
+      "endstream endobj 6 0 obj<</Subtype/Form/BBox[0 0 9 9]/Resources<<>>/Length 5>>stream\n/A Do\nendstream endobj "
+      "7 0 obj<</Length 5>>stream\n/F Do\nendstream endobj trailer<</Root 1 0 R>>");
+  CDocument document(&file), part;
+  part.InsertPages(PagePosition::Last, document, 1, 1, InsertFlags::None);
+  document.DeletePages(0, 0);
+  for (CDocument* const changed : {&document, &part}) {
+    Bytes saved("");
+    changed->Save(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, &saved, nullptr, nullptr);
+    EXPECT_NE(saved.bytes.find("/DeviceRGB"), std::string::npos) << saved.bytes;
+  }
+}
+
 // Many programs write one dictionary of resources for all pages, each of which gets its own when it changes. Others
 // write the same one for each page.
 TEST(PageChanges, LeaveNoPicturesThatNoPageShowsAnyMore) {

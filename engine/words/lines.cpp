@@ -553,12 +553,14 @@ void LineFinder::FindStrips(std::vector<std::vector<uint32_t>> const& rows) {
 bool LineFinder::GoesOnInNextStrip(Piece& left, Piece const& right) {
   constexpr size_t kFewest = 3;  // letters that the edges of a page cut
   Glyph &last = page_.glyphs[left.end - 1], &first = page_.glyphs[right.begin];
+  float const near = kNextPlace * left.size;
+  if (right.left < last.start - near) return false;
   auto const shown = shownNext_.find(left.end - 1);
-  bool const isShown = shown != shownNext_.end() && shown->second - right.begin < 2;  // behind a letter cut in two
+  // There may be a letter cut in two before it, or a blank behind. Another strip above may show the same.
+  bool const isShown =
+      shown != shownNext_.end() && std::abs(page_.glyphs[shown->second].start - first.start) < left.size;
   if (!isShown) {
-    if (strips_.size() < kFewest) return false;
-    float const near = kNextPlace * left.size;
-    if (right.left < last.start - near || right.left - left.right > kLargestJoint * left.size) return false;
+    if (strips_.size() < kFewest || right.left - left.right > kLargestJoint * left.size) return false;
     auto const [begin, end] = std::minmax(left.right, right.left);
     auto const from = std::lower_bound(strips_.begin(), strips_.end(), std::pair(left.direction, begin - near)),
                to = std::upper_bound(from, strips_.end(), std::pair(left.direction, end + near));

@@ -137,9 +137,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            Show("72 0 Td (ve a job) Tj 0 -12 Td (an it all) Tj 0 -12 Td (ty of ours) Tj") + " Q",
        "I wish to have a job\nso we may plan it all\nas in the city of ours"},
       {"parts that overlap and have each all of the text",
-       "q 0 0 54 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q q 50 0 400 400 re W n " +
+       "q 0 0 54 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q q 47 0 400 400 re W n " +
            Show("(I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q",
        "I wish to have\nso we plan"},
+      {"strips that meet in the blank between two words",
+       "q 0 0 74 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we may plan) Tj") + " Q q 74 0 400 400 re W n " +
+           Show(".1 0 Td (I wish to have) Tj 0 -12 Td (so we may plan) Tj") + " Q",
+       "I wish to have\nso we may plan"},
       {"strips whose edges touch the letters between which they lie",
        "q 0 0 56.1 400 re W n " + Show("(I have been here) Tj") + " Q q 56.1 0 400 400 re W n " +
            Show(".2 0 Td (I have been here) Tj") + " Q",

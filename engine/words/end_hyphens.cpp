@@ -136,7 +136,10 @@ bool EndHyphens::LearnFromWholeWords() {
     brokenWords.insert(std::u16string_view(small).substr(begin, end - begin));
   }
   bool const breaksWords = broken >= kFewest;
-  bool const breaksOne = breaksWords && brokenWords.size() == 1;  // in the cells of a table, it has a hyphen of its own
+  // In the cells of a table, one word has a hyphen of its own. German and others, which have more letters, join words.
+  bool const hasMoreLetters =
+      std::any_of(all.begin(), all.end(), [](char16_t unit) { return unit > 0x7F && IsLetter(unit); });
+  bool const breaksOne = breaksWords && brokenWords.size() == 1 && !hasMoreLetters;
   constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
   bool const mayBreakWords = broken > 0 || all.size() < kLong;
   for (EndHyphen const& hyphen : hyphens_) {

@@ -210,6 +210,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(wide: user-) Tj 0 -12 Td (made) Tj 0 -30 Td (long: User-) Tj 0 -12 Td (made) Tj 0 -30 Td (high: user-) Tj "
            "0 -12 Td (made) Tj"),
        "wide: user-made\nlong: User-made\nhigh: user-made"},
+      {"the same in German, which joins words",
+       Show("(f\\374r Stadt: Verwal-) Tj 0 -12 Td (tung) Tj 0 -30 Td (Land: Verwal-) Tj 0 -12 Td (tung) Tj 0 -30 Td "
+            "(Bund: Verwal-) Tj 0 -12 Td (tung) Tj"),
+       "für Stadt: Verwaltung\nLand: Verwaltung\nBund: Verwaltung"},
       {"the same in lines that are stretched as others, as in a list of sources",
        Show("(a long time) Tj 0 -12 Td (wide: Stan-) Tj 0 -12 Td (dards) Tj 0 -30 Td (long: Stan-) Tj 0 -12 Td (dards) "
             "Tj 0 -30 Td (high: Stan-) Tj 0 -12 Td (dards) Tj"),

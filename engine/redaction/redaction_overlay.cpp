@@ -80,11 +80,11 @@ void AddText(ElementList& content, Quad const& quad, RedactionMark const& mark, 
   setting.state.fill = DeviceColor(mark.textColor).value_or(Color());
 
   // Text that is too large for its area becomes smaller, and loses its last lines where it would be too small to be
-  // read: they would cover what is beside it.
-  constexpr double kSmallest = 3;
+  // read: they would cover what is beside it. One line always fits.
+  constexpr double kSmallest = 3, kLine = 1.001 * Lettering::kLineHeight;
   Lettering const once(mark.text, font);
   double const most = mark.isScaled ? height : mark.fontSize;
-  setting.size = once.LargestSize(box, std::min(kSmallest, most), most);
+  setting.size = once.LargestSize(box, std::min({kSmallest, most, height / kLine}), most);
   std::u16string const text = mark.isRepeated ? Repeated(mark.text, font, setting.size, box) : mark.text;
   Lettering const lettering(text, font);
   double const free = height - lettering.Extent(setting.size, width).y;

@@ -564,6 +564,7 @@ TEST(Redaction, WritesWhatTheMarkSays) {
       {"/OverlayText(no\\ngo)/DA(/Helv 4 Tf)/Repeat true", "no go no go", 20, 23, 4},
       {"/OverlayText(no gogogo)/DA(/Helv 8 Tf)/Repeat true", "no gogogo", 20, 23, 8},
       {"/OverlayText(no\\nno\\nno\\nno\\nno\\nno\\ngo)/DA(/Helv 8 Tf)", "no no no no no", 20, 23, 3},
+      {"/OverlayText(no\\ngo)/DA(/Helv 8 Tf)/QuadPoints[20 22 50 22 20 20 50 20]", "no", 20, 23, 1.7},
       {"/OverlayText(no)/DA(/Helv 0 Tf)", "no", 20, 23, 17},
       {"/OverlayText<FEFF4E2D6587>/DA(/Helv 8 Tf)", "中文", 20, 23, 8},
   };

@@ -581,7 +581,9 @@ std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
   std::optional<GlyphEncoding> signs = Signs();
   // macOS gives the letters that have the codes of such signs in other fonts.
   bool const isLetter = said.size() == 1 && (IsLetter(said[0]) || said[0] == u'\u00A7');
-  if (isLetter && signs && *signs >= GlyphEncoding::Wingdings) place = CodeInWindows(said[0]);
+  // Other programs give the number of the glyph, which tells nothing.
+  bool const isNumber = isLetter && font.kind_ == FontKind::Composite && said[0] == code.cid;
+  if (isLetter && !isNumber && signs && *signs >= GlyphEncoding::Wingdings) place = CodeInWindows(said[0]);
   if (!said.empty() && !place) return {};
   if (!signs && place) {
     // Printers call all fonts "F1" and so on, others leave the names of their programs away.

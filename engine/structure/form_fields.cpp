@@ -276,7 +276,8 @@ QorObj HolderOfValue(QorObj field) {
   ClimbFields(field, [&](QorObj one) {
     bool const isFirst = IsNull(holder) && HasEntry(one, Names::V);
     uint32_t const time = TimeOfCallersEntry(one, Names::V);  // they may set the one there was: it hid behind another
-    if (isFirst || (time >= lastTime && (time || copied.HasNewEntry(one, Names::V)))) {
+    bool const isLater = time >= lastTime || !HasEntry(holder, Names::V);  // which may have gone to the field above it
+    if (isFirst || (isLater && (time || copied.HasNewEntry(one, Names::V)))) {
       holder = one;
       lastTime = time;
     }

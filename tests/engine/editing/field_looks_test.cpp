@@ -789,6 +789,25 @@ TEST(FilledFields, AreEmptyAgainWhereOtherProgramsFilledInTheirWidgets) {
   }
 }
 
+// Many forms have each box below a field of its own, which gets the value then.
+TEST(FilledFields, AreTickedWhereCallersGiveTheirWidgetTheValue) {
+  ThrowErrors const throws;
+  for (std::string const old : {"", "/V/Off"}) {
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
+                 "<</FT/Btn/T(a)/Kids[4 0 R]" + old + ">>",
+                 "<</Subtype/Widget/Rect[0 0 9 9]/Parent 3 0 R/AS/Off/AP<</N<</Yes 5 0 R>>>>>>", kDrawn}));
+    Qor::PutByAtom(document.Object(4), Names::V, NewName({}, MakeAtom("Yes")));
+    Folder const folder;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const form = GetEntry(Document::Of(copy).Store().Catalog(), Names::AcroForm);
+    QorObj const field = GetItem(GetEntry(form, Names::Fields), 0), box = GetItem(GetEntry(field, Names::Kids), 0);
+    EXPECT_EQ("Yes", AtomText(GetName(GetEntry(box, Names::AS)))) << old;
+    EXPECT_EQ("Yes", AtomText(GetName(GetEntry(field, Names::V)))) << old;
+  }
+}
+
 TEST(FilledFields, GoOnInAllPlacesWhenTheyWereOffForAWhile) {
   ThrowErrors const throws;
   std::string const box = "<</Subtype/Widget/Parent 3 0 R/AS/Yes/AP<</N<</Yes 6 0 R>>>>>>";

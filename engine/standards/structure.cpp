@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -122,6 +123,34 @@ void PartLongTrees(QorObj names, QorObj tags) {
       part(NumberTree(tree));
       return true;
     });
+  }
+}
+
+// Long reports have all of their paragraphs in one tag. Those that come between mean nothing.
+void PartLongTags(Document& document) {
+  QorDoc const store = document.Store().Handle();
+  for (QorObj const tag : document.Store().IndirectObjects()) {
+    QorObj const all = IsDictionary(tag) ? GetEntry(tag, Names::K) : QorObj();
+    int32_t const count = IsArray(all) ? CountItems(all) : 0;
+    if (static_cast<size_t>(count) <= kLongestOldArray) continue;
+    bool areTags = true;
+    for (int32_t i = 0; i < count && areTags; i++) areTags = HasEntry(GetItem(all, i), Names::S);
+    if (!areTags) continue;  // the way back from content leads to the tag itself
+    QorObj const parts = NewArray(store);
+    auto const length = static_cast<int32_t>(std::ceil(std::sqrt(count)));
+    for (int32_t first = 0; first < count; first += length) {
+      QorObj const part = NewDictionary(store, Indirect::Yes), children = NewArray(store);
+      for (int32_t i = first; i < std::min(count, first + length); i++) {
+        PutEntry(GetItem(all, i), Names::P, part);
+        Append(children, GetItem(all, i));
+      }
+      PutEntry(part, Names::Type, NewName({}, Names::StructElem));
+      PutEntry(part, Names::S, NewName({}, "NonStruct"));
+      PutEntry(part, Names::P, tag);
+      PutEntry(part, Names::K, children);
+      Append(parts, part);
+    }
+    PutEntry(tag, Names::K, parts);
   }
 }
 
@@ -372,7 +401,10 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
   for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions", "Templates", "AP"}) {
     if (IsDictionary(names)) RemoveEntry(names, KeyIn(names, key));
   }
-  if (standard.kind == Standard::A1) PartLongTrees(names, TagRoot(document));
+  if (standard.kind == Standard::A1) {
+    PartLongTrees(names, TagRoot(document));
+    PartLongTags(document);
+  }
   // What print shops see and print is no choice of the document's.
   QorObj const preferences = GetEntry(catalog, Names::ViewerPreferences);
   for (char const* const key : {"ViewArea", "ViewClip", "PrintArea", "PrintClip"}) {

@@ -412,6 +412,11 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string const layers = "/OCProperties<</OCGs[7 0 R]/D<</AS[<</Event/View/Category[/View]/OCGs[7 0 R]>>]>>>>",
                     paper = "<</Type/OCG/Name(only on paper)/Usage<</View<</ViewState/OFF>>>>>>";
   EXPECT_NE(Converted(PdfWith("", layers, "", paper), kArchive).find("/OFF["), std::string::npos);
+  std::string paragraphs;
+  for (int i = 0; i < 9000; i++) paragraphs += "<</S/P/P 7 0 R>>";
+  std::string const report = Converted(
+      PdfWith("", "/StructTreeRoot 7 0 R", "", "<</Type/StructTreeRoot/K[" + paragraphs + "]>>"), {Standard::A1});
+  EXPECT_NE(report.find("/NonStruct"), std::string::npos) << "longer lists than it allows";
   std::string private_ = PdfWith("", "", "", "<</Filter/Oink/Length 3>>stream\nodd\nendstream");
   private_.replace(private_.find("/Root"), 0, "/Mine 7 0 R");
   EXPECT_EQ(Converted(private_, kArchive).find("Oink"), std::string::npos);

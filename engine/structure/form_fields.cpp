@@ -275,9 +275,10 @@ QorObj HolderOfValue(QorObj field) {
   uint32_t lastTime = 0;
   ClimbFields(field, [&](QorObj one) {
     bool const isFirst = IsNull(holder) && HasEntry(one, Names::V);
-    uint32_t const time = TimeOfCallersEntry(one, Names::V);  // they may set the one there was: it hid behind another
-    bool const isLater = time >= lastTime || !HasEntry(holder, Names::V);  // which may have gone to the field above it
-    if (isFirst || (isLater && (time || copied.HasNewEntry(one, Names::V)))) {
+    uint32_t const time = TimeOfCallersEntry(one, Names::V);
+    // They may set the one there was, which hid behind another. One that is gone may have gone to the field above it.
+    bool const isSet = copied.HasNewEntry(one, Names::V) || (time && HasEntry(one, Names::V));
+    if (isFirst || (isSet && (time >= lastTime || !HasEntry(holder, Names::V)))) {
       holder = one;
       lastTime = time;
     }

@@ -792,11 +792,12 @@ TEST(FilledFields, AreEmptyAgainWhereOtherProgramsFilledInTheirWidgets) {
 // Many forms have each box below a field of its own, which gets the value then.
 TEST(FilledFields, AreTickedWhereCallersGiveTheirWidgetTheValue) {
   ThrowErrors const throws;
-  for (std::string const old : {"", "/V/Off"}) {
+  std::pair<std::string, std::string> const cases[] = {{"", "Off"}, {"/V/Off", "Off"}, {"/V/Yes", "Yes"}};
+  for (auto const& [old, state] : cases) {
     TestDocument const document(
         MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>>>", "<</Type/Pages/Kids[]/Count 0>>",
                  "<</FT/Btn/T(a)/Kids[4 0 R]" + old + ">>",
-                 "<</Subtype/Widget/Rect[0 0 9 9]/Parent 3 0 R/AS/Off/AP<</N<</Yes 5 0 R>>>>>>", kDrawn}));
+                 "<</Subtype/Widget/Rect[0 0 9 9]/Parent 3 0 R/AS/" + state + "/AP<</N<</Yes 5 0 R>>>>>>", kDrawn}));
     Qor::PutByAtom(document.Object(4), Names::V, NewName({}, MakeAtom("Yes")));
     Folder const folder;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));

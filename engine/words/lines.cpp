@@ -196,7 +196,12 @@ void LineFinder::DropHiddenDoubles() {
     letters++;
     places += at(i).start;
   }
-  bool areOther = false;
+  // Parts that overlap show some letters twice, and later steps read these only with all that stands beside them.
+  auto const overlap = [&](uint32_t a, uint32_t b) {
+    Box const &part = page_.WindowOf(a).box, &other = page_.WindowOf(b).box;
+    return std::min(part.right, other.right) - std::max(part.left, other.left) > kVeryPlace * LookOf(at(a)).size;
+  };
+  bool areOther = false, areApart = true;
   for (auto hidden = order.begin(); hidden != seen; ++hidden) {
     Glyph const& glyph = at(*hidden);
     float const near = kNextPlace * LookOf(glyph).size;
@@ -209,10 +214,11 @@ void LineFinder::DropHiddenDoubles() {
     });
     if (same == end) continue;
     areOther = areOther || drawnWith(*hidden) != drawnWith(*same);
+    areApart = areApart && !overlap(*hidden, *same);
     doubles.push_back({*hidden, *same});
     if (*hidden > 0 && !isHidden(*hidden - 1)) shownNext_[*hidden - 1] = *same;
   }
-  if (!areOther) {
+  if (!areOther || !areApart) {
     shownNext_.clear();
     return;
   }

@@ -140,6 +140,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "q 0 0 54 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q q 47 0 400 400 re W n " +
            Show("(I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q",
        "I wish to have\nso we plan"},
+      {"the same a little beside each other",
+       "q 0 0 54 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q q 47 0 400 400 re W n " +
+           Show(".1 0 Td (I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q",
+       "I wish to have\nso we plan"},
       {"strips that meet in the blank between two words",
        "q 0 0 74 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we may plan) Tj") + " Q q 74 0 400 400 re W n " +
            Show(".1 0 Td (I wish to have) Tj 0 -12 Td (so we may plan) Tj") + " Q",

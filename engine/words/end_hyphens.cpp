@@ -136,9 +136,11 @@ bool EndHyphens::LearnFromWholeWords() {
     brokenWords.insert(std::u16string_view(small).substr(begin, end - begin));
   }
   bool const breaksWords = broken >= kFewest;
-  // In the cells of a table, one word has a hyphen of its own. German and others, which have more letters, join words.
-  bool const hasMoreLetters =
-      std::any_of(all.begin(), all.end(), [](char16_t unit) { return unit > 0x7F && IsLetter(unit); });
+  // In the cells of a table, one word has a hyphen of its own. German and others, which have more letters, join words;
+  // English has such letters in a name or two.
+  constexpr int kFewLetters = 200;  // to one of those
+  auto const isOther = [](char16_t unit) { return unit > 0x7F && IsLetter(unit); };
+  bool const hasMoreLetters = std::count_if(all.begin(), all.end(), isOther) * kFewLetters > std::ptrdiff_t(all.size());
   bool const breaksOne = breaksWords && brokenWords.size() == 1 && !hasMoreLetters;
   constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
   bool const mayBreakWords = broken > 0 || all.size() < kLong;

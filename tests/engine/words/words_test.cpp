@@ -100,6 +100,7 @@ std::string DrawDown(std::vector<std::u16string> const& letters) {
 }
 
 TEST(Words, AreFoundInWhatPagesDraw) {
+  std::string const many(220, 'm');
   struct {
     char const* what;
     std::string content, words;
@@ -218,6 +219,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(f\\374r Stadt: Verwal-) Tj 0 -12 Td (tung) Tj 0 -30 Td (Land: Verwal-) Tj 0 -12 Td (tung) Tj 0 -30 Td "
             "(Bund: Verwal-) Tj 0 -12 Td (tung) Tj"),
        "für Stadt: Verwaltung\nLand: Verwaltung\nBund: Verwaltung"},
+      {"the same in English below a name from elsewhere",
+       Show("(Ren\\351) Tj 0 -30 Td (" + many + ") Tj 0 -30 Td (wide: user-) Tj 0 -12 Td (made) Tj 0 -30 Td " +
+            "(long: user-) Tj 0 -12 Td (made) Tj 0 -30 Td (high: user-) Tj 0 -12 Td (made) Tj"),
+       "René\n" + many + "\nwide: user-made\nlong: user-made\nhigh: user-made"},
       {"the same in lines that are stretched as others, as in a list of sources",
        Show("(a long time) Tj 0 -12 Td (wide: Stan-) Tj 0 -12 Td (dards) Tj 0 -30 Td (long: Stan-) Tj 0 -12 Td (dards) "
             "Tj 0 -30 Td (high: Stan-) Tj 0 -12 Td (dards) Tj"),

@@ -133,9 +133,9 @@ void PartLongTags(Document& document) {
     QorObj const all = IsDictionary(tag) ? GetEntry(tag, Names::K) : QorObj();
     int32_t const count = IsArray(all) ? CountItems(all) : 0;
     if (static_cast<size_t>(count) <= kLongestOldArray) continue;
-    bool areTags = true;
-    for (int32_t i = 0; i < count && areTags; i++) areTags = HasEntry(GetItem(all, i), Names::S);
-    if (!areTags) continue;  // the way back from content leads to the tag itself
+    bool areOwnTags = true;  // neither content, whose way back leads to the tag itself, nor a list that many tags share
+    for (int32_t i = 0; i < count && areOwnTags; i++) areOwnTags = GetEntry(GetItem(all, i), Names::P) == tag;
+    if (!areOwnTags) continue;
     QorObj const parts = NewArray(store);
     auto const length = static_cast<int32_t>(std::ceil(std::sqrt(count)));
     for (int32_t first = 0; first < count; first += length) {

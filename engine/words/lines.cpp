@@ -188,7 +188,7 @@ void LineFinder::DropHiddenDoubles() {
     uint32_t const next = a + step, other = b + step;          // wraps around
     return std::max(next, other) < page_.glyphs.size() && IsSameLetter(at(next), at(other));
   };
-  // Other programs draw the very same in every part, which later steps read as one.
+  // Other programs draw the same in every part, which later steps read as one.
   std::vector<std::pair<uint32_t, double>> drawn(page_.windows.size());  // letters, and the sum of their places
   auto const drawnWith = [&](uint32_t i) -> auto& { return drawn[&page_.WindowOf(i) - page_.windows.data()]; };
   for (uint32_t i = 0; i < page_.glyphs.size(); i++) {
@@ -213,7 +213,9 @@ void LineFinder::DropHiddenDoubles() {
              (goesOn(i, *hidden, -1) || goesOn(i, *hidden, 1));
     });
     if (same == end) continue;
-    areOther = areOther || drawnWith(*hidden) != drawnWith(*same);
+    auto const &all = drawnWith(*hidden), &other = drawnWith(*same);
+    float const rounded = 0.001F * LookOf(glyph).size;
+    areOther = areOther || all.first != other.first || std::abs(all.second - other.second) > rounded * all.first;
     areApart = areApart && !overlap(*hidden, *same);
     doubles.push_back({*hidden, *same});
     if (*hidden > 0 && !isHidden(*hidden - 1)) shownNext_[*hidden - 1] = *same;

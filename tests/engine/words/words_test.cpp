@@ -145,6 +145,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "q 0 0 54 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q q 47 0 400 400 re W n " +
            Show(".1 0 Td (I wish to have) Tj 0 -12 Td (so we plan) Tj") + " Q",
        "I wish to have\nso we plan"},
+      {"four parts, two above the others, that have each all of the text but for rounded places",
+       "q 0 0 54 194 re W n " + Show("(I wish to have) Tj") + " Q q 54 0 400 194 re W n " +
+           Show(".004 0 Td (I wish to have) Tj") + " Q q 0 194 54 99 re W n " + Show("(I wish to have) Tj") +
+           " Q q 54 194 400 99 re W n " + Show(".004 0 Td (I wish to have) Tj") + " Q",
+       "I wish to have"},
       {"strips that meet in the blank between two words",
        "q 0 0 74 400 re W n " + Show("(I wish to have) Tj 0 -12 Td (so we may plan) Tj") + " Q q 74 0 400 400 re W n " +
            Show(".1 0 Td (I wish to have) Tj 0 -12 Td (so we may plan) Tj") + " Q",

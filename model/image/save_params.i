@@ -20,7 +20,8 @@ struct CImageSaveParams {
   FIELD(ImageCompression, Compression)
   /// The quality of JPEG files, from 1 (small) to 100 (good); 0 stands for 75.
   PROPERTY(uint32_t, JPEGQuality)
-  /// The gray above which a pixel becomes white where `CCITTG3` and `CCITTG4` leave only black and white.
+  /// The gray above which a pixel becomes white where `CCITTG3` and `CCITTG4` leave only black and white. Pale ticks and
+  /// lines vanish then, unless `HalftoneGrayImages` makes them dots.
   FIELD(uint8_t, MonochromeThreshold)
   /// Whether a TIFF file keeps the transparency of CMYK images.
   FIELD(bool, TIFFCMYKAlpha)

@@ -459,9 +459,57 @@ float WordGaps::LeastGapOf(Line const& line) {
   return alike * 5 >= gaps.size() * 4 ? kNarrowestGap : kWordGap;
 }
 
+// Where people have typed a blank behind each letter, and more between words, as in "N A M E   O F   F I R M". A single
+// word cannot be told from a list of letters.
+std::vector<WordGaps::SpacedPart> WordGaps::SpelledParts(Line const& line) const {
+  constexpr size_t kFewest = 6, kLongest = 4;                   // letters: of all words, and of one at least
+  constexpr float kWider = 1.8F, kSame = 1.5F, kWidest = 0.7F;  // ems: ticks in columns are farther from each other
+  std::vector<SpacedPart> parts;
+  std::vector<uint32_t> places;  // of letters that stand alone
+  std::vector<float> gaps;
+  auto const at = [&](uint32_t i) -> Glyph const& { return page_.At(lines_.glyphs[i]); };
+  auto const isBlank = [&](uint32_t i) { return at(i).kind == CharacterKind::Blank; };
+  auto const endPart = [&] {
+    if (places.size() >= kFewest) {
+      std::vector<float> sorted = gaps;
+      std::nth_element(sorted.begin(), sorted.begin() + sorted.size() / 2, sorted.end());
+      float const usual = sorted[sorted.size() / 2], size = page_.LookOf(at(places[0])).size;
+      size_t words = 1, length = 1, longest = 1;
+      bool areEven = usual > 0 && usual < kWidest * size, isList = true;  // such as "A B C D"
+      for (size_t i = 0; i < gaps.size(); i++) {
+        bool const isWide = gaps[i] > kWider * usual;
+        areEven = areEven && (isWide || std::abs(gaps[i] - usual) < (kSame - 1) * usual);
+        isList = isList && (isWide || *at(places[i + 1]).text == *at(places[i]).text + 1);
+        words += isWide;
+        length = isWide ? 1 : length + 1;
+        longest = std::max(longest, length);
+      }
+      if (areEven && !isList && words > 1 && longest >= kLongest) {
+        parts.push_back({places.front(), places.back() + 1, kSame * usual / size});
+      }
+    }
+    places.clear();
+    gaps.clear();
+  };
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    if (isBlank(i)) continue;
+    bool const isAlone = (i == line.begin || !IsOfWord(at(i - 1))) && (i + 1 == line.end || !IsOfWord(at(i + 1)));
+    if (!isAlone || !at(i).length || !IsLetter(*at(i).text) || IsUpright(at(i))) {  // digits are numbers in a table
+      endPart();
+      continue;
+    }
+    if (!places.empty() && at(places.back()).look != at(i).look) endPart();
+    if (!places.empty()) gaps.push_back(at(i).start - at(places.back()).end);
+    places.push_back(i);
+  }
+  endPart();
+  return parts;
+}
+
 void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
   row.clear();
-  std::vector<SpacedPart> spaced;
+  std::vector<SpacedPart> spaced = SpelledParts(line);
+  bool const isSpelled = !spaced.empty();
   float leastOfLine = kWordGap;
   for (int pass = 0; pass < 2; pass++) {
     auto part = spaced.begin();
@@ -480,6 +528,8 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
                           !(last && last->kind == CharacterKind::RightToLeft);
       if (!isBlank) sizeBefore = page_.LookOf(glyph).size;
       if (isTiny || (isBlank && (IsTakenBack(line, i) || IsUnderline(line, i)))) continue;
+      while (isSpelled && part != spaced.end() && part->end <= i) ++part;
+      if (isSpelled && isBlank && part != spaced.end() && part->begin < i) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
       if (isCutApart || (last && AreOfTwoNumbers(*last, glyph)) || IsStepBetweenNumbers(line, i) ||
@@ -524,7 +574,7 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
       last = isBlank ? nullptr : &glyph;
       lastPlace = i;
     }
-    if (pass) return;
+    if (pass || isSpelled) return;
     if (float const cell = mostInARow > 0 ? CellOf(line) : 0) {
       spaced = {{line.begin, line.end, cell / 2, cell}};
     } else if (mostInARow >= 2) {          // letters may be spaced

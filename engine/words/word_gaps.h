@@ -23,6 +23,7 @@ class WordGaps {
     float cell = 0;  // of each letter, in code that stands in columns
   };
   std::vector<SpacedPart> SpacedParts(Line const& line, float letterGap);
+  std::vector<SpacedPart> SpelledParts(Line const& line) const;
   struct EvenWord {
     uint32_t begin, letters;  // in Lines::glyphs
     float gap, cell, step;    // between its letters; of each of them; from the middle of one to that of the next

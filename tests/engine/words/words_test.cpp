@@ -158,6 +158,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "q 0 0 56.1 400 re W n " + Show("(I have been here) Tj") + " Q q 56.1 0 400 400 re W n " +
            Show(".2 0 Td (I have been here) Tj") + " Q",
        "I have been here"},
+      {"words with a blank behind each letter, unlike numbers and lists",
+       Show("(A N N   S M I T H, Lee) Tj 0 -30 Td (1 2 3 4   5 6 7 8) Tj 0 -30 Td (A B C D   A B C D) Tj 0 -30 Td "
+            "(S M I T H S) Tj"),
+       "ANN SMITH, Lee\n1 2 3 4 5 6 7 8\nA B C D A B C D\nS M I T H S"},
       {"a page drawn in strips, whose edges cut letters in two",
        "q 0 0 35 400 re W n " + Show("(Joh) Tj 0 -12 Td (Mil) Tj 0 -12 Td (And) Tj 0 -12 Td (Lee) Tj") +
            " Q q 35 0 400 400 re W n " + Show("12 0 Td (hnson) Tj 0 -12 Td (ller) Tj 0 -12 Td (derson) Tj") + " Q",

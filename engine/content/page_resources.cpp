@@ -133,7 +133,11 @@ class PagesAndResources : public DocumentPart {
       for (QorObj const page : document_.Part<Pages>().All()) {
         QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources), list = PicturesOf(page);
         if (left_.count(resources.value) || left_.count(list.value) || others.count(list.value)) continue;
-        HasAnyOf(list, left_) ? procedure(page, list) : void(others.insert(list.value));
+        if (HasAnyOf(list, left_)) {
+          procedure(page, list);
+        } else {
+          others.insert(list.value);
+        }
       }
     };
     forEachList([this](QorObj page, QorObj list) {

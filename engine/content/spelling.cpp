@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/base/number.h"
 #include "engine/content/sink.h"
 #include "engine/objects/whole_objects.h"
 #include "engine/writing/spelling.h"
@@ -48,12 +49,10 @@ std::string SpellPath(Path const& path) {
 }
 
 std::string SpellPath(Path path, Matrix const& matrix) {
-  constexpr double kLargestFraction = 32767, kTiny = 0.02, kFar = 16000;  // points, units
+  constexpr double kTiny = 0.02, kFar = 16000;  // points, units
   double const unit = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
   if (unit < kTiny || std::hypot(matrix.e, matrix.f) < unit * kFar) {
-    for (double& number : path.numbers) {
-      if (std::abs(number) > kLargestFraction) number = std::round(number);
-    }
+    for (double& number : path.numbers) number = WholeWhereLarge(number);
   }
   return SpellPath(path);
 }

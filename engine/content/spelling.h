@@ -17,8 +17,8 @@ std::string SpellNumber(double number, int decimals = 6);
 std::string SpellMatrix(Matrix const& matrix);
 // The operators that build it, with a line end behind each.
 std::string SpellPath(Path const& path);
-// The same, in a space that the matrix leads to the page. Old archives and print shops refuse fractions beyond 32767:
-// such numbers are whole where the units are tiny, as in slides, or what is so far away lies beside the page.
+// The same, in a space that the matrix leads to the page. Numbers too large for old archives become whole where the
+// units are tiny, as in slides, or what is so far away lies beside the page.
 std::string SpellPath(Path path, Matrix const& matrix);
 
 // A direct object, or what an indirect one holds. References stand as numbers that are good for comparing only.

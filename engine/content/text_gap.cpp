@@ -1,16 +1,13 @@
 #include "engine/content/text_gap.h"
 
 #include <algorithm>
-#include <cmath>
 
+#include "engine/base/number.h"
 #include "engine/content/spelling.h"
 #include "engine/writing/spelling.h"
 
-// In thousandths of a letter. Old archives and print shops refuse fractions beyond 32767.
-static std::string SpellDistance(double number) {
-  constexpr double kLargestFraction = 32767;
-  return SpellNumber(std::abs(number) > kLargestFraction ? std::round(number) : number, 3);
-}
+// In thousandths of a letter.
+static std::string SpellDistance(double number) { return SpellNumber(WholeWhereLarge(number), 3); }
 
 TextGap::Unit::Unit(TextState const& text) : isVertical(text.font && text.font->IsVertical()) {
   size = isVertical ? text.size : text.size * text.scale;

@@ -109,8 +109,8 @@ struct Font::Body {
   bool CodesAreNumbers();
   std::u16string LettersCutTo(std::u16string_view said, FontCode code);
   std::u16string FindSign(FontCode code, std::u16string_view said);
-  std::optional<GlyphEncoding> Signs();  // that a font has by its name
-  std::optional<std::optional<GlyphEncoding>> signs;
+  std::optional<GlyphEncoding> SignsByName();  // that the font has, as it is called
+  std::optional<std::optional<GlyphEncoding>> signsByName;
   bool HasNoGlyph(FontCode code);  // since the encoding calls it ".notdef"
   std::u16string FindSimpleText(FontCode code);
   std::u16string FindCompositeText(FontCode code);

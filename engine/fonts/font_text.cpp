@@ -58,13 +58,15 @@ std::optional<uint8_t> CodeOfSign(std::u16string_view said) {
 
 // The code that a letter or sign has in Windows.
 std::optional<uint8_t> CodeInWindows(char16_t letter) {
-  static std::unordered_map<std::u16string, uint8_t> const codes = [] {
-    std::unordered_map<std::u16string, uint8_t> found;
+  static std::unordered_map<char16_t, uint8_t> const codes = [] {
+    std::unordered_map<char16_t, uint8_t> found;
     GlyphNames const& names = EncodingOf(GlyphEncoding::WinAnsi);
-    for (size_t i = 0; i < names.size(); i++) found.emplace(TextOfGlyphName(names[i]), static_cast<uint8_t>(i));
+    for (size_t i = 0; i < names.size(); i++) {
+      if (std::u16string const text = TextOfGlyphName(names[i]); text.size() == 1) found.emplace(text[0], i);
+    }
     return found;
   }();
-  auto const found = codes.find(std::u16string(1, letter));
+  auto const found = codes.find(letter);
   return found != codes.end() ? std::optional(found->second) : std::nullopt;
 }
 
@@ -143,7 +145,7 @@ Font::Body::CodeNames Font::Body::ReadEncoding() {
   QorObj const base = IsDictionary(encoding) ? GetEntry(encoding, Names::BaseEncoding) : encoding;
   std::optional<GlyphEncoding> known = FindEncoding(GetName(base));
   names.isGiven = bool(known);
-  std::optional<GlyphEncoding> const signs = Signs();
+  std::optional<GlyphEncoding> const signs = SignsByName();
   bool const isTrueType = font.kind_ == FontKind::TrueType;
   if (signs && (!font.IsEmbedded() || (isTrueType && !known))) {
     known = signs;  // whatever encoding files give them
@@ -571,14 +573,14 @@ std::u16string Font::Body::LettersCutTo(std::u16string_view said, FontCode code)
   return letters.size() > 1 && letters.back() == said[0] ? std::u16string(letters) : std::u16string();
 }
 
-std::optional<GlyphEncoding> Font::Body::Signs() {
-  if (!signs) signs = SignsOf(font.Name());
-  return *signs;
+std::optional<GlyphEncoding> Font::Body::SignsByName() {
+  if (!signsByName) signsByName = SignsOf(font.Name());
+  return *signsByName;
 }
 
 std::u16string Font::Body::FindSign(FontCode code, std::u16string_view said) {
   std::optional<uint8_t> place = CodeOfSign(said);
-  std::optional<GlyphEncoding> signs = Signs();
+  std::optional<GlyphEncoding> signs = SignsByName();
   // macOS gives the letters that have the codes of such signs in other fonts.
   bool const isLetter = said.size() == 1 && (IsLetter(said[0]) || said[0] == u'\u00A7');
   // Other programs give the number of the glyph, which tells nothing.
@@ -794,7 +796,7 @@ std::vector<FontCode> Font::CodesOfNewText() const {
 // Many programs write a sign as the letter of its code, such as "ü" for a check mark in Wingdings, or as the code from
 // U+F000 on.
 std::optional<FontCode> Font::Body::FindSignBy(char16_t letter) {
-  std::optional<GlyphEncoding> const signs = Signs();
+  std::optional<GlyphEncoding> const signs = SignsByName();
   std::optional<uint8_t> place = signs ? CodeOfSign({&letter, 1}) : std::nullopt;
   if (signs && *signs >= GlyphEncoding::Wingdings && !place) place = CodeInWindows(letter);
   if (!place) return {};

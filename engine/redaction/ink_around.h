@@ -18,6 +18,7 @@ class InkAround {
 
   PixelBox const& Place() const { return place_; }
   PixelBox const& Window() const { return window_; }
+  int LineHeight() const { return height_; }
 
   void Add(int x, int y) { ink_[IndexOf(x, y)] = true; }  // in the window
   void Remove(int x, int y) { ink_[IndexOf(x, y)] = false; }

@@ -130,17 +130,11 @@ struct Span {
   int begin, end;
 };
 
-// What is printed in a part and around it. Letters stand upright in these pixels. The part may have several lines, each
-// of which has this height.
+// What is printed in a part and around it. Letters stand upright in these pixels.
 class PrintedLetters {
  public:
-  PrintedLetters(InkAround ink, int height, Limits const& near, TextInPart const& text, std::vector<EndInPixels> ends)
-      : ink_(std::move(ink)),
-        place_(ink_.Place()),
-        window_(ink_.Window()),
-        height_(height),
-        text_(text),
-        ends_(std::move(ends)) {
+  PrintedLetters(InkAround ink, Limits const& near, TextInPart const& text, std::vector<EndInPixels> ends)
+      : ink_(std::move(ink)), place_(ink_.Place()), window_(ink_.Window()), text_(text), ends_(std::move(ends)) {
     if (!ends_.empty()) DropRules(near);
   }
 
@@ -336,7 +330,7 @@ class PrintedLetters {
     constexpr double kHighest = 0.3;  // of the height
     std::vector<bool> const rows = ink_.RowsOfLetters(0);
     auto const isInk = [&](int y) { return y >= window_.top && y < window_.bottom && rows[y - window_.top]; };
-    int const highest = std::max(window_.top, top - static_cast<int>(kHighest * height_));
+    int const highest = std::max(window_.top, top - static_cast<int>(kHighest * ink_.LineHeight()));
     int y = top;
     while (y > highest && !isInk(y - 1)) y--;
     while (y > highest && isInk(y - 1)) y--;
@@ -397,7 +391,7 @@ class PrintedLetters {
     std::vector<int> const ink = ink_.InColumns(place_.top, place_.bottom);
     double least = HUGE_VAL, beyond = 0;
     for (double part = kNarrowest; part < kWidest; part += 0.01) {
-      double const width = part * height_;
+      double const width = part * ink_.LineHeight();
       int const between = FloorOf(kBetween * width);
       for (int step = 0; step < kSteps; step++) {
         double const first = width * step / kSteps;
@@ -478,7 +472,6 @@ class PrintedLetters {
 
   InkAround ink_;
   PixelBox const place_, window_;
-  int const height_;
   TextInPart const& text_;
   std::vector<EndInPixels> const ends_;
 };
@@ -595,7 +588,7 @@ Polygon PrintedWordsIn(ConvexPart const& part, TextInPart const& text, std::vect
       around.right = std::max(around.right, end.next);
     }
     InkAround ink = pictures.InkIn(place, PixelsAround(around.Intersection(seen)), reach, height, toLine);
-    return PrintedLetters(std::move(ink), height, near, text, std::move(ends));
+    return PrintedLetters(std::move(ink), near, text, std::move(ends));
   };
   PrintedLetters const close = lettersAt({}, kBeside);
   std::optional<PixelBox> found;

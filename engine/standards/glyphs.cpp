@@ -13,10 +13,9 @@
 
 namespace {
 
-// Old readers know no large fractions.
 double Rounded(double number) {
-  constexpr double kLargestFraction = 32767, kFine = 1e4;
-  return std::abs(number) > kLargestFraction ? std::round(number) : std::round(number * kFine) / kFine;
+  constexpr double kFine = 1e4;
+  return std::round(WholeWhereLarge(number) * kFine) / kFine;
 }
 
 // A glyph's procedure, which begins by saying how wide it is, and how large if it has no colors of its own.

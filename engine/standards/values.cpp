@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr double kLargestOldReal = 32767, kSmallestReal = 1.175e-38, kLargestReal = 3.403e38;
+constexpr double kSmallestReal = 1.175e-38, kLargestReal = 3.403e38;
 
 // Names that people see are UTF-8. Programs that knew nothing of it have written one byte for each character.
 Atom AsUtf8(Atom name) {

@@ -78,6 +78,9 @@ class LineFinder {
   // What a mark belongs to.
   uint32_t LetterOf(uint32_t glyph) const { return letters_.empty() ? glyph : letters_[glyph]; }
   void Drop(Glyph& glyph);
+  bool IsHidden(uint32_t number) const;
+  std::vector<PageGlyphs::Double> FindHiddenDoubles() const;
+  bool ArePartsApart(std::vector<PageGlyphs::Double> const& doubles) const;
   void DropHiddenDoubles();
   uint32_t RunRepeatedFrom(uint32_t next) const;
   void DropRepeatedRuns();
@@ -166,65 +169,76 @@ void LineFinder::Drop(Glyph& glyph) {
   page_.Note(glyph.kind);
 }
 
-// Where a page is drawn in parts, each through a clip of its own, some programs draw whole texts in every part that
-// they reach. What one hides, another shows.
-void LineFinder::DropHiddenDoubles() {
+// Whether nobody sees any of a letter: one on the edge of a part of the page tells that the text goes on.
+bool LineFinder::IsHidden(uint32_t number) const {
+  Glyph const& glyph = page_.glyphs[number];
+  if (!glyph.isCutOff) return false;
+  Box const& window = page_.WindowOf(number).box;
+  float const little = kVeryPlace * LookOf(glyph).size;
+  return window != Box() && (glyph.start >= window.right - little || glyph.end <= window.left + little);
+}
+
+// Letters that nobody sees, each with one that is seen in the same place.
+std::vector<PageGlyphs::Double> LineFinder::FindHiddenDoubles() const {
   constexpr int kMostBeside = 200;
   auto const at = [this](uint32_t i) -> Glyph const& { return page_.glyphs[i]; };
-  // All but what nobody sees: a letter on the edge tells that the text goes on.
-  auto const isHidden = [&](uint32_t i) {
-    Box const& window = page_.WindowOf(i).box;
-    float const little = kVeryPlace * LookOf(at(i)).size;
-    return at(i).isCutOff && window != Box() &&
-           (at(i).start >= window.right - little || at(i).end <= window.left + little);
-  };
-  std::vector<uint32_t> order(page_.glyphs.size());
-  std::iota(order.begin(), order.end(), 0);
-  auto const seen = std::partition(order.begin(), order.end(), isHidden);
-  if (seen == order.begin()) return;
-  std::sort(seen, order.end(), [&](uint32_t a, uint32_t b) { return at(a).start < at(b).start; });
-  std::vector<PageGlyphs::Double> doubles;
+  auto const isCutOff = [](Glyph const& glyph) { return glyph.isCutOff; };
+  if (std::none_of(page_.glyphs.begin(), page_.glyphs.end(), isCutOff)) return {};
+  std::vector<uint32_t> hidden, seen;
+  for (uint32_t i = 0; i < page_.glyphs.size(); i++) (IsHidden(i) ? hidden : seen).push_back(i);
+  if (hidden.empty()) return {};
+  std::sort(seen.begin(), seen.end(), [&](uint32_t a, uint32_t b) { return at(a).start < at(b).start; });
   auto const goesOn = [&](uint32_t a, uint32_t b, int step) {  // alike, as by chance a single letter may
     uint32_t const next = a + step, other = b + step;          // wraps around
     return std::max(next, other) < page_.glyphs.size() && IsSameLetter(at(next), at(other));
   };
-  // Other programs draw the same in every part, which later steps read as one.
+  std::vector<PageGlyphs::Double> doubles;
+  for (uint32_t const number : hidden) {
+    Glyph const& glyph = at(number);
+    float const near = kNextPlace * LookOf(glyph).size;
+    auto const first =
+        std::partition_point(seen.begin(), seen.end(), [&](uint32_t i) { return at(i).start < glyph.start - near; });
+    auto const end = first + std::min<std::ptrdiff_t>(kMostBeside, seen.end() - first);
+    auto const same = std::find_if(first, end, [&](uint32_t i) {
+      return at(i).Text() == glyph.Text() && std::abs(at(i).start - glyph.start) < near &&
+             std::abs(at(i).base - glyph.base) < near && LookOf(at(i)).direction == LookOf(glyph).direction &&
+             (goesOn(i, number, -1) || goesOn(i, number, 1));
+    });
+    if (same != end) doubles.push_back({number, *same});
+  }
+  return doubles;
+}
+
+// Whether the parts of a page that have these letters lie side by side, and have different texts. Those that overlap
+// show some letters twice, and some programs draw the same in every part: later steps read both.
+bool LineFinder::ArePartsApart(std::vector<PageGlyphs::Double> const& doubles) const {
   std::vector<std::pair<uint32_t, double>> drawn(page_.windows.size());  // letters, and the sum of their places
   auto const drawnWith = [&](uint32_t i) -> auto& { return drawn[&page_.WindowOf(i) - page_.windows.data()]; };
   for (uint32_t i = 0; i < page_.glyphs.size(); i++) {
     auto& [letters, places] = drawnWith(i);
     letters++;
-    places += at(i).start;
+    places += page_.glyphs[i].start;
   }
-  // Parts that overlap show some letters twice, and later steps read these only with all that stands beside them.
-  auto const overlap = [&](uint32_t a, uint32_t b) {
-    Box const &part = page_.WindowOf(a).box, &other = page_.WindowOf(b).box;
-    return std::min(part.right, other.right) - std::max(part.left, other.left) > kVeryPlace * LookOf(at(a)).size;
-  };
-  bool areOther = false, areApart = true;
-  for (auto hidden = order.begin(); hidden != seen; ++hidden) {
-    Glyph const& glyph = at(*hidden);
-    float const near = kNextPlace * LookOf(glyph).size;
-    auto same = std::partition_point(seen, order.end(), [&](uint32_t i) { return at(i).start < glyph.start - near; });
-    auto const end = same + std::min<std::ptrdiff_t>(kMostBeside, order.end() - same);
-    same = std::find_if(same, end, [&](uint32_t i) {
-      return at(i).Text() == glyph.Text() && std::abs(at(i).start - glyph.start) < near &&
-             std::abs(at(i).base - glyph.base) < near && LookOf(at(i)).direction == LookOf(glyph).direction &&
-             (goesOn(i, *hidden, -1) || goesOn(i, *hidden, 1));
-    });
-    if (same == end) continue;
-    auto const &all = drawnWith(*hidden), &other = drawnWith(*same);
-    float const rounded = 0.001F * LookOf(glyph).size;
-    areOther = areOther || all.first != other.first || std::abs(all.second - other.second) > rounded * all.first;
-    areApart = areApart && !overlap(*hidden, *same);
-    doubles.push_back({*hidden, *same});
-    if (*hidden > 0 && !isHidden(*hidden - 1)) shownNext_[*hidden - 1] = *same;
+  bool areOther = false;
+  for (auto const& [hidden, same] : doubles) {
+    Box const &part = page_.WindowOf(hidden).box, &other = page_.WindowOf(same).box;
+    float const size = LookOf(page_.glyphs[hidden]).size, rounded = 0.001F * size;
+    if (std::min(part.right, other.right) - std::max(part.left, other.left) > kVeryPlace * size) return false;
+    auto const &all = drawnWith(hidden), &others = drawnWith(same);
+    areOther = areOther || all.first != others.first || std::abs(all.second - others.second) > rounded * all.first;
   }
-  if (!areOther || !areApart) {
-    shownNext_.clear();
-    return;
+  return areOther;
+}
+
+// Where a page is drawn in parts, each through a clip of its own, some programs draw whole texts in every part that
+// they reach. What one hides, another shows.
+void LineFinder::DropHiddenDoubles() {
+  std::vector<PageGlyphs::Double> const doubles = FindHiddenDoubles();
+  if (doubles.empty() || !ArePartsApart(doubles)) return;
+  for (auto const& [hidden, same] : doubles) {
+    if (hidden > 0 && !IsHidden(hidden - 1)) shownNext_[hidden - 1] = same;
+    Drop(page_.glyphs[hidden]);
   }
-  for (PageGlyphs::Double const& one : doubles) Drop(page_.glyphs[one.glyph]);
   page_.doubles.insert(page_.doubles.end(), doubles.begin(), doubles.end());
 }
 

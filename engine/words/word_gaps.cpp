@@ -528,23 +528,22 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
                           !(last && last->kind == CharacterKind::RightToLeft);
       if (!isBlank) sizeBefore = page_.LookOf(glyph).size;
       if (isTiny || (isBlank && (IsTakenBack(line, i) || IsUnderline(line, i)))) continue;
-      while (isSpelled && part != spaced.end() && part->end <= i) ++part;
-      if (isSpelled && isBlank && part != spaced.end() && part->begin < i) continue;
+      while (part != spaced.end() && part->end <= i) ++part;
+      bool const isInPart = part != spaced.end() && part->begin < i;
+      if (isSpelled && isBlank && isInPart) continue;
       bool const isNextCell = last && last->goesOn && lastPlace + 1 == i;
       bool const isCutApart = last && !isBlank && !isMark && AreInTwoCells(lines_.glyphs[i - 1], lines_.glyphs[i]);
       if (isCutApart || (last && AreOfTwoNumbers(*last, glyph)) || IsStepBetweenNumbers(line, i) ||
           IsStepBetweenFonts(line, i)) {
         row.push_back(kGap);
       } else if (last && !isBlank && !options_.ignoreCharGaps && !isMark && !isNextCell) {
-        while (part != spaced.end() && part->end <= i) ++part;
         float const size = std::min(page_.LookOf(glyph).size, page_.LookOf(*last).size), step = glyph.start - last->end;
         bool const mayBeKerned = leastOfLine > kWordGap && step > kNarrowestGap * size,
                    isApart = mayBeKerned && (!AreAlike(*last, glyph) || AreWords(line, i));
         bool const isJoint = AreOfTwoTexts(lines_.glyphs[lastPlace], lines_.glyphs[i]);
         bool const isCapital = IsCapitalBehindSmallLetter(*last, glyph);
         float const ofWords = isJoint ? kJointGap : isCapital ? kCapitalGap : isApart ? kWordGap : leastOfLine;
-        bool const isOfPart =
-            part != spaced.end() && part->begin < i && (part->cell == 0 || (!IsUpright(glyph) && !IsUpright(*last)));
+        bool const isOfPart = isInPart && (part->cell == 0 || (!IsUpright(glyph) && !IsUpright(*last)));
         float const ofLetters = IsRestOfInitial(line, *last, i) ? kInitialGap : ofWords,
                     most = (isOfPart ? part->leastGap : ofLetters) * size;
         isUnsure = isUnsure || (step > kNarrowestGap * size && step < kWidestKerning * size);

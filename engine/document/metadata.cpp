@@ -209,10 +209,12 @@ void SetShared(XmpPacket& packet, SharedEntry const& entry, std::u16string const
 
 constexpr XmpPath kKeywords{kPdf, "pdf", "Keywords"}, kSubject{kDublinCore, "dc", "subject"};
 
+constexpr char kBlanks[] = " \t\r\n";
+
 void AddKeyword(std::string_view keyword, std::vector<std::string>& keywords) {
-  size_t const first = keyword.find_first_not_of(" \t\r\n");
+  size_t const first = keyword.find_first_not_of(kBlanks);
   if (first == keyword.npos) return;
-  keyword = keyword.substr(first, keyword.find_last_not_of(" \t\r\n") + 1 - first);
+  keyword = keyword.substr(first, keyword.find_last_not_of(kBlanks) + 1 - first);
   if (std::find(keywords.begin(), keywords.end(), keyword) == keywords.end()) keywords.emplace_back(keyword);
 }
 
@@ -220,8 +222,14 @@ void AddKeywords(std::string_view list, std::vector<std::string>& keywords) {
   // Where there are semicolons, commas belong to the keywords.
   char const separator = list.find(';') == list.npos ? ',' : ';';
   while (!list.empty()) {
-    size_t const end = std::min(list.find(separator), list.size());
-    AddKeyword(list.substr(0, end), keywords);
+    list.remove_prefix(std::min(list.find_first_not_of(kBlanks), list.size()));
+    // Some programs put a keyword in quotes that has commas itself: "Doe, Ann", report.
+    size_t const quote = list.substr(0, 1) == "\"" ? list.find('"', 1) : list.npos;
+    size_t end = quote == list.npos ? quote : list.find_first_not_of(kBlanks, quote + 1);
+    bool const isQuoted = quote != list.npos && (end == list.npos || list[end] == separator);
+    if (!isQuoted) end = list.find(separator);
+    end = std::min(end, list.size());
+    AddKeyword(isQuoted ? list.substr(1, quote - 1) : list.substr(0, end), keywords);
     list.remove_prefix(std::min(end + 1, list.size()));
   }
 }

@@ -168,6 +168,12 @@ TEST_F(Metadata, KeywordsAreMerged) {
   SetProperty(document, kDc, "subject", "x, y");
   SetInfo(document, "Keywords", "x, y");
   EXPECT_EQ("x; y", merged());
+  // A keyword in quotes may have commas. The list of subjects has it without the quotes.
+  SetProperty(document, kDc, "subject", "Doe, Ann");
+  SetInfo(document, "Keywords", "\"Doe, Ann\" , \"x\" and y");
+  EXPECT_EQ("Doe, Ann; \"x\" and y", merged());
+  SetInfo(document, "Keywords", "");
+  EXPECT_EQ("", merged());
 }
 
 TEST_F(Metadata, TitlesChangeInEachLanguageThatSaidTheSame) {

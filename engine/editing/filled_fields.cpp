@@ -64,16 +64,18 @@ bool HasNewStyleObject(QorObj widget) {
          HasChanged(style, Names::R);
 }
 
-// Font, colors, border, alignment or choices, which callers may change without the value.
+// Font, colors, border, alignment, lines, cells or choices, which callers may change without the value.
 bool HasNewStyle(QorObj widget) {
-  if (Document::Of(widget).Part<CopiedFields>().HasStyle(widget)) return false;
+  if (std::optional<bool> const hasOld = Document::Of(widget).Part<CopiedFields>().HasStyle(widget)) return !*hasOld;
   for (QorObj const one : {widget, FieldOf(widget)}) {
     if (IsNew(one)) continue;  // such as a copy, whose look came along
     if (HasNewStyleObject(one)) return true;
     for (Atom const key : {Names::DA, Names::MK, Names::Q, Names::BS, Names::Border}) {
       if (HasChanged(one, key)) return true;
     }
-    if (HasText(widget) && HasChanged(one, Names::Opt)) return true;
+    if (!HasText(widget)) continue;
+    if (HasChanged(one, Names::Opt) || (ChangedBits(one, Names::Ff) & kFlagsOfLooks)) return true;
+    if (CountCells(widget) && HasChanged(one, Names::MaxLen)) return true;
   }
   return false;
 }
@@ -241,7 +243,8 @@ std::u16string TextIn(Document& document, QorObj form) { return WithoutBlanks(Sh
 // shrinks as a whole, as on a page that does, stays what it is, and so does one with more than a new one would have,
 // such as a currency or a picture.
 bool IsStretched(Document& document, QorObj widget) {
-  if (IsNew(widget) || !HasChanged(widget, Names::Rect)) return false;
+  CopiedFields const& copied = document.Part<CopiedFields>();
+  if ((IsNew(widget) && !copied.HasStyle(widget)) || !copied.HasNewEntry(widget, Names::Rect)) return false;
   QorObj const look = GetEntry(GetEntry(widget, Names::AP), Names::N);
   std::optional<Box> const place = ReadBox(GetEntry(widget, Names::Rect)), drawn = ReadBox(GetEntry(look, Names::BBox));
   if (!place || !drawn) return false;

@@ -9,6 +9,9 @@
 // The keys lead there, from the outer one's to the entry's.
 bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path);
 
+// The bits of an entry with flags that have got another value.
+uint32_t ChangedBits(QorObj dictionary, Atom key);
+
 // Whether the "V" of an indirect one has been set, be it to what it was.
 bool HasSetValue(QorObj dictionary);
 

@@ -745,6 +745,18 @@ bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path) {
   return !isSame;
 }
 
+uint32_t ChangedBits(QorObj dictionary, Atom key) {
+  if (!HasChanged(dictionary, key)) return 0;
+  Found const found = objects::Resolve(dictionary);
+  Value const saved = found.body->ParseSaved(found.entry);
+  Node* const node = saved.AsNode();
+  bool const isDictionary = node && node->kind == Node::Kind::Dictionary;
+  Value const* const place = isDictionary ? objects::Nodes::Find(static_cast<DictionaryNode&>(*node), key) : nullptr;
+  auto const before = place && IsNumber(*place) ? static_cast<uint32_t>(static_cast<int64_t>(NumberOf(*place))) : 0;
+  found.body->parser.Discard(saved);
+  return before ^ static_cast<uint32_t>(GetInteger(GetEntry(dictionary, key)));
+}
+
 std::vector<Atom> ChangedKeys(QorObj dictionary) {
   if (!HasChanged(dictionary)) return {};
   Found const found = objects::Resolve(dictionary);

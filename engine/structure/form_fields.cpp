@@ -763,10 +763,13 @@ namespace {
 uint32_t HashOfStyle(QorObj widget) {
   uint32_t hash = 1;
   auto const add = [&hash](QorObj value) { hash = 31 * hash + HashOfValue(value); };
-  for (QorObj const one : {widget, FieldOf(widget)}) {
-    for (Atom const key : {Names::DA, Names::Q, Names::BS, Names::Border, Names::Opt}) add(GetEntry(one, key));
-    EnumerateEntries(GetEntry(one, Names::MK), [&add](QorObj key, QorObj value) {
-      add(key);
+  for (Atom const key : {Names::DA, Names::Q, Names::Opt}) add(InheritedEntry(widget, key));
+  add(NewInteger({}, GetInteger(InheritedEntry(widget, Names::Ff)) & static_cast<int32_t>(kFlagsOfLooks)));
+  add(NewInteger({}, CountCells(widget)));
+  add(GetEntry(widget, Names::Border));
+  for (Atom const key : {Names::BS, Names::MK}) {
+    EnumerateEntries(GetEntry(widget, key), [&add](QorObj name, QorObj value) {
+      add(name);
       add(value);
       return true;
     });
@@ -786,13 +789,15 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
     auto const [known, isFirst] = entries_.try_emplace(field.value);
     std::map<Atom, uint32_t>& entries = known->second;
     if (isFirst) {
-      for (Atom const key : {Names::AS, Names::I, MakeAtom("RV")}) entries[key] = HashOfValue(GetEntry(field, key));
+      for (Atom const key : {Names::AS, Names::I, Names::Rect, MakeAtom("RV")})
+        entries[key] = HashOfValue(GetEntry(field, key));
       uint32_t const own = HashOfValue(GetEntry(field, Names::V));
       entries[Names::V] = isOlder && own != none ? ~own : own;
     }
     if (value == none) value = entries[Names::V];
     return true;
   });
+  AcceptStyle(widget);
   if (shows == Shows::Value) NoteValue(widget, value);
 }
 
@@ -821,9 +826,11 @@ void CopiedFields::GoOnAskingForLooks() {
 
 void CopiedFields::AcceptStyle(QorObj widget) { styles_[widget.value] = HashOfStyle(widget); }
 
-bool CopiedFields::HasStyle(QorObj widget) const {
+std::optional<bool> CopiedFields::HasStyle(QorObj widget) const {
   auto const style = styles_.find(widget.value);
-  return style != styles_.end() && style->second == HashOfStyle(widget);
+  if (style == styles_.end()) return std::nullopt;
+  bool const isSame = style->second == HashOfStyle(widget);
+  return isSame || IsNew(widget) ? std::optional(isSame) : std::nullopt;
 }
 
 std::vector<QorObj> CopiedFields::LooksInFile() const {

@@ -22,6 +22,8 @@ enum FieldFlags : uint32_t {
   kCombo = 1 << 17,
   kComb = 1 << 24,
 };
+constexpr uint32_t kFlagsOfLooks =
+    kMultiline | kPassword | kCombo | kComb;  // texts and choices look different with them
 
 bool AsksForLooks(Document& document);     // of viewers: those that fields have may show older values
 bool IsWishOfCallers(Document& document);  // whether callers have asked for them, since it was opened or saved
@@ -115,7 +117,8 @@ class CopiedFields : public DocumentPart {
   void AcceptLook(QorObj widget);     // it shows what is now the value
   void AcceptOldLook(QorObj widget);  // it does not, and is not the callers' own
   void AcceptStyle(QorObj widget);    // it has the font and the colors that the field names now
-  bool HasStyle(QorObj widget) const;
+  // Whether it still has; null when only the file can tell.
+  std::optional<bool> HasStyle(QorObj widget) const;
   // Those that nobody has changed so far, and that a service has changed since: they are not the callers' own.
   std::vector<QorObj> LooksInFile() const;
   void AcceptChanges(std::vector<QorObj> const& looks);
@@ -130,8 +133,8 @@ class CopiedFields : public DocumentPart {
   void MixForms() { areFormsMixed_ = true; }
   void GoOnAskingForLooks();  // after some pages alone have got theirs
   bool AreFormsMixed() const { return areFormsMixed_; }
-  // Whether the field's value, state or rich text is another one than when it came, or the document was opened or
-  // saved.
+  // Whether the field's value, state, rich text or place is another one than when it came, or the document was opened
+  // or saved.
   bool HasNewEntry(QorObj field, Atom key) const;
 
   // Buttons whose state was set after their value, and not by callers since.

@@ -429,12 +429,17 @@ TEST(FilledFields, GetANewLookWhenTheyGetAnotherShape) {
          Stream(
              more + " BT /F 10 Tf 9 9 Td (drawn) Tj ET",
              "/Subtype/Form/BBox[0 0 100 50]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>")}));
-    PutEntry(document.Object(4), Names::Rect, NewBox({}, place));
+    RARuziv::InsertPages(document, 0, document, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    auto const fieldOn = [](CoreDoc doc, int32_t page) {
+      return GetItem(GetEntry(Document::Of(doc).Part<Pages>().At(page), Names::Annots), 0);
+    };
+    for (int32_t const page : {0, 1}) PutEntry(fieldOn(document, page), Names::Rect, NewBox({}, place));
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
     TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
-    QorObj const field = GetItem(GetEntry(Document::Of(copy).Part<Pages>().At(0), Names::Annots), 0);
-    std::optional<Box> const drawn = ReadBox(GetEntry(GetEntry(GetEntry(field, Names::AP), Names::N), Names::BBox));
-    EXPECT_EQ(width, drawn.value_or(Box()).Width());
+    for (int32_t const page : {0, 1}) {
+      QorObj const look = GetEntry(GetEntry(fieldOn(copy, page), Names::AP), Names::N);
+      EXPECT_EQ(width, ReadBox(GetEntry(look, Names::BBox)).value_or(Box()).Width()) << page;
+    }
     EXPECT_EQ("drawn", WordsOf(Document::Of(copy)));
   }
 }
@@ -512,8 +517,10 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   PutEntry(alone, MakeAtom("TU"), NewString({}, "what it is for"));
   expect("drawn drawn drawn drawn");
   EXPECT_EQ(look, GetEntry(alone, Names::AP));
+  PutEntry(store.FindByNumber(7), Names::Ff, NewInteger({}, 1));  // which nobody can change any more
+  expect("drawn drawn drawn drawn");
   std::pair<Atom, char const*> const styles[] = {
-      {Names::Q, "1"}, {Names::BS, "<</W 3>>"}, {Names::Border, "[0 0 3]"}, {Names::Opt, "[(a)]"}};
+      {Names::Q, "1"}, {Names::BS, "<</W 3>>"}, {Names::Border, "[0 0 3]"}, {Names::Opt, "[(a)]"}, {Names::Ff, "4096"}};
   for (auto const& [key, value] : styles) {  // it shall stand in the middle, for example
     PutEntry(store.FindByNumber(7), key, NewFromText(value));
     expect("drawn drawn both drawn");
@@ -1195,6 +1202,10 @@ TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
       PutEntry(alone, Names::V, NewString({}, value));
       expect(value == "alone" ? first : value);
     }
+    PutEntry(alone, Names::Q, NewInteger({}, 1));  // and other styles
+    expect("alone");
+    RemoveEntry(alone, Names::Q);
+    expect(first);
     PutEntry(alone, Names::V, {});
     expect("");
   }

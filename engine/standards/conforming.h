@@ -75,6 +75,8 @@ void CompleteProfiles(Document& document, Standard standard);  // for callers' n
 void DropGlyphLists(QorObj descriptor);
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
 void CompleteFonts(Document& document, Standard standard);  // callers' new ones in a finished copy
+// Those of them that are not embedded. Answers whether there were any.
+bool EmbedNewFonts(Document& document);
 // Those of them that are embedded, but not as the standard wants it. Answers whether there were any.
 bool RenewFonts(Document& document, Standard standard);
 // By a list of them, or by codes or names that all readers know.

@@ -263,6 +263,17 @@ bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes) {
   });
 }
 
+// Every reader has the standard ones, which new text and pages from elsewhere may therefore only name.
+bool EmbedNewFonts(Document& document) {
+  std::vector<QorObj> fonts;
+  for (QorObj const font : NewFonts(document)) {
+    Ref<Font> const known = Font::Of(font);
+    if (SystemFontOf(*known) || !known->IsEmbedded()) fonts.push_back(font);
+  }
+  if (!fonts.empty()) EmbedFonts(document, &fonts, EmbedFlags::None, nullptr);
+  return !fonts.empty();
+}
+
 void CompleteFonts(Document& document, Standard standard) {
   std::vector<QorObj> fonts;  // of which the codes matter
   auto const isForeign = [](QorObj font) { return !IsNull(DescendantOf(font)) && !HasPlainCodes(font, {}); };

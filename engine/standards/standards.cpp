@@ -386,9 +386,12 @@ std::string FaultOfChanges(Document& document, Standard standard) {
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);
     // As they will be read, whatever callers hold of them.
     std::vector<std::string> shown = FaultsOf(*DocumentCopy(document, pages), standard);
-    if (!shown.empty() && standard.IsForArchives()) {
+    if (!shown.empty()) {
       bool hasRenewed = false;
-      std::string const reasonOfFonts = ReasonAgainst([&] { hasRenewed = RenewFonts(document, standard); });
+      std::string const reasonOfFonts = ReasonAgainst([&] {
+        hasRenewed = EmbedNewFonts(document);
+        if (standard.IsForArchives() && RenewFonts(document, standard)) hasRenewed = true;
+      });
       if (!reasonOfFonts.empty()) return reasonOfFonts;
       if (hasRenewed) shown = FaultsOf(*DocumentCopy(document, pages), standard);
     }

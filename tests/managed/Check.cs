@@ -31,7 +31,7 @@ static class Check {
       var bytes = Encoding.UTF8.GetBytes("{ " + command + "; } 2>/dev/null");
       process.StandardInput.BaseStream.Write(bytes, 0, bytes.Length);
       process.StandardInput.Close();
-      return process.StandardOutput.ReadToEnd();
+      using (var output = process.StandardOutput) return output.ReadToEnd();  // else the pipe stays open for long
     }
   }
 }

@@ -197,6 +197,21 @@ trailer <</Root 1 0 R>>");
       using (var other = new Document(In("field.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
     var appendButton = appendField("/FT/Btn/AP 8 0 R");  // two with the same looks
+    // In a font that every reader has, so that other documents only name it.
+    Action<Document> write = copy => {
+      var text = new Text();
+      text.AddRun(new TextRun("Seen", new Font("Helvetica"), new GraphicState(), new TextState(), new Matrix(9, 0, 0, 9, 9, 9)));
+      copy.Pages[0].Content.AddElement(text);
+      copy.Pages[0].UpdateContent();
+    };
+    Action<Document> appendWritten = copy => {
+      using (var other = new Document()) {
+        other.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+        write(other);
+        other.Save(In("written.pdf"));
+      }
+      using (var other = new Document(In("written.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
+    };
     // As office programs write pages: in groups, though nothing mixes.
     Action<Document> appendOffice = copy => {
       var group = new PDFDict(copy, false) { ["S"] = new PDFName("Transparency", copy, false) };
@@ -242,6 +257,9 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A1b, Change = appendNewer, Follows = true },
       new { Type = PdfAType.A2b, Change = appendDrawn, Follows = true },
       new { Type = PdfAType.A2u, Change = appendDrawn, Follows = true },
+      new { Type = PdfAType.A1b, Change = write, Follows = true },
+      new { Type = PdfAType.A2u, Change = write, Follows = true },
+      new { Type = PdfAType.A2b, Change = appendWritten, Follows = true },
     };
     using (var document = new Document()) {
       document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
@@ -280,7 +298,7 @@ trailer <</Root 1 0 R>>");
     }
   }
 
-  // Archives may lack the font of invisible text, but not one of the same name that is seen.
+  // Archives may lack the font of invisible text, but not one of the same name that is seen and that nobody has.
   static void ScansNameTheirStandardUntilTheirFontIsSeen() {
     foreach (int mode in new[] { 3, 0 }) {  // that of the scan comes first
       File.WriteAllText(In("scan" + mode + ".pdf"), @"%PDF-1.4
@@ -290,7 +308,7 @@ trailer <</Root 1 0 R>>");
 4 0 obj <</Length 26>> stream
 BT /F 9 Tf " + mode + @" Tr (A) Tj ET
 endstream endobj
-5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>> endobj
+5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Nowhere/Encoding/WinAnsiEncoding>> endobj
 6 0 obj <</Type/Metadata/Subtype/XML/Length 195>> stream
 <rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''
   xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>

@@ -103,6 +103,7 @@ struct Font::Body {
   std::u16string TextOfTeXLetter(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
   std::u16string FindPartOfAm(FontCode code, std::u16string said);
+  std::u16string FindLatinLetter(FontCode code, std::u16string_view said);
   std::u16string SaidText(FontCode code);  // by the map to text
   std::u16string TextOfIndianGlyph(FontCode code, std::u16string said);
   bool HasTextOfOthers(FontCode code, std::u16string_view said);

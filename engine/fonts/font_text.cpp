@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <utility>
 
 #include "engine/base/atom.h"
@@ -510,8 +511,20 @@ std::u16string Font::Body::FindPartOfAm(FontCode code, std::u16string said) {
   return found.size() == 1 && found[0] == said[0] - 1 ? found : said;
 }
 
+// TeX gives some Latin fonts the map of the Chinese one before them, in which each code is an ideograph. Those are all
+// as wide as high.
+std::u16string Font::Body::FindLatinLetter(FontCode code, std::u16string_view said) {
+  constexpr char16_t kFirstIdeograph = 0x2E80, kFirstLigature = 0xFB00;
+  bool const isOfMap = font.kind_ == FontKind::Type1 && said.size() == 1 && said[0] >= kFirstIdeograph &&
+                       (said[0] & 0xFF) == code.value && std::abs(font.WidthOf(code) - 1) > 0.02;
+  std::u16string named = isOfMap ? FindSimpleText(code) : std::u16string();
+  bool const isLatin = !named.empty() && (named[0] < kFirstIdeograph || named[0] >= kFirstLigature);
+  return isLatin ? named : std::u16string();
+}
+
 std::u16string Font::Body::SaidText(FontCode code) {
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
+  if (std::u16string letter = FindLatinLetter(code, said); !letter.empty()) return letter;
   if (HasTextOfOthers(code, said)) said.resize(LengthOfCharacter(said));
   if (said.size() == 1 && (said[0] == 0xE33 || said[0] == 0xEB3)) said = FindPartOfAm(code, std::move(said));
   return said;

@@ -75,6 +75,8 @@ class LineFinder {
  private:
   GlyphLook const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
 
+  bool IsInvisible(Piece const& piece) const { return LookOf(page_.glyphs[piece.begin]).isInvisible; }
+
   // What a mark belongs to.
   uint32_t LetterOf(uint32_t glyph) const { return letters_.empty() ? glyph : letters_[glyph]; }
   void Drop(Glyph& glyph);
@@ -137,7 +139,7 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
   if (letter >= piece.begin && letter < number) return true;
   if (LetterOf(piece.end - 1) >= letter) return true;  // its marks come first, or those of the next one
   GlyphLook const& look = LookOf(glyph);
-  if (look.direction != piece.direction) return false;
+  if (look.direction != piece.direction || look.isInvisible != IsInvisible(piece)) return false;
   float const size = std::max(look.size, piece.size);
   Glyph const& last = page_.glyphs[std::min(LetterOf(piece.end - 1), piece.end - 1)];
   if (std::abs(glyph.base - piece.base) > kSameBase * std::min(look.size, piece.size)) {
@@ -680,6 +682,13 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   if (left.isInitial || GoesOnInNextStrip(left, right)) return true;
   float const size = std::max(left.size, right.size), gap = right.left - left.right;
   if (gap > kLargestJoint * size) return false;
+  // What reaches farther stays whole, for others may repeat it, too.
+  Piece &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
+  auto const isRepeated = [&] {
+    return !options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other));
+  };
+  // Drawings have hidden names of parts over the values that are seen.
+  if (IsInvisible(left) != IsInvisible(right)) return isRepeated();
   uint32_t next = left.end;
   while (next < right.begin && page_.glyphs[next].kind == CharacterKind::Double) next++;
   bool const isNext = next == right.begin;
@@ -693,9 +702,7 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
                    (isEnd || (left.isInParagraph && right.isInParagraph)) && !HasIndexBetween(left, right);
     return isNext || !(areInParagraphs || AreCells(left, right));
   }
-  // What reaches farther stays whole, for others may repeat it, too.
-  Piece &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
-  if (!options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other))) return true;
+  if (isRepeated()) return true;
   // One text over another is none of it, but letters may be drawn one by one, and accents after them.
   constexpr uint32_t kFew = 3;
   if (right.letters < kFew) return !LiesOver(right, left);

@@ -45,6 +45,7 @@ class WordFinder {
   bool AreApart(uint32_t last, uint32_t next) const;
   bool IsInitial(uint32_t last, uint32_t next) const;
   void EndWord();
+  void WriteGreek();
   void PartFromBullet();
   void PartAtLeaders();
   uint32_t FirstOf(Line const& line, bool isFromRight) const;
@@ -103,8 +104,24 @@ void WordFinder::EndWord() {
   if (!isInWord_) return;
   found_.words.back().end = static_cast<uint32_t>(found_.text.size());
   isInWord_ = false;
+  WriteGreek();
   PartFromBullet();
   PartAtLeaders();
+}
+
+// Fonts have one glyph for two Greek letters and the signs that look like them, and many name the signs. Beside other
+// Greek letters they are none.
+void WordFinder::WriteGreek() {
+  constexpr char16_t kIncrement = 0x2206, kMicro = 0xB5;
+  Word const& word = found_.words.back();
+  auto const isGreek = [&](uint32_t i) {
+    return i >= word.begin && i < word.end && found_.text[i] >= 0x370 && found_.text[i] < 0x400;
+  };
+  for (uint32_t i = word.begin; i < word.end; i++) {
+    char16_t& unit = found_.text[i];
+    if ((unit != kIncrement && unit != kMicro) || !(isGreek(i - 1) || isGreek(i + 1))) continue;
+    unit = unit == kMicro ? u'μ' : u'Δ';
+  }
 }
 
 // That of a list, or the box of a choice, may stand right before its entry.

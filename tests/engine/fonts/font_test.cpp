@@ -205,6 +205,9 @@ TEST(Fonts, TextIsWhatTellsMost) {
       // Ligatures of which the map kept the last letter.
       {"/Subtype/Type1/ToUnicode 3 0 R/Encoding<</Differences[65/fi/T_h/i]>>",
        "1 beginbfrange <41> <43> [<0069> <0068> <0069>] endbfrange", "ABC", "fiThi"},
+      // Latin letters with the map of a Chinese font, which is right for those that are as wide as high.
+      {"/Subtype/Type1/FirstChar 65/Widths[750 1000 500]/Encoding<</Differences[65/A/B/fi]>>/ToUnicode 3 0 R",
+       "1 beginbfrange <00> <FF> <5700> endbfrange", "ABC", "A坂ﬁ"},
       // Joined letters and signs beyond FFFF whose bytes are mixed up.
       {"/Subtype/Type1/ToUnicode 3 0 R",
        "5 beginbfchar <41> <66006900> <42> <6600CF00> <43> <06444427> <44> <54006800> <45> <D83D3DF1> endbfchar",

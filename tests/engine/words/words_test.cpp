@@ -126,6 +126,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("[(the) -110 (end) -100 (of) -110 (the) -105 (\\(last\\))] TJ"), "the end of the (last)"},
       {"an address stretched at its hyphens", Show("[(the-) -110 (end-) -100 (of-) -110 (the-) -105 (last/)] TJ"),
        "the-end-of-the-last/"},
+      {"hidden names of parts in drawings, over their values and beside them",
+       Show("(10K) Tj 3 Tr 60 Tz 2 0 Td (PIR1) Tj 40 0 Td (COR1) Tj 0 Tr 100 Tz (R1) Tj"), "10K PIR1 COR1 R1"},
       {"cells of a table that cut off what has no room",
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
            " Q",
@@ -1059,6 +1061,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"the parts of a Korean syllable", Show("/Span <</ActualText <FEFF1112116111AB>>> BDC (a) Tj EMC"), "한"},
       {"letters that Unicode has twice", Show("/Span <</ActualText <FEFF03BA1F7903C803B7F9E4>>> BDC (abcde) Tj EMC"),
        "κόψη理"},
+      {"signs in the place of Greek letters, and elsewhere",
+       Show("/Span <</ActualText <FEFF220603B903B100B503B5>>> BDC (abcde) Tj EMC 60 0 Td /Span <</ActualText "
+            "<FEFF220600780020003500B5006D>>> BDC (abcdef) Tj EMC"),
+       "Διαμε ∆x 5µm"},
       {"Chinese letters as parts of others", Show("/Span <</ActualText <FEFF5C712F653002>>> BDC (abc) Tj EMC"),
        "山田。"},
       {"text in the place of glyphs", Show("/Span <</ActualText (Drucker)>> BDC (Druk) Tj 24 0 Td (ker) Tj EMC"),

@@ -1,7 +1,6 @@
 #include "engine/words/end_hyphens.h"
 
 #include <algorithm>
-#include <set>
 #include <string>
 #include <utility>
 
@@ -29,7 +28,8 @@ bool ArePutTogetherInPortuguese(std::u16string_view first, std::u16string_view s
 // The same for "long-term", "cloud-based" and "two-sided", while German has "kostenintensive".
 bool ArePutTogetherInEnglish(std::u16string_view first, std::u16string_view second) {
   if (first.size() < 3 || second.size() < 3) return false;
-  if (IsOneOf(first, {u"two", u"three", u"five", u"seven", u"eight", u"third", u"well", u"self"})) {
+  if (IsOneOf(first,
+              {u"two", u"three", u"five", u"seven", u"eight", u"third", u"well", u"self", u"fixed", u"floating"})) {
     return !BeginsWithOneOf(second, {u"teen", u"ties", u"tieth", u"ies", u"ieth", u"some", u"same", u"fold", u"ness",
                                      u"less", u"ish", u"bore", u"ington"});
   }
@@ -127,21 +127,9 @@ bool EndHyphens::LearnFromWholeWords() {
     while (end < all.size() && isOfWord(end)) end++;
     return std::pair(begin, std::min<size_t>(end, std::max(WordAt(hyphen.word).end, hyphen.unit)));
   };
-  std::ptrdiff_t broken = 0;
-  std::set<std::u16string_view> brokenWords;
-  for (EndHyphen const& hyphen : hyphens_) {
-    if (!hyphen.isLeftOut) continue;
-    auto const [begin, end] = wordAround(hyphen);
-    broken++;
-    brokenWords.insert(std::u16string_view(small).substr(begin, end - begin));
-  }
+  auto const isLeftOut = [](EndHyphen const& hyphen) { return hyphen.isLeftOut; };
+  std::ptrdiff_t const broken = std::count_if(hyphens_.begin(), hyphens_.end(), isLeftOut);
   bool const breaksWords = broken >= kFewest;
-  // In the cells of a table, one word has a hyphen of its own. German and others, which have more letters, join words;
-  // English has such letters in a name or two.
-  constexpr int kFewLetters = 200;  // to one of those
-  auto const isOther = [](char16_t unit) { return unit > 0x7F && IsLetter(unit); };
-  bool const hasMoreLetters = std::count_if(all.begin(), all.end(), isOther) * kFewLetters > std::ptrdiff_t(all.size());
-  bool const breaksOne = breaksWords && brokenWords.size() == 1 && !hasMoreLetters;
   constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
   bool const mayBreakWords = broken > 0 || all.size() < kLong;
   for (EndHyphen const& hyphen : hyphens_) {
@@ -163,8 +151,7 @@ bool EndHyphens::LearnFromWholeWords() {
     if (isKnown || !(breaksWords || hyphen.isLeftOut || mayBeBroken)) continue;
     // German words go on in small letters, and begin with a capital behind a hyphen of their own.
     std::u16string_view const page = hyphen.isLeftOut ? all : small;
-    if (hyphen.isInAddress || (hyphen.isLeftOut && breaksOne && !hyphen.isStretched) ||
-        IsMistaken(hyphen, page, begin, end, breaksWords)) {
+    if (hyphen.isInAddress || IsMistaken(hyphen, page, begin, end, breaksWords)) {
       leftOut_[hyphen.line] = !hyphen.isLeftOut;
     }
   }

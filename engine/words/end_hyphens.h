@@ -15,7 +15,6 @@ struct EndHyphen {
   bool isLeftOut;
   bool isInAddress;  // of a kind that may be broken like other words
   bool isUnclear;    // kept, though the line's end may have made it
-  bool isStretched;  // its line, to the end of others
   bool isInHeading;  // in capitals, on a stretched line that is longer than the names in tables
 };
 

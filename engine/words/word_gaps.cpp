@@ -52,7 +52,7 @@ bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) const {
                         page_.At(lines_.glyphs[blank - 2]).look != before.look;
   if (isOnLetter && isSingle && std::abs(next.start - before.end) < same) return true;
   bool const isInLigature = before.length > 1 && glyph.start < before.end - 2 * little;  // in place of its last letter
-  if (isInLigature && std::abs(next.start - before.end) < 2 * same) return true;
+  if (isInLigature && std::abs(next.start - before.end) < little) return true;
   if (glyph.end - glyph.start <= same || next.kind == CharacterKind::Blank) return false;
   bool const isAtLetter = std::abs(before.end - glyph.start) < little;  // letters may be spaced
   if (isAtLetter && std::abs(next.start - glyph.start) < same) return true;

@@ -341,10 +341,10 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
     bool const mayBeMade = isInWord || (IsInCapitals(text) && IsInCapitals(rest)),
                isUnclear = !isLeftOut && mayBeMade && !isPath && !IsAddress(text) && !IsAddress(rest);
     constexpr uint32_t kLongestName = 30;  // glyphs, with what stands before it
-    bool const isStretched = ends_.IsStretched(order, place),
-               isInHeading = isUnclear && !isInWord && isStretched && line.end - line.begin > kLongestName;
+    bool const isInHeading =
+        isUnclear && !isInWord && ends_.IsStretched(order, place) && line.end - line.begin > kLongestName;
     hyphens_.Note({read.line, found_.words.back().begin, unit, isLeftOut, isInAddress && !isPath && isLong, isUnclear,
-                   isStretched, isInHeading});
+                   isInHeading});
   }
   if (isLeftOut) {
     found_.text.pop_back();

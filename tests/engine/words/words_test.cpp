@@ -100,7 +100,6 @@ std::string DrawDown(std::vector<std::u16string> const& letters) {
 }
 
 TEST(Words, AreFoundInWhatPagesDraw) {
-  std::string const many(220, 'm');
   struct {
     char const* what;
     std::string content, words;
@@ -219,25 +218,14 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "neither",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, the Cloud-) Tj 0 -12 Td (based "
             "two-) Tj 0 -12 Td (sided inter-) Tj 0 -12 Td (related con-) Tj 0 -12 Td (centric seven-) Tj 0 -12 Td "
-            "(ties, photo-) Tj 0 -12 Td (sensitive)  Tj"),
-       "reply, remark, alone, the Cloud-based two-sided interrelated concentric seventies, photosensitive"},
-      {"the only word that a page breaks, again and again, as in the cells of a table",
+            "(ties, photo-) Tj 0 -12 Td (sensitive floating-) Tj 0 -12 Td (point)  Tj"),
+       "reply, remark, alone, the Cloud-based two-sided interrelated concentric seventies, photosensitive "
+       "floating-point"},
+      {"one word again and again, as in the cells of a table",
        Show(
-           "(wide: user-) Tj 0 -12 Td (made) Tj 0 -30 Td (long: User-) Tj 0 -12 Td (made) Tj 0 -30 Td (high: user-) Tj "
-           "0 -12 Td (made) Tj"),
-       "wide: user-made\nlong: User-made\nhigh: user-made"},
-      {"the same in German, which joins words",
-       Show("(f\\374r Stadt: Verwal-) Tj 0 -12 Td (tung) Tj 0 -30 Td (Land: Verwal-) Tj 0 -12 Td (tung) Tj 0 -30 Td "
-            "(Bund: Verwal-) Tj 0 -12 Td (tung) Tj"),
-       "für Stadt: Verwaltung\nLand: Verwaltung\nBund: Verwaltung"},
-      {"the same in English below a name from elsewhere",
-       Show("(Ren\\351) Tj 0 -30 Td (" + many + ") Tj 0 -30 Td (wide: user-) Tj 0 -12 Td (made) Tj 0 -30 Td " +
-            "(long: user-) Tj 0 -12 Td (made) Tj 0 -30 Td (high: user-) Tj 0 -12 Td (made) Tj"),
-       "René\n" + many + "\nwide: user-made\nlong: user-made\nhigh: user-made"},
-      {"the same in lines that are stretched as others, as in a list of sources",
-       Show("(a long time) Tj 0 -12 Td (wide: Stan-) Tj 0 -12 Td (dards) Tj 0 -30 Td (long: Stan-) Tj 0 -12 Td (dards) "
-            "Tj 0 -30 Td (high: Stan-) Tj 0 -12 Td (dards) Tj"),
-       "a long time\nwide: Standards\nlong: Standards\nhigh: Standards"},
+           "(wide: condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (long: Condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (high: condi-) "
+           "Tj 0 -12 Td (tion) Tj"),
+       "wide: condition\nlong: Condition\nhigh: condition"},
       {"those of Portuguese, unlike French and Dutch ones",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, n\\343o verificou-) Tj 0 -12 Td "
             "(se, four-) Tj 0 -12 Td (nir Amsterdam-) Tj 0 -12 Td (se) Tj"),
@@ -354,7 +342,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"hidden text with blanks, kerned within words",
        Show("3 Tr -3.5 Tw (one gr) Tj 32.2 0 Td (ound to supp) Tj 64.7 0 Td (ort it) Tj"), "one ground to support it"},
       {"handwriting, recognised in letters", Show("3 Tr (MA) Tj 9.8 0 Td (Y) Tj 4.8 0 Td (S) Tj"), "MAYS"},
-      {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.5 0 Td 100 Tz (led) Tj"),
+      {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.1 0 Td 100 Tz (led) Tj"),
        "filed"},
       {"letters that a narrow blank kerns", Show("-1.3 Tc -4.5 Tw (VA T) Tj"), "VAT"},
       {"words of a heading with tight letters", Show("-2 Tc -2.5 Tw (end of the full city) Tj"),

@@ -116,7 +116,9 @@ Box PictureBox(QorObj procedure) {
     if (token.kind != syntax::TokenKind::Number) return {};
     number = token.Number();
   }
-  return lexer.Next().text == "d1" ? Box{numbers[2], numbers[3], numbers[4], numbers[5]} : Box();
+  if (lexer.Next().text != "d1") return {};
+  double const up = numbers[3] > numbers[5] ? -1 : 1;  // converters leave some pictures upside down
+  return {numbers[2], up * numbers[3], numbers[4], up * numbers[5]};
 }
 
 // Fonts for formulas have the signs of amounts in the places of others, which are higher. 0: it is none of them.
@@ -347,10 +349,15 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
   constexpr uint32_t kUpper = 128, kUpperLetters = 192;
   static_assert(kLetters.size() == kUpperLetters - kUpper && kSigns.size() == kLetters.size());
   GlyphNames const& names = GlyphNamesByCode().byCode;
+  auto const isSign = [](std::string_view name) {
+    auto const is = [name](char first, char last) { return name[0] >= first && name[0] <= last; };
+    return name.size() == 1 && name[0] > 0 && !is('0', '9') && !is('A', 'Z') && !is('a', 'z');
+  };
+  bool const areLetters = std::any_of(names.begin(), names.end(), isSign);  // the names, so that "1" is no number
   auto const numberOf = [&](uint32_t place) {
     std::string_view name = names[place];
-    if (name.size() == 1 && name[0] > 0 && name[0] < ' ') return uint32_t(name[0]);  // the letter itself
-    bool const isHex = StartsWith(name, "#") || StartsWith(name, "x");               // the first one: spelled twice
+    if (areLetters && name.size() == 1 && name[0] > 0) return uint32_t(name[0]);
+    bool const isHex = StartsWith(name, "#") || StartsWith(name, "x");  // the first one: spelled twice
     bool const isOwnCode = StartsWith(name, "a") || StartsWith(name, "x");
     if (isOwnCode || isHex) name.remove_prefix(1);
     uint32_t number = kNone;

@@ -170,12 +170,14 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type3/Encoding<</Differences[12/#0C/#230D 48/0/1/2]>>/CharProcs<</#0C 4 0 R>>", "", "2\x0C\x0D",
        "2fifl"},
       {"/Subtype/Type3/Encoding<</Differences[65/0/1/2/3]>>", "", "ABC", "ABC"},
+      {"/Subtype/Type3/Encoding<</Differences[1/#2C/1/6/:]>>", "", "\1\2\3\4", ",16:"},  // names that are letters
       {"/Subtype/Type3/Encoding<</Differences[65/uni00000025/uni00000026]>>", "", "AB", "AB"},  // of glyphs
       // Signs of amounts in fonts for formulas, told by their pictures: the third object is one.
       {"/Subtype/Type3/Encoding<</Differences[0/a0]>>/CharProcs<</a0 3 0 R>>", "65 0 7 19 58 23 d1", {"\0", 1}, "−"},
       {"/Subtype/Type3/Encoding<</Differences[58/a58]>>/CharProcs<</a58 3 0 R>>", "23 0 7 0 17 9 d1", ":", "."},
       {"/Subtype/Type3/Encoding<</Differences[58/a58/a59]>>/CharProcs<</a58 3 0 R/a59 3 0 R>>", "25 0 6 -16 26 36 d1",
        ":;", ":;"},
+      {"/Subtype/Type3/Encoding<</Differences[58/a58]>>/CharProcs<</a58 3 0 R>>", "27 0 8 1 19 -47 d1", ":", ":"},
       {"/Subtype/Type3/Encoding<</Differences[59/a59]>>/CharProcs<</a59 3 0 R>>", "23 0 7 -16 18 9 d1", ";", ","},
       // The same beyond ASCII: Latin letters, signs, Russian, and what the old encoding has in the place of a few
       // signs.

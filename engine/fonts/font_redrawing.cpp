@@ -48,7 +48,9 @@ bool IsSeen(Font const& font, FontCode code) {
   return glyph && font.OutlineOf(glyph);
 }
 
-std::string SpellWidth(double ems) { return FormatReal(std::round(ems * 1e7) / 1e4); }
+// With the digits that files have: other readers order letters by where they begin, also when these places hardly
+// differ.
+std::string SpellWidth(double ems) { return FormatReal(std::round(ems * 1e10) / 1e7); }
 
 // "W" and "W2".
 std::string SpellCidWidths(Font const& font, std::map<uint32_t, FontCode> const& codes) {

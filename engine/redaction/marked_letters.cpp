@@ -146,6 +146,18 @@ std::u16string TextIn(PageWords const& page, RedactedArea const& area) {
   return text;
 }
 
+std::u16string TextBeside(PageWords const& page, RedactedArea const& area) {
+  std::u16string text;
+  for (Word const& word : page.words) {
+    bool isTouched = false;
+    for (uint32_t i = 0; i < word.end - word.begin && !isTouched; i++) {
+      isTouched = area.Touches(MiddleOf(CornersOf(page.QuadOf(word, i))));
+    }
+    if (!isTouched) text.append(page.TextOf(word)) += u' ';
+  }
+  return text;
+}
+
 RedactedArea LinesIn(PageWords const& page, RedactedArea const& area) {
   constexpr double kSame = 0.05;  // points
   std::vector<Polygon> lines;

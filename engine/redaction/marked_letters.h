@@ -53,6 +53,8 @@ auto IfReadable(Read&& read) -> std::optional<decltype(read())> {
 
 // The letters that a page has in an area, as people read them: whole words, whatever the order in which they are drawn.
 std::u16string TextIn(PageWords const& page, RedactedArea const& area);
+// The words of which it has nothing.
+std::u16string TextBeside(PageWords const& page, RedactedArea const& area);
 
 // The parts of an area. Those that are the places of words end at their base line: below it, tight lines have high
 // letters.

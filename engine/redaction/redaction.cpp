@@ -22,6 +22,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
+#include "engine/redaction/link_addresses.h"
 #include "engine/redaction/marked_letters.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
@@ -251,12 +252,14 @@ class Redaction {
   void FindUnseenPlaces();
   void FindWordsBesidePages();
   void FindAnnotations();
+  void FindLinks();
   void FindUses();
 
   Document& document_;
   std::vector<MarksOnPage> found_;
   std::vector<RedactionFilter::MarkedPage> pages_;  // the same
   std::vector<std::vector<QorObj>> annotations_;    // that go, by page, with the marks
+  std::vector<std::pair<QorObj, QorObj>> links_;    // that go besides, each behind its page
   std::vector<QorObj> objects_, gone_;              // all pages, and all annotations that go
   std::optional<std::string> packet_;
 
@@ -265,6 +268,7 @@ class Redaction {
   Leftovers leftovers_;
   RedactionFilter filter_;
   RedactedWords words_;
+  Addresses addresses_;
   std::vector<QorObj> contents_;  // as they were
   std::unordered_set<uint64_t> resources_;
   std::optional<UnusedParts> unused_;
@@ -282,6 +286,7 @@ void Redaction::Find() {
   filter_.Redact(pages_, unseen_);
   words_.Add(filter_.LostText());
   FindAnnotations();
+  FindLinks();
   FindUses();
   leftovers_.Find(objects_, gone_);
 }
@@ -331,7 +336,9 @@ void Redaction::FindWordsBesidePages() {
   for (MarksOnPage& page : found_) {
     PageWords const words = AllWordsOf(document_, page.page);
     FindCutOffWords(words, page);
-    covered.Add(TextIn(words, Read(page).area));
+    std::u16string const text = TextIn(words, Read(page).area);
+    covered.Add(text);
+    addresses_.Add(text);
     marked.push_back(pages.IndexOf(page.page, marked.empty() ? 0 : marked.back()));
     add(marked.back(), words);
   }
@@ -443,9 +450,43 @@ void Redaction::FindAnnotations() {
       structure_.AddObject(annotation);
       ReadSurroundings(annotation);
       if (!IsMark(annotation)) {
-        words_.Add(TextsOf(annotation) + u' ' + ShownTextOf(document_, found_[i].page, annotation));
+        std::u16string const text = TextsOf(annotation) + u' ' + ShownTextOf(document_, found_[i].page, annotation);
+        words_.Add(text);
+        addresses_.Add(text);
       }
     }
+  }
+}
+
+// Those that lead to a redacted address, although they lie beside it, as on "E-mail:" or a picture. Where a page still
+// shows that address, they stay.
+void Redaction::FindLinks() {
+  std::unordered_set<uint64_t> known;
+  for (QorObj const annotation : gone_) known.insert(annotation.value);
+  std::vector<QorObj> const pages = document_.Part<Pages>().All();
+  for (QorObj const page : pages) {
+    QorObj const list = GetEntry(page, Names::Annots);
+    for (int32_t i = 0; i < CountItems(list); i++) {
+      QorObj const link = GetItem(list, i);
+      if (addresses_.Has(AddressOf(link)) && known.insert(link.value).second) links_.emplace_back(page, link);
+    }
+  }
+  if (links_.empty()) return;
+  Addresses shown;
+  for (QorObj const page : pages) {
+    std::optional<PageWords> const words = IfReadable([&] { return FindWords(document_, page, {}); });
+    if (!words) continue;  // nobody sees it
+    auto const marked = std::find(objects_.begin(), objects_.end(), page);
+    shown.Add(marked == objects_.end() ? TextBeside(*words, RedactedArea({}))
+                                       : TextBeside(*words, pages_[marked - objects_.begin()].area));
+  }
+  links_.erase(
+      std::remove_if(links_.begin(), links_.end(), [&](auto const& link) { return shown.Has(AddressOf(link.second)); }),
+      links_.end());
+  for (auto const& [page, link] : links_) {
+    structure_.AddObject(link);
+    ReadSurroundings(link);
+    gone_.push_back(link);
   }
 }
 
@@ -478,6 +519,7 @@ void Redaction::Rewrite() {
     RemoveAnnotations(found_[i].page, annotations_[i]);
     if (!pages_[i].area.Parts().empty()) RemoveDescriptionsOf(pages_[i]);
   }
+  for (auto const& [page, link] : links_) RemoveAnnotations(page, {link});
 }
 
 void Redaction::Sweep() {

@@ -1178,6 +1178,48 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
   }
 }
 
+// Beside the mark, and on another page.
+TEST(Redaction, TakesLinksToAddressesThatAreGone) {
+  struct {
+    char const *text, *address;
+    bool isGone;
+    char const* otherPage = "";
+  } const kCases[] = {
+      {"JO@EXAMPLE.COM", "mailto:Jo@example.com", true},
+      {"MAIL:JO@EXAMPLE.COM,", "mailto:jo@example.com?subject=Hello", true},
+      {"JO@EXAMPLE.COM", "mailto:jo@example.com", false, "JO@EXAMPLE.COM"},
+      {"JO@EXAMPLE.COM", "mailto:joanna@example.com", false},
+      {"JO@EXAMPLE.COM", "http://example.com", false},
+      {"EXAMPLE.COM/JO", "https://www.example.com/jo/", true},
+      {"EXAMPLE.COM/JO", "https://example.com", false},
+      {"EXAMPLE.COM", "https://example.com/jo", false},
+      {"\\(0170\\) 123 45 67", "tel:+491701234567", true},
+      {"\\(0170\\) 123 45 67", "tel:+491701234568", false},
+      {"EXAMPLE", "example", false},
+  };
+  for (auto const& test : kCases) {
+    auto const page = [](std::string const& entries) {
+      return "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont"
+             "/Courier>>>>>>" +
+             entries + ">>";
+    };
+    std::string const link =
+        "<</Type/Annot/Subtype/Link/Rect[70 70 80 80]/A<</S/URI/URI(" + std::string(test.address) + ")>>>>";
+    TestDocument const document(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>",
+                 page("/Contents 5 0 R/Annots[7 0 R 8 0 R]"), page("/Contents 6 0 R/Annots[9 0 R]"),
+                 Stream("BT /F 4 Tf 22 26 Td (" + std::string(test.text) + ") Tj ET"),
+                 Stream("BT /F 4 Tf 9 9 Td (" + std::string(test.otherPage) + ") Tj ET"),
+                 "<</Type/Annot/Subtype/Redact/Rect[20 20 90 40]>>", link, link}));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    for (int32_t i = 0; i < 2; i++) {
+      QorObj const links = GetEntry(Document::Of(document).Part<Pages>().At(i), Names::Annots);
+      EXPECT_EQ(CountItems(links), !test.isGone) << test.text << " " << test.address << " " << i;
+    }
+  }
+}
+
 TEST(Redaction, LeavesFieldsToCallersWhoDrawThem) {
   ThrowErrors const throws;
   TestDocument const document(

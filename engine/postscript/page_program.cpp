@@ -22,6 +22,8 @@
 
 namespace {
 
+constexpr size_t kLongestProcedure = 65535;  // and string
+
 // Thrown where the language has no way to say something.
 struct NeedsPicture {};
 
@@ -80,6 +82,7 @@ class ProgramSink : public Sink {
     }
     bool const fillsHere = fills && !state.fill.Space()->IsPattern() && SetColor(state, true);
     if (!fillsHere && !strokes) return;
+    if (isInGlyph_ && !strokes && FillAsProcedure(path, isEvenOdd)) return;
     ForEachSegment(path.path, state.matrix, PathPen{text_});
     if (fillsHere) text_.Add(strokes ? (isEvenOdd ? "q F Q " : "q f Q ") : (isEvenOdd ? "F\n" : "f\n"));
     if (strokes) Stroke(state);
@@ -150,10 +153,7 @@ class ProgramSink : public Sink {
         });
       }
       if (std::string const stencil = image.isStencil && isInGlyph_ ? StencilProcedure(image) : ""; !stencil.empty()) {
-        auto const [known, isNew] = stencils_.emplace(stencil, stencils_.size());
-        std::string const name = "G" + std::to_string(known->second);
-        if (isNew) Definitions().Add("/").Add(name).Add(stencil).Add("def\n");
-        text_.Add(picture.Text()).Add(name).Add(" Q\n");
+        text_.Add(picture.Text()).Add(NameOfProcedure(stencil)).Add(" Q\n");
         return;
       }
       AddPicture(picture, image,
@@ -296,6 +296,27 @@ class ProgramSink : public Sink {
   }
 
   // ---- Painting -----------------------------------------------------------------------------------------------------
+
+  // What glyphs repeat has a name in the program.
+  std::string NameOfProcedure(std::string const& procedure) {
+    auto const [known, isNew] = procedures_.emplace(procedure, procedures_.size());
+    std::string name = "G" + std::to_string(known->second);
+    if (isNew) Definitions().Add("/").Add(name).Add(procedure).Add("def\n");
+    return name;
+  }
+
+  // False for a path that is too long for one.
+  bool FillAsProcedure(PaintedPath const& path, bool isEvenOdd) {
+    Matrix const& m = path.state.matrix;
+    ProgramText shape;
+    shape.Add("{");
+    ForEachSegment(path.path, {m.a, m.b, m.c, m.d, 0, 0}, PathPen{shape});
+    shape.Add(isEvenOdd ? "F}" : "f}");
+    if (shape.Text().size() > kLongestProcedure) return false;
+    std::string const name = NameOfProcedure(shape.Take());
+    text_.Add("q ").Place({m.e, m.f}).Add("translate ").Add(name).Add(" Q\n");
+    return true;
+  }
 
   // The path that the program has by now.
   void Stroke(GraphicState const& state) {
@@ -494,8 +515,7 @@ class ProgramSink : public Sink {
       interpreter.Run(tile);
       procedure = Finish();
     }
-    constexpr size_t kLongest = 65535;  // of a procedure and of a string
-    if (procedure.size() > kLongest) throw NeedsPicture();
+    if (procedure.size() > kLongestProcedure) throw NeedsPicture();
     text_.Add("q<</PatternType 1/PaintType 1/TilingType 1/BBox[");
     text_.Place({cell.left, cell.bottom}).Place({cell.right, cell.top}).Add("]/XStep ").Number(step.x);
     text_.Add("/YStep ").Number(step.y).Add("/PaintProc{pop\n").Add(procedure).Add("}>>{");
@@ -550,7 +570,7 @@ class ProgramSink : public Sink {
   Settings set_;
   bool hasOverprint_ = false;
   // That have a name in the program.
-  std::map<std::string, size_t> shadings_, stencils_;
+  std::map<std::string, size_t> shadings_, procedures_;
   bool isInGlyph_ = false;  // of a Type 3 font
 };
 

@@ -556,6 +556,33 @@ TEST_F(Printing, PicturesThatOccurOftenAreWrittenTwiceAtMost) {
   EXPECT_NE(255, first.At(3, 7).red);
 }
 
+// The font has procedures, as browsers write many. Its letter has 500 rectangles.
+TEST_F(Printing, DrawnLettersThatRepeatAreWrittenOnceForEachSize) {
+  std::string letter = "1000 0 0 0 1000 1000 d1 ";
+  for (int i = 0; i < 500; i++) letter += "0 " + std::to_string(i * 2) + " 1000 2 re ";
+  letter += "f";
+  constexpr char kContent[] =
+      "0 0 1 rg BT /F 2 Tf 0 18 Td (aaaaaaaaaa) Tj 0 -9 Td (aaaaaaaaaa) Tj 1 0 0 rg /F 4 Tf 0 -9 Td (aaaaa) Tj ET";
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>> endobj\n"
+      "4 0 obj <</Length " +
+      std::to_string(sizeof kContent - 1) + ">> stream\n" + kContent +
+      "\nendstream endobj\n5 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 1000 1000]/FontMatrix[.001 0 0 .001 0 0]"
+      "/FirstChar 97/LastChar 97/Widths[1000]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>> endobj\n"
+      "6 0 obj <</Length " +
+      std::to_string(letter.size()) + ">> stream\n" + letter + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+  CDocument document(&file);
+  params_.PrintParams.record.setPageSize = 1;
+  document.ExportAsPostScript(params_, u"letters.ps");
+  EXPECT_GT(8 * letter.size(), Read("letters.ps").size());
+  Drawn const drawn("letters");
+  drawn.Expect({0, 0, 255}, 19, 1);
+  drawn.Expect({0, 0, 255}, 10, 10);
+  drawn.Expect({255, 0, 0}, 18, 17);
+  drawn.Expect({255, 255, 255}, 10, 5);
+}
+
 struct Written : BaseOutputNozzle {
   void write(std::vector<uint8_t>& piece) override { bytes.append(piece.begin(), piece.end()); }
   std::string bytes;

@@ -1,11 +1,11 @@
 // Puts what programs draw behind all other text of a page where it belongs: cells of spreadsheets, and marks of lists.
 #pragma once
 
-#include "engine/words/wrapped_cells.h"
+#include "engine/words/addresses.h"
 
-class LaterText : public WrappedCells {
+class LaterText : public Addresses {
  public:
-  using WrappedCells::WrappedCells;
+  using Addresses::Addresses;
 
  protected:
   void PutLaterCellsIntoRows(std::vector<uint32_t>& lines);

@@ -431,6 +431,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
       PutColumnsBetweenCells(group.lines);
       PutMarksBeforeItems(group.lines);
       PutAnswersBehindQuestions(group.lines);
+      PutAddressesTogether(group.lines);
       NoteWrappedCells(group.lines);
     }
     if (isRightToLeft_) TurnRows(group.lines);

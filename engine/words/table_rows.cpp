@@ -201,7 +201,7 @@ std::vector<uint32_t> TableRows::WithValues(std::vector<uint32_t> const& labels,
         (!values.empty() && !IsBelow(value, At(values.back()))))
       return {};
     values.push_back(level[0].line);
-    for (size_t i = 1; i < level.size(); i++) others[TextOf(At(level[i].line))].push_back(level[i].line);
+    for (size_t i = 1; i < level.size(); i++) others[GlyphsOf(At(level[i].line))].push_back(level[i].line);
     Block const& block = *level[0].block;
     if (columns.insert(&block).second) {
       if (level[0].drawn > block.begin) return {};  // the middle of a text
@@ -253,7 +253,7 @@ bool TableRows::AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byH
     if (std::abs(value.right - right) > 0.1F * value.size) return false;
     least = std::min(least, value.left);
     most = std::max(most, value.left);
-    std::u16string const text = TextOf(value);
+    std::u16string const text = GlyphsOf(value);
     bool const isDate = HasDate(text);
     if (!isDate && CountIn(value, IsLetter) > std::max(kLongestUnit, CountIn(value, IsDigit) / 2)) continue;
     named++;
@@ -263,7 +263,7 @@ bool TableRows::AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byH
   return marks.size() < 2 && named * 4 >= names.size() * 3 && most - least > At(names[0]).size && !IsRunningText(names);
 }
 
-std::u16string TableRows::TextOf(Line const& line) const {
+std::u16string TableRows::GlyphsOf(Line const& line) const {
   std::u16string text;
   for (uint32_t i = line.begin; i < line.end; i++) text += page_.glyphs[lines_.glyphs[i]].Text();
   return text;
@@ -271,7 +271,7 @@ std::u16string TableRows::TextOf(Line const& line) const {
 
 // Whether it ends with dots that lead to the number of a page.
 bool TableRows::EndsWithDots(Line const& line) const {
-  std::u16string const text = TextOf(line);
+  std::u16string const text = GlyphsOf(line);
   size_t const last = text.find_last_not_of(u" \u00A0");
   return last != text.npos && last > 1 && (text[last] == u'…' || text.compare(last - 1, 2, u"..") == 0);
 }

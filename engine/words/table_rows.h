@@ -24,7 +24,7 @@ class TableRows : public LaterText {
   bool AreInOneColumn(Block const& block) const;
   std::vector<uint32_t> WithValues(std::vector<uint32_t> const& labels, Cells const& byHeight) const;
   bool AreNamesOfNumbers(std::vector<uint32_t>& names, Cells const& byHeight) const;
-  std::u16string TextOf(Line const& line) const;
+  std::u16string GlyphsOf(Line const& line) const;
   bool EndsWithDots(Line const& line) const;
   bool IsLabel(Line const& line) const;
   bool IsCellOfRow(Block const& block, std::vector<std::vector<uint32_t>> const& numbers) const;

@@ -227,9 +227,7 @@ void WrappedCells::PutWrappedCellsIntoRows(std::vector<uint32_t>& lines) {
 
 // ---- Those of other programs ----------------------------------------------------------------------------------------
 
-// Whether it is a single number, such as "-1 234.56 €", unlike a date or a telephone number.
-bool WrappedCells::IsAmount(Line const& line) const {
-  constexpr std::u16string_view kBetweenThousands = u" .,'\u2019";
+std::u16string WrappedCells::TextOf(Line const& line) const {
   std::u16string text;
   float end = HUGE_VALF;  // of the letter before
   for (uint32_t i = line.begin; i < line.end; i++) {
@@ -239,6 +237,13 @@ bool WrappedCells::IsAmount(Line const& line) const {
     text += glyph.Text();
     end = glyph.end;
   }
+  return text;
+}
+
+// Whether it is a single number, such as "-1 234.56 €", unlike a date or a telephone number.
+bool WrappedCells::IsAmount(Line const& line) const {
+  constexpr std::u16string_view kBetweenThousands = u" .,'\u2019";
+  std::u16string const text = TextOf(line);
   size_t const first = std::find_if(text.begin(), text.end(), IsDigit) - text.begin();
   size_t const last = text.rend() - std::find_if(text.rbegin(), text.rend(), IsDigit);
   bool const isPlus = first > 0 && text[first - 1] == u'+';  // before the code of a country, which a blank follows

@@ -25,6 +25,7 @@ class WrappedCells : public LineBlocks {
   void PutWrappedCellsIntoRows(std::vector<uint32_t>& lines);
   void NoteWrappedCells(std::vector<uint32_t> const& lines);
   bool IsAmount(Line const& line) const;
+  std::u16string TextOf(Line const& line) const;  // with a blank between words
 
   static bool AreAligned(Line const& a, Line const& b) {
     float const left = std::abs(a.left - b.left), right = std::abs(a.right - b.right),

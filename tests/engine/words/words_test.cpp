@@ -312,6 +312,19 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Td /Span <</ActualText <FEFFF0B7>>> BDC (*) Tj EMC 20 0 Td (none of it at all) Tj ET",
        "Tasks:\n\uF0B7 to plan the work\nand all of the rest\n\uF0B7 to draw what we need\nin time for the others\n"
        "Training:\n\uF0B7 none of it at all"},
+      {"two addresses side by side, drawn line by line, and what is beside a third one",
+       Show("(Bill to) Tj 160 0 Td (Ship to) Tj -160 -12 Td (Ann Smith) Tj 160 0 Td (Bob Lee) Tj -160 -12 Td (12 High "
+            "Street) Tj 160 0 Td (Seestr. 3) Tj -160 -12 Td (Springfield, IL 62701) Tj 160 0 Td (D-10115 Berlin) Tj "
+            "-160 -40 Td (Carl Moss) Tj 160 0 Td (Tel. \\(020\\) 123 4567) Tj -160 -12 Td (PO Box 12) Tj 160 0 Td "
+            "(moss@x.org) Tj -160 -12 Td (London SW1A 1AA) Tj 160 0 Td (www.x.org) Tj"),
+       "Bill to\nAnn Smith\n12 High Street\nSpringfield, IL 62701\nShip to\nBob Lee\nSeestr. 3\nD-10115 Berlin\n"
+       "Carl Moss\nPO Box 12\nLondon SW1A 1AA\nTel. (020) 123 4567\nmoss@x.org\nwww.x.org"},
+      {"an address behind the names of its parts, and one with amounts",
+       Show("(Name) Tj 60 0 Td (Ann Smith) Tj -60 -12 Td (Street) Tj 60 0 Td (12 High Street) Tj -60 -12 Td (Town) Tj "
+            "60 0 Td (10115 Berlin) Tj -60 -40 Td (Rent) Tj 160 0 Td (200.00) Tj -160 -12 Td (12 High Street) Tj 160 0 "
+            "Td (140.00) Tj -160 -12 Td (10115 Berlin) Tj 160 0 Td (3.00) Tj"),
+       "Name Ann Smith\nStreet 12 High Street\nTown 10115 Berlin\nRent 200.00\n12 High Street 140.00\n10115 Berlin "
+       "3.00"},
       {"a line that reaches into the column behind",
        "BT /F 10 Tf 20 300 Td 25 TL (a) Tj T* (b) Tj T* (reaches beyond) Tj T* (d) Tj T* (e) Tj 80 112 Td "
        "(f) Tj T* (g) Tj T* (h) Tj T* (i) Tj T* (j) Tj ET",

@@ -1,0 +1,19 @@
+// Addresses, as letters and bills have them beside other texts. Many programs draw both line by line.
+#pragma once
+
+#include <vector>
+
+#include "engine/words/wrapped_cells.h"
+
+class Addresses : public WrappedCells {
+ public:
+  using WrappedCells::WrappedCells;
+
+ protected:
+  void PutAddressesTogether(std::vector<uint32_t>& lines);
+
+ private:
+  std::vector<uint32_t> ColumnFrom(uint32_t first, std::vector<uint32_t> const& byHeight) const;
+  bool IsAddress(std::vector<uint32_t> const& column) const;
+  bool IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const;
+};

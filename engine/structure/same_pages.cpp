@@ -42,6 +42,7 @@ class PagePairs : public DocumentPart {
       CancelScope const scope(nullptr, &work_);
       size_t last = 0, lastName = 0;
       auto const add = [](Pairs& pairs, size_t& before, size_t word) {
+        if (word == before) return;  // dots that lead to page numbers make all contents pages look alike
         if (before) pairs.push_back(before * 31 + word);
         before = word;
       };

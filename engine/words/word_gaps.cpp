@@ -38,10 +38,29 @@ float WordGaps::SpacingBehind(Line const& line, uint32_t place) {
   return spacing_.added;
 }
 
+// Whether the next letter of a word stands where a blank began, or nearly so.
+bool WordGaps::IsClosed(Glyph const& before, Glyph const& blank, Glyph const& next) const {
+  float const size = page_.LookOf(before).size;
+  return blank.kind == CharacterKind::Blank && AreAlike(before, next) && blank.end - blank.start > 0.1F * size &&
+         std::abs(next.start - before.end) < 0.03F * size;
+}
+
+// Old typesetting programs kern with blanks within words, all over a page. Elsewhere such a one is between two words.
+bool WordGaps::ClosesBlanks() {
+  constexpr int kFewest = 3;
+  if (closesBlanks_) return *closesBlanks_;
+  int closed = 0;
+  for (size_t i = 2; i < page_.glyphs.size(); i++) {
+    closed += IsClosed(page_.glyphs[i - 2], page_.glyphs[i - 1], page_.glyphs[i]);
+  }
+  closesBlanks_ = closed >= kFewest;
+  return *closesBlanks_;
+}
+
 // Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width, or the blank
 // lies on a single letter before it, as some programs set ligatures. Words that were recognised in a scan may also
 // begin there.
-bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) const {
+bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) {
   if (blank == line.begin || blank + 1 == line.end || page_.LookOf(page_.At(lines_.glyphs[blank])).isInvisible)
     return false;
   Glyph const &glyph = page_.At(lines_.glyphs[blank]), &before = page_.At(lines_.glyphs[blank - 1]),
@@ -56,6 +75,7 @@ bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) const {
   if (glyph.end - glyph.start <= same || next.kind == CharacterKind::Blank) return false;
   bool const isAtLetter = std::abs(before.end - glyph.start) < little;  // letters may be spaced
   if (isAtLetter && std::abs(next.start - glyph.start) < same) return true;
+  if (isAtLetter && IsClosed(before, glyph, next) && ClosesBlanks()) return true;
   // Printed files that became PDF have kerned letters as narrow blanks, such as "VA T".
   bool const isWithinLetter = glyph.start > before.end - kWidestKerning * line.size && glyph.start < before.end;
   return isWithinLetter && next.start < before.end && std::abs(next.start - glyph.start) < little;
@@ -349,6 +369,13 @@ bool WordGaps::AreAlike(Glyph const& last, Glyph const& next) const {
          IsLetter(behind[0]) && (IsSmallLetter(behind[0]) || !IsSmallLetter(before.back()));
 }
 
+// TeX adds to some letters of formulas what they lean to the right, which is less than its narrowest blank.
+bool WordGaps::LeansToNext(Glyph const& last, Glyph const& next, float gap) const {
+  constexpr std::u16string_view kLeaning = u"FPTW";
+  return std::abs(gap - 0.139F) < 0.006F && AreAlike(last, next) &&
+         kLeaning.find(last.Text().back()) != std::u16string_view::npos;
+}
+
 // Which one word has only where they stand close, as in "McCain".
 static bool IsCapitalBehindSmallLetter(Glyph const& last, Glyph const& next) {
   std::u16string_view const before = last.Text(), behind = next.Text();
@@ -553,7 +580,7 @@ void WordGaps::Find(Line const& line, std::vector<uint32_t>& row) {
                     gap = cell > 0   ? std::min(fromMiddle - cell, 2 * step)  // "mm" is wide without a blank
                           : mayBeGap ? GapBetween(line, lastPlace, i)
                                      : 0;
-        if (gap > most) {
+        if (gap > most && !LeansToNext(*last, glyph, gap / size)) {
           isUnsure = isUnsure || step < kWidestKerning * size;
           bool const isNarrow = gap < 1.5F * most;
           row.push_back(kGap);

@@ -1,6 +1,7 @@
 // Finds where the words of a line end: at blanks, and at gaps that are wider than those between letters.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -39,10 +40,13 @@ class WordGaps {
   bool IsRestOfInitial(Line const& line, Glyph const& last, uint32_t next);
   bool IsOfWord(Glyph const& glyph) const;
   bool MayBeginWord(Glyph const& glyph) const;
+  bool LeansToNext(Glyph const& last, Glyph const& next, float gap) const;
   bool AreAlike(Glyph const& last, Glyph const& next) const;
   float GapBetween(Line const& line, uint32_t place, uint32_t next);
   float SpacingBehind(Line const& line, uint32_t place);
-  bool IsTakenBack(Line const& line, uint32_t blank) const;
+  bool IsClosed(Glyph const& before, Glyph const& blank, Glyph const& next) const;
+  bool ClosesBlanks();
+  bool IsTakenBack(Line const& line, uint32_t blank);
   bool IsUnderline(Line const& line, uint32_t blank) const;
   bool AreInTwoCells(uint32_t before, uint32_t next) const;
   bool AreOfTwoTexts(uint32_t last, uint32_t next) const;
@@ -58,6 +62,7 @@ class WordGaps {
     uint32_t begin, end;  // in Lines::glyphs
     float added;          // behind each of their letters
   };
+  std::optional<bool> closesBlanks_;          // once somebody has asked
   bool hasCells_ = false;                     // whether the next one has been filled
   std::vector<float> cells_;                  // of letters, in ems, where the page has code that stands in columns
   Spacing spacing_{};                         // around the last gap

@@ -9,6 +9,7 @@
 #include "engine/words/end_hyphens.h"
 #include "engine/words/line_ends.h"
 #include "engine/words/line_texts.h"
+#include "engine/words/link_addresses.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/straight_scan.h"
 #include "engine/words/upright_columns.h"
@@ -20,7 +21,7 @@ constexpr size_t kLongestWord = 16000;  // UTF-16 units; what is longer is cut
 
 class WordFinder {
  public:
-  WordFinder(PageWords& found, Lines const& lines)
+  WordFinder(PageWords& found, Lines const& lines, LinkAddresses& links)
       : found_(found),
         page_(found.page),
         options_(found.options),
@@ -28,7 +29,8 @@ class WordFinder {
         texts_(page_),
         gaps_(page_, lines_, options_),
         ends_(page_, lines_),
-        hyphens_(found) {}
+        hyphens_(found),
+        links_(links) {}
 
   void Find();
 
@@ -59,6 +61,7 @@ class WordFinder {
   WordGaps gaps_;
   LineEnds ends_;
   EndHyphens hyphens_;
+  LinkAddresses& links_;
   std::vector<uint32_t> row_;           // glyphs of a line with the gaps between its words
   std::vector<uint32_t> placesInRows_;  // of glyphs: how many words and blanks stand on their left in rows to be turned
   bool isInWord_ = false;
@@ -311,6 +314,10 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
   if (text.size() < 2 || next->begin == next->end) return false;
   if (next->direction != line.direction || next->owner != line.owner) return false;
   if (!ends_.MeetInOneSize(line, *next)) return false;
+  if (links_.GoOn(text, ends_.FirstWordOf(*next))) {
+    found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
+    return true;
+  }
   if (text.back() != '-') {
     uint32_t begin = found_.words.back().begin;  // of its part on this line
     if (!found_.lineStarts.empty()) begin = std::max(begin, found_.lineStarts.back());
@@ -452,7 +459,8 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options,
     StraightScan const scan(found.page);
     Lines lines = FindLines(found.page, options);
     FitBetweenLines(found.page, lines);
-    WordFinder(found, lines).Find();
+    LinkAddresses links(page);
+    WordFinder(found, lines, links).Find();
   }
   NoteParts(found.page);
   CoverDoubles(found.page);

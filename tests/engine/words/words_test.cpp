@@ -121,6 +121,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("-.5 Tc [(ST) 150 (A) -170 (TE) -400 ( SENA) -170 (TOR) -400 ( TEN) -400 ( A)] TJ"), "STATE SENATOR TEN A"},
       {"the same between words that stand elsewhere", Show("[(all of the new) -170 (cases) 0 ( or new cases)] TJ"),
        "all of the new cases or new cases"},
+      {"letters of formulas with the room that TeX gives those that lean, and words as close",
+       Show("[(newT) -139 (ime) -300 (P) -150 (time)] TJ"), "newTime P time"},
+      {"blanks with which a typesetting program kerns all words of a page",
+       Show("[(wit ) 580 (h al ) 590 (l func ) 610 (tion)] TJ"), "with all function"},
+      {"a single one, between two words", Show("[(line 3 or ) 580 (equal)] TJ"), "line 3 or equal"},
       {"a line so full that its words nearly touch",
        Show("[(the) -110 (end) -100 (of) -110 (the) -105 (\\(last\\))] TJ"), "the end of the (last)"},
       {"an address stretched at its hyphens", Show("[(the-) -110 (end-) -100 (of-) -110 (the-) -105 (last/)] TJ"),
@@ -1093,6 +1098,24 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"no text", "0 0 5 5 re f", ""},
   };
   for (auto const& one : cases) EXPECT_EQ(WordsOf(PageOf(one.content)), one.words) << one.what;
+}
+
+TEST(Words, GoOnInTheNextLineWhereLinksSaySo) {
+  struct {
+    char const *address, *lines, *words;
+  } const cases[] = {
+      {"https://www.example.org/private-files/list/", "(\\(example.org/private-) Tj 0 -12 Td (files/list\\), and) Tj",
+       "(example.org/private-files/list), and"},
+      {"http://example.org/a_file?page=1", "(http://exam) Tj 0 -12 Td (ple.org/a_) Tj 0 -12 Td (file?page=1.) Tj",
+       "http://example.org/a_file?page=1."},
+      {"mailto:Ann@example.org?subject=Hello", "(to ann@example.) Tj 0 -12 Td (org) Tj", "to ann@example.org"},
+      {"https://privatefiles.org", "(Private) Tj 0 -12 Td (files) Tj", "Private\nfiles"},
+      {"https://example.org/4", "(example.org/) Tj 0 -12 Td (42) Tj", "example.org/\n42"},
+  };
+  for (auto const& one : cases) {
+    std::string const link = "/Annots[<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(";
+    EXPECT_EQ(WordsOf(PageOf(Show(one.lines), link + one.address + ")>>>>]")), one.words);
+  }
 }
 
 // As headings in several colors are.

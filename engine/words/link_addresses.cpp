@@ -1,0 +1,73 @@
+#include "engine/words/link_addresses.h"
+
+#include <algorithm>
+
+#include "engine/base/letters.h"
+#include "engine/base/names.h"
+#include "engine/document/containers.h"
+
+constexpr size_t kShortest = 4;  // letters that tell
+constexpr size_t kLongest = 2000;
+
+static std::u16string InSmallLetters(std::u16string_view text) {
+  std::u16string small(text);
+  for (char16_t& unit : small) unit = unit >= 'A' && unit <= 'Z' ? unit + 32 : unit;
+  return small;
+}
+
+static bool IsLetterOrDigit(char16_t unit) { return IsLetter(unit) || IsDigit(unit); }
+
+// Pages show them without the beginning that all have.
+void LinkAddresses::Read() {
+  constexpr int32_t kMost = 10000;
+  constexpr std::u16string_view kMail = u"mailto:", kHost = u"www.";
+  static Atom const uri = MakeAtom("URI");
+  Tolerance const tolerance(page_, Damage::Accept);
+  addresses_.emplace();
+  QorObj const annotations = GetEntry(page_, Names::Annots);
+  for (int32_t i = 0, count = std::min(CountItems(annotations), kMost); i < count; i++) {
+    std::u16string address = InSmallLetters(GetText(GetEntry(GetItem(annotations, i), Names::A), uri));
+    if (address.size() > kLongest) continue;
+    if (address.compare(0, kMail.size(), kMail) == 0) {
+      address.resize(std::min(address.find(u'?'), address.size()));
+      address.erase(0, kMail.size());
+    }
+    if (size_t const scheme = address.find(u"://"); scheme != address.npos) address.erase(0, scheme + 3);
+    while (!address.empty() && address.back() == '/') address.pop_back();
+    if (address.compare(0, kHost.size(), kHost) == 0) addresses_->push_back(address.substr(kHost.size()));
+    addresses_->push_back(std::move(address));
+  }
+  std::sort(addresses_->begin(), addresses_->end());
+  addresses_->erase(std::unique(addresses_->begin(), addresses_->end()), addresses_->end());
+}
+
+// Behind it, a sentence may end.
+static bool BeginsWithRest(std::u16string_view next, std::u16string_view rest) {
+  size_t const same =
+      std::mismatch(next.begin(), next.begin() + std::min(next.size(), rest.size()), rest.begin()).first - next.begin();
+  return same > 0 && (same == rest.size() || same >= kShortest) &&
+         std::none_of(next.begin() + same, next.end(), IsLetterOrDigit);
+}
+
+// Links may also stand on the words of which a name consists.
+static bool HasSignOfAddress(std::u16string_view start, std::u16string_view rest) {
+  constexpr std::u16string_view kSigns = u"./@";
+  size_t const sign = rest.find_first_of(kSigns);
+  return start.find_first_of(kSigns) != start.npos || (sign != rest.npos && sign + 1 < rest.size());
+}
+
+bool LinkAddresses::GoOn(std::u16string_view word, std::u16string_view next) {
+  if (!addresses_) Read();
+  if (addresses_->empty() || word.size() > kLongest) return false;
+  std::u16string const begun = InSmallLetters(word), behind = InSmallLetters(next);
+  for (size_t i = 0; i + kShortest <= begun.size(); i++) {
+    if (i > 0 && IsLetterOrDigit(begun[i - 1])) continue;
+    std::u16string_view const start = std::u16string_view(begun).substr(i);
+    auto address = std::lower_bound(addresses_->begin(), addresses_->end(), start);
+    for (; address != addresses_->end() && address->compare(0, start.size(), start) == 0; ++address) {
+      if (BeginsWithRest(behind, std::u16string_view(*address).substr(start.size())) && HasSignOfAddress(start, behind))
+        return true;
+    }
+  }
+  return false;
+}

@@ -53,6 +53,12 @@ std::u16string ForCells(std::u16string const& text, size_t cells) {
   return kept.size() <= cells && 2 * digits > kept.size() ? kept : text;
 }
 
+// Of a box or button that is on: a code of ZapfDingbats. Most radio buttons have a circle, "l".
+uint8_t SignOf(QorObj look, bool isRadio) {
+  std::string_view const caption = GetString(GetEntry(look, Names::CA));
+  return static_cast<uint8_t>(!caption.empty() ? caption[0] : isRadio ? 'l' : '4');
+}
+
 struct Choice {
   std::u16string value, text;  // what the field has then, and what is shown
 };
@@ -212,7 +218,7 @@ void FieldLook::AddFrame() {
     line.dashes = MakeDashes(dashes.empty() ? std::vector<double>{3} : std::move(dashes));
   }
   border_ = color ? line.width : 0;
-  bool const isRound = Is(kRadio) && GetName(Entry(Names::FT)) == Names::Btn;
+  bool const isRound = Is(kRadio) && GetName(Entry(Names::FT)) == Names::Btn && SignOf(look_, true) == 'l';
   auto const shape = [&](double inset) {
     Path path;
     Box const box = whole_.Grown(-inset);
@@ -420,9 +426,7 @@ void FieldLook::AddList() {
 
 // The sign of a box or button that is on.
 void FieldLook::AddMark(FieldFonts* fonts) {
-  std::string_view const caption = GetString(GetEntry(look_, Names::CA));
-  uint8_t const sign = caption.empty() ? (Is(kRadio) ? 'l' : '4') : caption[0];
-  std::string_view const name = EncodingOf(GlyphEncoding::ZapfDingbats)[sign];
+  std::string_view const name = EncodingOf(GlyphEncoding::ZapfDingbats)[SignOf(look_, Is(kRadio))];
   Lettering const lettering(TextOfGlyphName(name, NamesOf::ZapfDingbats), Shared(FontCalled("ZapfDingbats"), fonts),
                             Lettering::Missing::LeaveOut);
   TextSetting setting = setting_;

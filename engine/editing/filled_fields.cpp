@@ -64,17 +64,29 @@ bool HasNewStyleObject(QorObj widget) {
          HasChanged(style, Names::R);
 }
 
+bool HasNewFlags(QorObj field) {
+  int32_t const old = GetInteger(SavedEntry(field, Names::Ff)), now = GetInteger(GetEntry(field, Names::Ff));
+  return static_cast<uint32_t>(old ^ now) & kFlagsOfLooks;
+}
+
+// Boxes that can be ticked keep the signs of their form where callers give all fields another font.
+bool HasNewFont(QorObj field, bool hasStates) {
+  if (!hasStates) return HasChanged(field, Names::DA);
+  return ColorOfText(SavedEntry(field, Names::DA)) != ColorOfText(GetEntry(field, Names::DA));
+}
+
 // Font, colors, border, alignment, lines, cells or choices, which callers may change without the value.
 bool HasNewStyle(QorObj widget) {
   if (std::optional<bool> const hasOld = Document::Of(widget).Part<CopiedFields>().HasStyle(widget)) return !*hasOld;
   for (QorObj const one : {widget, FieldOf(widget)}) {
     if (IsNew(one)) continue;  // such as a copy, whose look came along
     if (HasNewStyleObject(one)) return true;
-    for (Atom const key : {Names::DA, Names::MK, Names::Q, Names::BS, Names::Border}) {
+    for (Atom const key : {Names::MK, Names::BS, Names::Border}) {
       if (HasChanged(one, key)) return true;
     }
+    if (HasNewFont(one, HasStates(widget))) return true;
     if (!HasText(widget)) continue;
-    if (HasChanged(one, Names::Opt) || (ChangedBits(one, Names::Ff) & kFlagsOfLooks)) return true;
+    if (HasChanged(one, Names::Q) || HasChanged(one, Names::Opt) || HasNewFlags(one)) return true;
     if (CountCells(widget) && HasChanged(one, Names::MaxLen)) return true;
   }
   return false;

@@ -9,8 +9,8 @@
 // The keys lead there, from the outer one's to the entry's.
 bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path);
 
-// The bits of an entry with flags that have got another value.
-uint32_t ChangedBits(QorObj dictionary, Atom key);
+// The text or the whole number that an entry was when the document was opened or saved; null: nothing, or another kind.
+QorObj SavedEntry(QorObj dictionary, Atom key);
 
 // Whether the "V" of an indirect one has been set, be it to what it was.
 bool HasSetValue(QorObj dictionary);

@@ -745,16 +745,19 @@ bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path) {
   return !isSame;
 }
 
-uint32_t ChangedBits(QorObj dictionary, Atom key) {
-  if (!HasChanged(dictionary, key)) return 0;
+QorObj SavedEntry(QorObj dictionary, Atom key) {
+  if (!HasChanged(dictionary)) return GetEntry(dictionary, key);
   Found const found = objects::Resolve(dictionary);
   Value const saved = found.body->ParseSaved(found.entry);
   Node* const node = saved.AsNode();
   bool const isDictionary = node && node->kind == Node::Kind::Dictionary;
   Value const* const place = isDictionary ? objects::Nodes::Find(static_cast<DictionaryNode&>(*node), key) : nullptr;
-  auto const before = place && IsNumber(*place) ? static_cast<uint32_t>(static_cast<int64_t>(NumberOf(*place))) : 0;
+  Value const value = place ? found.body->Follow(*place) : Value();
+  QorObj entry;
+  if (TypeOf(value) == ObjectType::Integer) entry = NewInteger({}, static_cast<int32_t>(NumberOf(value)));
+  if (TypeOf(value) == ObjectType::String) entry = NewString({}, BytesOf(value));
   found.body->parser.Discard(saved);
-  return before ^ static_cast<uint32_t>(GetInteger(GetEntry(dictionary, key)));
+  return entry;
 }
 
 std::vector<Atom> ChangedKeys(QorObj dictionary) {

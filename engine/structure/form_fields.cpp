@@ -297,6 +297,14 @@ bool HasStates(QorObj field) {
   return GetName(InheritedEntry(field, Names::FT)) == Names::Btn && !(flags & kPushButton);
 }
 
+std::vector<double> ColorOfText(QorObj appearance) {
+  std::vector<double> color = ReadDefaultAppearance(GetString(appearance)).color;
+  std::vector<double> const black =
+      color.size() == 4 ? std::vector<double>{0, 0, 0, 1} : std::vector<double>(color.size());
+  if (color == black) color.clear();
+  return color;
+}
+
 int CountCells(QorObj field) {
   constexpr uint32_t kOthers = kMultiline | kPassword;
   constexpr int kMost = 1000;
@@ -763,9 +771,14 @@ namespace {
 uint32_t HashOfStyle(QorObj widget) {
   uint32_t hash = 1;
   auto const add = [&hash](QorObj value) { hash = 31 * hash + HashOfValue(value); };
-  for (Atom const key : {Names::DA, Names::Q, Names::Opt}) add(InheritedEntry(widget, key));
-  add(NewInteger({}, GetInteger(InheritedEntry(widget, Names::Ff)) & static_cast<int32_t>(kFlagsOfLooks)));
-  add(NewInteger({}, CountCells(widget)));
+  if (HasStates(widget)) {
+    for (double const part : ColorOfText(InheritedEntry(widget, Names::DA)))
+      hash = 31 * hash + std::hash<double>()(part);
+  } else {
+    for (Atom const key : {Names::DA, Names::Q, Names::Opt}) add(InheritedEntry(widget, key));
+    add(NewInteger({}, GetInteger(InheritedEntry(widget, Names::Ff)) & static_cast<int32_t>(kFlagsOfLooks)));
+    add(NewInteger({}, CountCells(widget)));
+  }
   add(GetEntry(widget, Names::Border));
   for (Atom const key : {Names::BS, Names::MK}) {
     EnumerateEntries(GetEntry(widget, key), [&add](QorObj name, QorObj value) {

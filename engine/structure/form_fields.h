@@ -52,6 +52,9 @@ QorObj HolderOfValue(QorObj field);
 QorObj ValueOf(QorObj field);
 uint32_t HashOfValue(QorObj value);  // the same for equal ones, also for lists of choices
 
+// In a default appearance, such as "/Helv 12 Tf 0 0 1 rg"; empty: black.
+std::vector<double> ColorOfText(QorObj appearance);
+
 // Of a text field that has one for each character; else 0.
 int CountCells(QorObj field);
 

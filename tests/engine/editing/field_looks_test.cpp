@@ -144,6 +144,7 @@ TEST(FieldLooks, HaveTheBordersAndChoicesThatTheyAskFor) {
     char const* entries;
     int x, y;   // from the lower left of the field, which is 60 wide and 40 high
     int green;  // of the color there
+    char const* sign = "";
   } const cases[] = {
       {"/FT/Tx/BS<</W 4>>", 30, 2, 0},
       {"/FT/Tx/BS<</W 4>>", 30, 20, 255},
@@ -158,6 +159,7 @@ TEST(FieldLooks, HaveTheBordersAndChoicesThatTheyAskFor) {
       {"/FT/Tx/BS<</W 4/S/B>>", 54, 20, 191},
       {"/FT/Btn/Ff 32768/BS<</W 4>>", 2, 2, 255},
       {"/FT/Btn/Ff 32768/BS<</W 4>>", 30, 2, 0},
+      {"/FT/Btn/Ff 32768/BS<</W 4>>", 2, 2, 0, "/CA(n)"},  // a square
       {"/FT/Tx/Ff 16777216/MaxLen 3/BS<</W 4>>", 20, 20, 0},
       {"/FT/Tx/Ff 16777216/MaxLen 3/BS<</W 4>>", 30, 20, 255},
       {"/FT/Ch/Opt[(a)(b)]/DA(/Helv 10 Tf)/V(b)", 50, 20, 193},
@@ -165,10 +167,10 @@ TEST(FieldLooks, HaveTheBordersAndChoicesThatTheyAskFor) {
       {"/FT/Ch/Opt[(a)()]/DA(/Helv 10 Tf)", 50, 20, 255},
   };
   for (auto const& test : cases) {
-    TestDocument const document(
-        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 40]/Annots[4 0 R]>>",
-                 "<</Subtype/Widget/Rect[0 0 60 40]/MK<</BC[1 0 0]>>" + std::string(test.entries) + ">>"}));
+    TestDocument const document(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 40]/Annots[4 0 R]>>",
+         "<</Subtype/Widget/Rect[0 0 60 40]/MK<</BC[1 0 0]" + std::string(test.sign) + ">>" + test.entries + ">>"}));
     std::vector<uint8_t> pixels(60 * 40 * 3);
     PageDrawing drawing;
     drawing.flags = DrawFlags::ClearToPaper;
@@ -391,6 +393,10 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
         MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                  "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
                  "<</Subtype/Widget/Rect[0 0 90 90]/FT/Btn/T(a)" + test.button + ">>", kDrawn}));
+    if (HasStates(document.Object(4))) {  // which callers align with all fields, in one font
+      PutEntry(document.Object(4), Names::Q, NewInteger({}, 1));
+      PutEntry(document.Object(4), Names::DA, NewString({}, "/Helv 7 Tf 0 g"));
+    }
     EXPECT_EQ("drawn", WordsInCopy(document));
     PutEntry(document.Object(4), Names::MK, NewFromText(test.style));
     EXPECT_EQ(test.words, WordsOf(Document::Of(document)));

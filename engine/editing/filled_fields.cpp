@@ -364,13 +364,17 @@ bool FilledFields::HasOldSign(QorObj button) const {
 // With what they show when they are pressed. Answers whether all are made.
 bool FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put) {
   QorDoc const store = document_.Store().Handle();
-  // Archives need not have fonts that nothing is written in so far.
-  FieldFonts fonts{!widgets.empty() && NeedsEmbeddedFonts(document_)};
+  // Archives need not have fonts that nothing is written in so far, but a look for each field.
+  bool const isForArchive = !widgets.empty() && NeedsEmbeddedFonts(document_);
+  FieldFonts fonts{isForArchive};
   bool areAllMade = true;  // else they are left to viewers, for want of a font or of a library
   // All are made before the first comes into the file, so that their fonts come once, with the letters of all.
   std::vector<QorObj> made(widgets.size());
   for (size_t i = 0; i < widgets.size(); i++) {
-    areAllMade &= Attempt([&] { made[i] = MakeLook(widgets[i], &fonts); });
+    areAllMade &= Attempt([&] {
+      made[i] = MakeLook(widgets[i], &fonts);
+      if (isForArchive && IsNull(made[i])) made[i] = NewEmptyLook(store);  // of hidden and emptied fields
+    });
   }
   std::vector<QorObj> looks;  // null: it shows nothing
   for (QorObj const look : made) {

@@ -166,7 +166,7 @@ class AnnotationsOfPage {
     RemoveEntry(annotation, Names::AA);
     RemoveEntry(annotation, Names::PA);
     if (IsListedUnseen(annotation)) {
-      looks_[annotation.value] = NewEmptyForm();
+      looks_[annotation.value] = NewEmptyLook(document_.Store().Handle());
       RemoveEntry(annotation, Names::AP);
       // Else a click on what lies there would get into the field.
       if (kind == Names::Widget) PutEntry(annotation, Names::Rect, NewFromText("[0 0 0 0]"));
@@ -186,7 +186,7 @@ class AnnotationsOfPage {
     QorObj look = LookOf(annotation);
     if (kind == Names::Link && IsNull(look)) return RemoveEntry(annotation, Names::AP);
     if (IsNull(look)) look = PlainLook(annotation);
-    if (IsNull(look)) look = NewEmptyForm();
+    if (IsNull(look)) look = NewEmptyLook(document_.Store().Handle());
     if (!hasStates) {
       normal = Own(look);
     } else if (IsDictionary(normal) && !IsEmpty(normal)) {
@@ -247,14 +247,7 @@ class AnnotationsOfPage {
     PutEntry(annotation, Names::AS, state);
     QorObj const look = MakeFieldLook(document_, annotation);
     PutEntry(annotation, Names::AS, before);
-    return IsNull(look) ? NewEmptyForm() : Own(look);
-  }
-
-  QorObj NewEmptyForm() {
-    QorObj const dictionary = NewFromText("<</Type/XObject/Subtype/Form/BBox[0 0 1 1]/Resources<<>>>>");
-    QorObj const form = NewFlateStream(document_.Store().Handle(), {}, dictionary);
-    Destroy(dictionary);
-    return form;
+    return IsNull(look) ? NewEmptyLook(document_.Store().Handle()) : Own(look);
   }
 
   Document& document_;

@@ -36,3 +36,10 @@ QorObj CopyLooks(QorObj annotation, Indirect indirect, std::function<QorObj(QorO
   });
   return copy;
 }
+
+QorObj NewEmptyLook(QorDoc store) {
+  QorObj const dictionary = NewFromText("<</Type/XObject/Subtype/Form/BBox[0 0 1 1]/Resources<<>>>>");
+  QorObj const form = NewFlateStream(store, {}, dictionary);
+  Destroy(dictionary);
+  return form;
+}

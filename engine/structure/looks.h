@@ -21,3 +21,5 @@ void ForEachLook(QorObj annotation, std::function<void(Look const&)> const& proc
 // A copy of the annotation's "AP" with the forms that the procedure makes of those that are there. Null when it gives
 // all of them back.
 QorObj CopyLooks(QorObj annotation, Indirect indirect, std::function<QorObj(QorObj form)> const& change);
+
+QorObj NewEmptyLook(QorDoc store);  // of what shows nothing, where there has to be one

@@ -130,14 +130,14 @@ trailer <</Root 1 0 R>>");
       page.UpdateContent();
     };
     // A field with a font that is not embedded, since nothing was written in it.
-    Action<Document> fillIn = copy => {
-      Func<string, PDFName> name = text => new PDFName(text, copy, false);
+    Func<string, Action<Document>> fillIn = text => copy => {
+      Func<string, PDFName> name = word => new PDFName(word, copy, false);
       var font = new PDFDict(copy, true) { ["Type"] = name("Font"), ["Subtype"] = name("Type1"), ["BaseFont"] = name("Helvetica") };
       var field = new Annotation(copy.Pages[0], "Widget", new Rect(9, 9, 99, 29)).PDFDict;
       field["FT"] = name("Tx");
       field["DA"] = new PDFString("/Helv 9 Tf", copy, false, false);
       field["DR"] = new PDFDict(copy, false) { ["Font"] = new PDFDict(copy, false) { ["Helv"] = font } };
-      field["V"] = new PDFString("Paris", copy, false, false);
+      field["V"] = new PDFString(text, copy, false, false);
     };
     // As the document had a hidden one before it was archived.
     Func<AnnotationFlags, Action<Document>> link = flags => copy => {
@@ -224,8 +224,9 @@ trailer <</Root 1 0 R>>");
     };
     var cases = new[] {
       new { Type = PdfAType.A3b, Change = nameNewest, Follows = false },
-      new { Type = PdfAType.A1b, Change = fillIn, Follows = true },
-      new { Type = PdfAType.A2b, Change = fillIn, Follows = true },
+      new { Type = PdfAType.A1b, Change = fillIn("Paris"), Follows = true },
+      new { Type = PdfAType.A2b, Change = fillIn("Paris"), Follows = true },
+      new { Type = PdfAType.A1b, Change = fillIn(""), Follows = true },  // emptied, it has a look still
       new { Type = PdfAType.A1b, Change = stamp(1), Follows = true },
       new { Type = PdfAType.A1b, Change = stampInGreek, Follows = true },
       new { Type = PdfAType.A1b, Change = stamp(0.5f), Follows = false },

@@ -1,6 +1,9 @@
 #include "engine/redaction/link_addresses.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
+#include <vector>
 
 #include "engine/base/names.h"
 #include "engine/objects/object.h"
@@ -30,12 +33,15 @@ void RemoveStart(std::u16string_view& text, std::u16string_view start) {
   if (text.substr(0, start.size()) == start) text.remove_prefix(start.size());
 }
 
-// "smith@example.com" of "(E-Mail:Smith@example.com)", "example.com/smith" of "https://www.example.com/smith/".
-// Nothing for what is no address.
-std::u16string PlainAddress(std::u16string_view word) {
-  std::u16string small(word);
+std::u16string Small(std::u16string_view text) {
+  std::u16string small(text);
   for (char16_t& unit : small) unit += unit >= 'A' && unit <= 'Z' ? 32 : 0;
-  std::u16string_view plain = small;
+  return small;
+}
+
+// "smith@example.com" of "(e-mail:smith@example.com)", "example.com/smith" of "https://www.example.com/smith/".
+// Nothing for what is no address.
+std::u16string PlainAddress(std::u16string_view plain) {
   if (size_t const at = plain.find(u'@'); at != plain.npos) {
     size_t begin = at, end = at;
     while (begin > 0 && IsOfMail(plain[begin - 1])) begin--;
@@ -51,6 +57,45 @@ std::u16string PlainAddress(std::u16string_view word) {
   return dot == plain.npos || DigitsOf(plain).size() + 1 >= plain.size() ? std::u16string() : std::u16string(plain);
 }
 
+// The end of a telephone number.
+std::u16string PhoneIn(std::u16string_view address) {
+  std::u16string digits = DigitsOf(address);
+  return address.substr(0, 4) == u"tel:" && digits.size() >= kDigits ? digits.substr(digits.size() - kDigits)
+                                                                     : std::u16string();
+}
+
+// Those that people have there, without signs: "johnsmith" of "john.smith@example.com", "https://johnsmith.com" and
+// "https://example.com/in/john-smith-2". Longer ways lead to pages about something.
+std::vector<std::u16string> NamesIn(std::u16string_view address) {
+  constexpr size_t kShortest = 6;  // of two words
+  std::vector<std::u16string> names;
+  auto const add = [&names](std::u16string_view part) {
+    std::u16string name;
+    std::copy_if(part.begin(), part.end(), std::back_inserter(name), IsLetterOrDigit);
+    if (name.size() >= kShortest && std::none_of(name.begin(), name.end(), IsDigit)) names.push_back(std::move(name));
+  };
+  address = address.substr(0, address.find_first_of(u"?#"));
+  if (size_t const at = address.find(u'@'); at != address.npos) {
+    address = address.substr(0, at);
+    add(address.substr(address.find(u':') + 1));
+    return names;
+  }
+  size_t const scheme = address.find(u"://");
+  if (scheme == address.npos) return names;
+  address.remove_prefix(scheme + 3);
+  while (!address.empty() && address.back() == u'/') address.remove_suffix(1);
+  std::u16string_view host = address.substr(0, address.find(u'/')), way = address.substr(host.size());
+  if (std::count(way.begin(), way.end(), u'/') > 2 || way.find_first_of(u"._") != way.npos) return names;
+  RemoveStart(host, u"www.");
+  add(host.substr(0, host.rfind(u'.')));
+  if (way.empty()) return names;
+  std::u16string_view const last = way.substr(way.rfind(u'/'));
+  size_t const number = last.rfind(u'-');
+  bool const isNumbered = number != last.npos && !DigitsOf(last.substr(number)).empty();
+  add(isNumbered ? last.substr(0, number) : last);
+  return names;
+}
+
 }  // namespace
 
 std::string_view AddressOf(QorObj link) {
@@ -58,24 +103,53 @@ std::string_view AddressOf(QorObj link) {
   return GetString(GetEntry(GetEntry(link, Names::A), MakeAtom("URI")));
 }
 
-void Addresses::Add(std::u16string_view text) {
-  for (size_t begin = 0; begin < text.size();) {
-    size_t const end = std::min(text.find(u' ', begin), text.size());
-    std::u16string plain = PlainAddress(text.substr(begin, end - begin));
-    if (!plain.empty()) all_.insert(std::move(plain));
-    begin = end + 1;
-  }
-  std::u16string const digits = DigitsOf(text);
-  for (size_t i = 0; i + kDigits <= digits.size(); i++) all_.insert(digits.substr(i, kDigits));
+void AddressReader::Want(std::string_view address) {
+  std::u16string const text = Small(DecodeWhatever(address));
+  if (std::u16string phone = PhoneIn(text); !phone.empty()) phones_.emplace(std::move(phone), false);
+  if (std::u16string plain = PlainAddress(text); !plain.empty()) addresses_.emplace(std::move(plain), false);
+  for (std::u16string& name : NamesIn(text)) names_.emplace(std::move(name), false);
 }
 
-bool Addresses::Has(std::string_view address) const {
-  if (all_.empty() || address.empty()) return false;
-  std::u16string const text = DecodeWhatever(address);
-  if (text.substr(0, 4) != u"tel:") {
-    std::u16string const plain = PlainAddress(text);
-    return !plain.empty() && all_.count(plain) > 0;
+void AddressReader::Read(std::u16string_view text) {
+  auto const note = [](Wanted& wanted, std::u16string const& what) {
+    if (auto const found = wanted.find(what); found != wanted.end()) found->second = true;
+  };
+  std::u16string const small = Small(text);
+  for (size_t begin = 0; begin < small.size() && !addresses_.empty();) {
+    size_t const end = std::min(small.find(u' ', begin), small.size());
+    std::u16string_view const word = std::u16string_view(small).substr(begin, end - begin);
+    if (word.find(u'.') != word.npos) note(addresses_, PlainAddress(word));
+    begin = end + 1;
   }
-  std::u16string const digits = DigitsOf(text);
-  return digits.size() >= kDigits && all_.count(digits.substr(digits.size() - kDigits)) > 0;
+  if (!phones_.empty()) {
+    std::u16string const digits = DigitsOf(small);
+    for (size_t i = 0; i + kDigits <= digits.size(); i++) note(phones_, digits.substr(i, kDigits));
+  }
+  if (names_.empty()) return;
+  std::vector<std::u16string_view> const words = WordsOf(small);
+  auto const isApart = [&words](size_t i) {  // from the word before
+    std::u16string_view const before = words[i - 1];
+    return std::find(before.end(), words[i].begin(), u' ') != words[i].begin();
+  };
+  for (size_t i = 1; i < words.size(); i++) {
+    if (!isApart(i)) continue;
+    std::u16string const first(words[i - 1]), second(words[i]);
+    note(names_, first + second);
+    note(names_, second + first);
+    if (i > 1 && isApart(i - 1)) note(names_, std::u16string(words[i - 2]) + first + second);
+  }
+}
+
+AddressReader::Telling AddressReader::Found(std::string_view address) const {
+  auto const has = [](Wanted const& wanted, std::u16string const& what) {
+    auto const found = wanted.find(what);
+    return found != wanted.end() && found->second;
+  };
+  if (address.empty()) return Telling::Nothing;
+  std::u16string const text = Small(DecodeWhatever(address));
+  if (has(phones_, PhoneIn(text)) || has(addresses_, PlainAddress(text))) return Telling::Whole;
+  std::vector<std::u16string> const names = NamesIn(text);
+  return std::any_of(names.begin(), names.end(), [&](std::u16string const& name) { return has(names_, name); })
+             ? Telling::Name
+             : Telling::Nothing;
 }

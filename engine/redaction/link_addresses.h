@@ -1,25 +1,31 @@
-// The addresses of links: of web pages, mail and telephones. A link may lead where nothing shows that any more, since
-// it lies on a label, a picture or another page.
+// The addresses to which links lead: web pages, mail and telephones. A link may have one where nothing shows it any
+// more, since it lies on a label, a picture or another page.
 //
-//   Addresses redacted;
-//   redacted.Add(text);                                        // of the marked areas
-//   if (redacted.Has("mailto:smith@example.com")) Note(link);  // all of it was in there
+//   AddressReader redacted;
+//   redacted.Want(AddressOf(link));  // for all links
+//   redacted.Read(text);             // of the marked areas
+//   if (redacted.Found(AddressOf(link)) == AddressReader::Telling::Whole) Note(link);
 #pragma once
 
 #include <string>
 #include <string_view>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "engine/document/document.h"
 
 // Where a link leads on the web; nothing for others.
 std::string_view AddressOf(QorObj link);
 
-class Addresses {
+// Looks whether texts have addresses, or names that these contain: "John Smith" for "https://example.com/john-smith".
+class AddressReader {
  public:
-  void Add(std::u16string_view text);
-  bool Has(std::string_view address) const;
+  void Want(std::string_view address);
+  void Read(std::u16string_view text);
+
+  enum class Telling : uint8_t { Nothing, Name, Whole };
+  Telling Found(std::string_view address) const;
 
  private:
-  std::unordered_set<std::u16string> all_;  // as people write them, and the ends of numbers
+  using Wanted = std::unordered_map<std::u16string, bool>;  // and whether it was found
+  Wanted addresses_, phones_, names_;
 };

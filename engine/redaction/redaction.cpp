@@ -268,7 +268,7 @@ class Redaction {
   Leftovers leftovers_;
   RedactionFilter filter_;
   RedactedWords words_;
-  Addresses addresses_;
+  std::u16string redactedText_;
   std::vector<QorObj> contents_;  // as they were
   std::unordered_set<uint64_t> resources_;
   std::optional<UnusedParts> unused_;
@@ -338,7 +338,7 @@ void Redaction::FindWordsBesidePages() {
     FindCutOffWords(words, page);
     std::u16string const text = TextIn(words, Read(page).area);
     covered.Add(text);
-    addresses_.Add(text);
+    redactedText_ += text;
     marked.push_back(pages.IndexOf(page.page, marked.empty() ? 0 : marked.back()));
     add(marked.back(), words);
   }
@@ -452,37 +452,47 @@ void Redaction::FindAnnotations() {
       if (!IsMark(annotation)) {
         std::u16string const text = TextsOf(annotation) + u' ' + ShownTextOf(document_, found_[i].page, annotation);
         words_.Add(text);
-        addresses_.Add(text);
+        redactedText_.append(u" ").append(text);
       }
     }
   }
 }
 
-// Those that lead to a redacted address, although they lie beside it, as on "E-mail:" or a picture. Where a page still
-// shows that address, they stay.
+// Those that lead to a redacted address, or one with a redacted name, although they lie beside it, as on "E-mail:" or a
+// picture. Where a page still shows that, they stay.
 void Redaction::FindLinks() {
+  using Telling = AddressReader::Telling;
   std::unordered_set<uint64_t> known;
   for (QorObj const annotation : gone_) known.insert(annotation.value);
   std::vector<QorObj> const pages = document_.Part<Pages>().All();
+  AddressReader redacted, shown;
   for (QorObj const page : pages) {
     QorObj const list = GetEntry(page, Names::Annots);
     for (int32_t i = 0; i < CountItems(list); i++) {
       QorObj const link = GetItem(list, i);
-      if (addresses_.Has(AddressOf(link)) && known.insert(link.value).second) links_.emplace_back(page, link);
+      std::string_view const address = AddressOf(link);
+      if (address.empty() || !known.insert(link.value).second) continue;
+      redacted.Want(address);
+      links_.emplace_back(page, link);
     }
   }
-  if (links_.empty()) return;
-  Addresses shown;
+  redacted.Read(redactedText_);
+  auto const drop = [this](auto const& stays) {
+    links_.erase(
+        std::remove_if(links_.begin(), links_.end(), [&](auto const& link) { return stays(AddressOf(link.second)); }),
+        links_.end());
+    return links_.empty();
+  };
+  if (drop([&](std::string_view address) { return redacted.Found(address) == Telling::Nothing; })) return;
+  for (auto const& [page, link] : links_) shown.Want(AddressOf(link));
   for (QorObj const page : pages) {
     std::optional<PageWords> const words = IfReadable([&] { return FindWords(document_, page, {}); });
     if (!words) continue;  // nobody sees it
     auto const marked = std::find(objects_.begin(), objects_.end(), page);
-    shown.Add(marked == objects_.end() ? TextBeside(*words, RedactedArea({}))
-                                       : TextBeside(*words, pages_[marked - objects_.begin()].area));
+    shown.Read(
+        TextBeside(*words, marked == objects_.end() ? RedactedArea({}) : pages_[marked - objects_.begin()].area));
   }
-  links_.erase(
-      std::remove_if(links_.begin(), links_.end(), [&](auto const& link) { return shown.Has(AddressOf(link.second)); }),
-      links_.end());
+  drop([&](std::string_view address) { return shown.Found(address) >= redacted.Found(address); });
   for (auto const& [page, link] : links_) {
     structure_.AddObject(link);
     ReadSurroundings(link);

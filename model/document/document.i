@@ -319,21 +319,23 @@ class CDocument {
   /// the words that were recognised in a scan, whole ones go. Descriptions in tags, previews and the form's XFA data
   /// that tell of it go, too, and so do all signatures, which name people and reasons; their fields stay, empty. In
   /// other descriptions, in scripts and in names of destinations, words of it that no page shows any more become
-  /// "redacted1" and so on. Links to a redacted address go where no page shows it any more. Each area gets its color
-  /// and its text. The title, bookmarks, other metadata, comments elsewhere, labels of pages, names of layers, names and
-  /// tooltips of fields, addresses of other links and attachments stay, and so does what hidden layers and places off
-  /// the page have elsewhere: check them yourself. The next save needs `SaveFlags.Full`, since the old file still holds
-  /// everything. Returns false always. Throws where something cannot be removed faithfully; nothing is changed then.
+  /// "redacted1" and so on. Links to a redacted address, or to the page of somebody with a redacted name, go where
+  /// nothing shows that any more. Each area gets its color and its text. The title, bookmarks, other metadata, comments
+  /// elsewhere, labels of pages, names of layers, names and tooltips of fields, addresses of other links and
+  /// attachments stay, and so does what hidden layers and places off the page have elsewhere: check them yourself. The
+  /// next save needs `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where
+  /// something cannot be removed faithfully; nothing is changed then.
   bool ApplyRedactions(CRedaction *redaction);
   /// Removes for good what all redactions cover: text, drawings, images, annotations and form fields, visible or not.
   /// Of the words that were recognised in a scan, whole ones go. Descriptions in tags, previews and the form's XFA data
   /// that tell of it go, too, and so do all signatures, which name people and reasons; their fields stay, empty. In
   /// other descriptions, in scripts and in names of destinations, words of it that no page shows any more become
-  /// "redacted1" and so on. Links to a redacted address go where no page shows it any more. Each area gets its color
-  /// and its text. The title, bookmarks, other metadata, comments elsewhere, labels of pages, names of layers, names and
-  /// tooltips of fields, addresses of other links and attachments stay, and so does what hidden layers and places off
-  /// the page have elsewhere: check them yourself. The next save needs `SaveFlags.Full`, since the old file still holds
-  /// everything. Returns false always. Throws where something cannot be removed faithfully; nothing is changed then.
+  /// "redacted1" and so on. Links to a redacted address, or to the page of somebody with a redacted name, go where
+  /// nothing shows that any more. Each area gets its color and its text. The title, bookmarks, other metadata, comments
+  /// elsewhere, labels of pages, names of layers, names and tooltips of fields, addresses of other links and
+  /// attachments stay, and so does what hidden layers and places off the page have elsewhere: check them yourself. The
+  /// next save needs `SaveFlags.Full`, since the old file still holds everything. Returns false always. Throws where
+  /// something cannot be removed faithfully; nothing is changed then.
   bool ApplyRedactions();
   /// Stamps pages with the content of a page, which may be of another document. Its annotations are left out.
   void Watermark(CPage& page, CWatermarkParams& placement);

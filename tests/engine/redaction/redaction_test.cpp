@@ -1196,6 +1196,14 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"\\(0170\\) 123 45 67", "tel:+491701234567", true},
       {"\\(0170\\) 123 45 67", "tel:+491701234568", false},
       {"EXAMPLE", "example", false},
+      {"JOHN SMITH", "https://example.com/in/john-smith-2/?a", true},
+      {"SMITH, JOHN F.", "mailto:John.Smith@example.com", true},
+      {"JOHN SMITH", "https://johnsmith.com", true, "JOHN"},
+      {"JOHN SMITH", "https://johnsmith.com", false, "JOHN SMITH"},
+      {"JOHN SMITH", "https://johnsmith.com", false, "JOHNSMITH.COM"},
+      {"JOHNSMITH.COM", "https://johnsmith.com", true, "JOHN SMITH"},
+      {"JOHN", "https://example.com/john-smith", false},
+      {"JOHN SMITH", "https://example.com/john-smith/repository/readme", false},  // about something else
   };
   for (auto const& test : kCases) {
     auto const page = [](std::string const& entries) {

@@ -142,6 +142,9 @@ Reading ReadingOf(TessBaseAPI& tesseract, Scan const& scan) {
   constexpr double kLikely = 50;
   if (letters) reading.confidence = sum / letters;
   reading.evidence = sum - kLikely * letters;
-  for (Piece const& piece : pieces) reading.words.push_back(WordOf(piece, scan));
+  for (Piece const& piece : pieces) {
+    bool const isPrint = piece.text.find_first_not_of(' ') != std::string::npos;  // and no rule or photograph
+    if (isPrint) reading.words.push_back(WordOf(piece, scan));
+  }
   return reading;
 }

@@ -391,6 +391,24 @@ TEST_F(Recognition, KeepsUnderlinedWordsApart) {
   }
 }
 
+// Viewers that mark text would take in all of the rule.
+TEST_F(Recognition, FindsNoBlanksInRules) {
+  CTextState state;
+  state.SetFontSize(14);
+  CText text;
+  text.AddRun(CTextRun(u"Total", CFont(u"Liberation Serif"), CGraphicState(), state, {1, 0, 0, 1, 20, 70}));
+  CPath line;
+  line.AddRect({20, 30}, 260, 2);
+  line.SetPaintOp(PaintOp::Fill);
+  CContent content;
+  content.AddElement(text);
+  content.AddElement(line);
+  CForm const found = COCREngine().PlaceTextUnder(Scan(CForm(content)));
+  auto const words = As<CText>(found.GetContent()->GetElement(0));
+  ASSERT_TRUE(words);
+  EXPECT_EQ(1, words->GetNumberOfRuns());
+}
+
 TEST_F(Recognition, ChangesNoPixel) {
   CImage scan = Scan({u"as before"});
   scan.SetMatrix({88.3, 7.1, -3.3, 61.7, 6.1, 5.3});

@@ -72,6 +72,7 @@ void PageStamps::Apply() {
       if (!HasEntry(forms, name)) PutEntry(forms, name, form);
     }
     PutEntry(page, Names::Contents, ContentsOf(page, change));
+    RemoveEntry(page, Names::Thumb);  // the small picture of the page, without its stamp
     document_.Part<LiveContent>().ReadPageAgain(page);
   }
 }

@@ -115,6 +115,17 @@ TEST(Watermarks, ComeOnceOnPagesThatAreListedTwice) {
   EXPECT_EQ(text.find(" Do"), text.rfind(" Do"));
 }
 
+TEST(Watermarks, LeaveNoThumbnailThatIsWithoutThem) {
+  ThrowErrors const errors;
+  TestDocument const opened(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Thumb 4 0 R>>", Stream("")}));
+  CoreWatermarkRecord const record;
+  CorePage const stamp = RARuziv::AcquirePage(opened, 0);
+  RARuziv::AddPageWatermark(opened, stamp, &record);
+  RARuziv::ReleasePage(stamp);
+  EXPECT_FALSE(HasEntry(Document::Of(opened).Part<Pages>().At(0), Names::Thumb));
+}
+
 // The tree stands at the beginning of many files, whose uploads lose pages at the end.
 TEST(Watermarks, MissPagesThatTheFileHasLost) {
   ThrowErrors const errors;

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/base/letters.h"
+
 namespace {
 
 class LetterFinder {
@@ -62,9 +64,25 @@ std::vector<uint32_t> LetterFinder::Find() {
   return letters;
 }
 
+// Whether it is an accent that says nothing, as fonts of publishers have them: it lies on the letter drawn next.
+bool IsUnknownAccent(PageGlyphs const& page, Glyph const& mark, Glyph const& letter) {
+  constexpr char16_t kHebrew = 0x590;
+  if (mark.length || mark.isReplaced || mark.kind != CharacterKind::Other || mark.look == letter.look) return false;
+  if (letter.length != 1 || !IsLetter(*letter.text) || *letter.text >= kHebrew) return false;
+  GlyphLook const &look = page.looks[mark.look], &lookOfLetter = page.looks[letter.look];
+  float const middle = (mark.start + mark.end) / 2;
+  return look.direction == lookOfLetter.direction && std::abs(mark.base - letter.base) < 0.5F * look.size &&
+         middle > letter.start && middle < letter.end;
+}
+
 }  // namespace
 
 std::vector<uint32_t> FindLetters(PageGlyphs& page) {
+  for (size_t i = 0; i + 1 < page.glyphs.size(); i++) {
+    if (!IsUnknownAccent(page, page.glyphs[i], page.glyphs[i + 1])) continue;
+    page.glyphs[i].kind = CharacterKind::Combining;
+    page.Note(CharacterKind::Combining);
+  }
   if (page.Has(CharacterKind::RightToLeft)) {
     for (Glyph& glyph : page.glyphs) {
       bool const isWide = glyph.end - glyph.start > 0.01F * page.looks[glyph.look].size;

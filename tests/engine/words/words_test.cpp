@@ -1170,6 +1170,8 @@ TEST(Words, FollowTheOptions) {
       {&WordOptions::preserveRedundantChars, Show("(ab) Tj 0.3 0 Td (ab) Tj"), "aabb"},
       {&WordOptions::disableCharReordering, Show("/H 10 Tf (cba) Tj"), "\xD7\x92\xD7\x91\xD7\x90"},
       {&WordOptions::noEncodingGuess, Show("/K 10 Tf (31'34) Tj"), "31 34"},
+      {&WordOptions::noEncodingGuess,  // an accent, which is drawn before its letter
+       Show("(Simoni) Tj /K 10 Tf 36 .6 Td (') Tj /F 10 Tf .5 -.6 Td (c, Ann) Tj"), "Simonic, Ann"},
       {&WordOptions::noEncodingGuess, Show("/K 10 Tf ('ab cd') Tj 0.3 0 Td ('ab cd') Tj"), "ab cd"},
       {&WordOptions::unknownToStdEnc, Show("/K 10 Tf (a'b) Tj"),
        "a\xE2\x80\x99"

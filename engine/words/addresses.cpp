@@ -48,13 +48,15 @@ bool IsCodeOfTown(std::u16string_view word) {
          IsDigit(word[0]);
 }
 
-// Such as "SW1A" and "1AA": digits and capitals.
-bool IsPartOfBritishCode(std::u16string_view word) {
-  size_t const digits = Count(word, IsDigit), capitals = Count(word, IsCapitalLetter);
-  return word.size() <= 4 && digits > 0 && capitals > 0 && digits + capitals == word.size();
+// Such as "SW1A 1AA".
+bool IsBritishCode(std::u16string_view first, std::u16string_view second) {
+  auto const isCapitalOrDigit = [](char16_t unit) { return IsCapitalLetter(unit) || IsDigit(unit); };
+  return first.size() >= 2 && first.size() <= 4 && Count(first, isCapitalOrDigit) == first.size() &&
+         IsCapitalLetter(first[0]) && Count(first, IsDigit) && second.size() == 3 && IsDigit(second[0]) &&
+         Count(second, IsCapitalLetter) == 2;
 }
 
-// Such as "Springfield, IL 62701", "D-10115 Berlin", "3500 MJ Utrecht" and "London SW1A 1AA".
+// Such as "Springfield, IL 62701", "Springfield, Illinois 62701", "D-10115 Berlin", "3500 MJ Utrecht" and "SW1A 1AA".
 bool IsTown(Words const& words) {
   constexpr size_t kMostWords = 7, kLongestState = 3;
   if (words.size() < 2 || words.size() > kMostWords) return false;
@@ -64,9 +66,13 @@ bool IsTown(Words const& words) {
   };
   if (IsCodeOfTown(words[0])) return IsCapitalLetter(words[1][0]) && areNames(words.begin() + 1, words.end());
   std::u16string_view const last = words.back(), before = words[words.size() - 2];
-  bool const isState = before.size() <= kLongestState && Count(before, IsCapitalLetter) == before.size();
-  return ((isState && IsCodeOfTown(last)) || (IsPartOfBritishCode(before) && IsPartOfBritishCode(last))) &&
-         areNames(words.begin(), words.end() - 2);
+  auto const state = words.end() - 2;
+  if (IsBritishCode(before, last)) return state == words.begin() || areNames(words.begin(), state);
+  bool const isShort = before.size() <= kLongestState && Count(before, IsCapitalLetter) == before.size(),
+             isBehindComma = state != words.begin() && std::prev(state)->back() == u',',
+             isYear = last.size() == 4;  // as in "Summary, May 2021"
+  return IsCodeOfTown(last) && (isShort || (isBehindComma && IsName(before) && !isYear)) &&
+         areNames(words.begin(), state);
 }
 
 bool IsOnline(Words const& words) {
@@ -118,16 +124,16 @@ std::vector<uint32_t> Addresses::ColumnFrom(uint32_t first, std::vector<uint32_t
 
 // Whether a street and a town follow a name, or half of the lines say where somebody is reached, online and not.
 bool Addresses::IsAddress(std::vector<uint32_t> const& column) const {
-  constexpr size_t kMostWords = 5;
-  size_t online = 0, telephones = 0, street = 0;  // the place of the last one, or 0
-  size_t digits = 0;                              // at its beginning
+  constexpr size_t kMostWords = 5, kLongestNumber = 3;  // of a house before its street, where a town has its code so
+  size_t online = 0, telephones = 0, street = 0;        // the place of the last one, or 0
+  bool isNumbered = false;                              // as in a list of streets
   for (size_t i = 0; i < column.size(); i++) {
     std::u16string const text = TextOf(At(column[i]));
     Words const words = WordsIn(text);
-    size_t const own = std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin();
-    bool const areNumbered = own > 0 && own == digits;  // as lines of code are
-    if (street > 0 && i - street <= 2 && !areNumbered && IsTown(words)) return true;
-    if (i > 0 && IsStreet(words)) street = i, digits = own;
+    size_t const digits = std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin();
+    bool const areStreets = isNumbered && digits > 0;
+    if (street > 0 && i - street <= 2 && !areStreets && IsTown(words)) return true;
+    if (i > 0 && IsStreet(words)) street = i, isNumbered = digits > kLongestNumber;
     if (words.size() > kMostWords) continue;
     if (IsOnline(words)) {
       online++;
@@ -138,9 +144,10 @@ bool Addresses::IsAddress(std::vector<uint32_t> const& column) const {
   return online > 0 && telephones > 0 && (online + telephones) * 2 >= column.size();
 }
 
-// Whether names such as "Street" stand before its lines, or numbers behind them.
+// Whether names such as "Street" stand before its lines, or numbers behind them, or many cells beside them.
 bool Addresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const {
-  size_t names = 0, others = 0, numbers = 0;
+  constexpr size_t kMostBeside = 3;  // of a line
+  size_t names = 0, others = 0, numbers = 0, beside = 0;
   for (uint32_t const number : column) {
     Line const& line = At(number);
     float const near = 0.4F * line.size;
@@ -150,13 +157,14 @@ bool Addresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<u
     Line const *before = nullptr, *behind = nullptr;
     for (; other != end && At(*other).base > line.base - near; ++other) {
       Line const& one = At(*other);
+      beside += one.right <= line.left || one.left >= line.right;
       if (one.right <= line.left && (!before || one.right > before->right)) before = &one;
       if (one.left >= line.right && (!behind || one.left < behind->left)) behind = &one;
     }
     if (before) (CountIn(*before, IsDigit) ? others : names)++;
     numbers += behind && IsNumber(*behind);
   }
-  return (names > 1 && !others) || numbers * 2 >= column.size();
+  return (names > 1 && !others) || numbers * 2 >= column.size() || beside > kMostBeside * column.size();
 }
 
 void Addresses::PutAddressesTogether(std::vector<uint32_t>& lines) {

@@ -321,9 +321,16 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Bill to) Tj 160 0 Td (Ship to) Tj -160 -12 Td (Ann Smith) Tj 160 0 Td (Bob Lee) Tj -160 -12 Td (12 High "
             "Street) Tj 160 0 Td (Seestr. 3) Tj -160 -12 Td (Springfield, IL 62701) Tj 160 0 Td (D-10115 Berlin) Tj "
             "-160 -40 Td (Carl Moss) Tj 160 0 Td (Tel. \\(020\\) 123 4567) Tj -160 -12 Td (PO Box 12) Tj 160 0 Td "
-            "(moss@x.org) Tj -160 -12 Td (London SW1A 1AA) Tj 160 0 Td (www.x.org) Tj"),
+            "(moss@x.org) Tj -160 -12 Td (London SW1A 1AA) Tj 160 0 Td (www.x.org) Tj "
+            "-160 -40 Td (Ann Moss) Tj 160 0 Td (Bill 3) Tj -160 -12 Td (12 High Street) Tj 160 0 Td (May 2021) Tj "
+            "-160 -12 Td (Austin, Texas 78701) Tj 160 0 Td (Paid) Tj"),
        "Bill to\nAnn Smith\n12 High Street\nSpringfield, IL 62701\nShip to\nBob Lee\nSeestr. 3\nD-10115 Berlin\n"
-       "Carl Moss\nPO Box 12\nLondon SW1A 1AA\nTel. (020) 123 4567\nmoss@x.org\nwww.x.org"},
+       "Carl Moss\nPO Box 12\nLondon SW1A 1AA\nTel. (020) 123 4567\nmoss@x.org\nwww.x.org\nAnn Moss\n12 High Street\n"
+       "Austin, Texas 78701\nBill 3\nMay 2021\nPaid"},
+      {"streets in a table",
+       Show("(PREMISES) Tj 100 0 Td (OWNER) Tj -100 -12 Td (1232 WEST) Tj 100 0 Td (Ann) Tj -100 -12 Td (12215 NORTH) "
+            "Tj 100 0 Td (Bob) Tj"),
+       "PREMISES OWNER\n1232 WEST Ann\n12215 NORTH Bob"},
       {"an address behind the names of its parts, and one with amounts",
        Show("(Name) Tj 60 0 Td (Ann Smith) Tj -60 -12 Td (Street) Tj 60 0 Td (12 High Street) Tj -60 -12 Td (Town) Tj "
             "60 0 Td (10115 Berlin) Tj -60 -40 Td (Rent) Tj 160 0 Td (200.00) Tj -160 -12 Td (12 High Street) Tj 160 0 "

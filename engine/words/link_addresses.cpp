@@ -8,6 +8,7 @@
 
 constexpr size_t kShortest = 4;  // letters that tell
 constexpr size_t kLongest = 2000;
+constexpr std::u16string_view kScheme = u"://";
 
 static std::u16string InSmallLetters(std::u16string_view text) {
   std::u16string small(text);
@@ -32,7 +33,7 @@ void LinkAddresses::Read() {
       address.resize(std::min(address.find(u'?'), address.size()));
       address.erase(0, kMail.size());
     }
-    if (size_t const scheme = address.find(u"://"); scheme != address.npos) address.erase(0, scheme + 3);
+    if (size_t const scheme = address.find(kScheme); scheme != address.npos) address.erase(0, scheme + kScheme.size());
     while (!address.empty() && address.back() == '/') address.pop_back();
     if (address.compare(0, kHost.size(), kHost) == 0) addresses_->push_back(address.substr(kHost.size()));
     addresses_->push_back(std::move(address));
@@ -60,8 +61,10 @@ bool LinkAddresses::GoOn(std::u16string_view word, std::u16string_view next) {
   if (!addresses_) Read();
   if (addresses_->empty() || word.size() > kLongest) return false;
   std::u16string const begun = InSmallLetters(word), behind = InSmallLetters(next);
-  for (size_t i = 0; i + kShortest <= begun.size(); i++) {
+  for (size_t i = 0; i <= begun.size(); i++) {
     if (i > 0 && IsLetterOrDigit(begun[i - 1])) continue;
+    bool const isBehindScheme = i >= kScheme.size() && begun.compare(i - kScheme.size(), kScheme.size(), kScheme) == 0;
+    if (!isBehindScheme && i + kShortest > begun.size()) continue;
     std::u16string_view const start = std::u16string_view(begun).substr(i);
     auto address = std::lower_bound(addresses_->begin(), addresses_->end(), start);
     for (; address != addresses_->end() && address->compare(0, start.size(), start) == 0; ++address) {

@@ -308,16 +308,21 @@ uint32_t WordFinder::FirstOf(Line const& line, bool isFromRight) const {
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
 bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
   ReadLine const& read = order[place];
-  if (!isInWord_ || place + 1 == order.size() || !read.endsRow || options_.noHyphenDetection) return false;
-  std::u16string_view const text = std::u16string_view(found_.text).substr(found_.words.back().begin);
+  if (found_.words.empty() || place + 1 == order.size() || !read.endsRow || options_.noHyphenDetection) return false;
+  Word& word = found_.words.back();
+  if (!isInWord_ && word.isLastOnLine) return false;  // of a line before
+  std::u16string_view const text = std::u16string_view(found_.text).substr(word.begin);
   Line const &line = lines_.lines[read.line], *const next = &lines_.lines[order[place + 1].line];
   if (text.size() < 2 || next->begin == next->end) return false;
   if (next->direction != line.direction || next->owner != line.owner) return false;
   if (!ends_.MeetInOneSize(line, *next)) return false;
-  if (links_.GoOn(text, ends_.FirstWordOf(*next))) {
+  if (links_.GoOn(text, ends_.FirstWordOf(*next))) {  // even behind a blank, where a program has broken the line
+    isInWord_ = true;
+    word.hasSpaceAfter = false;
     found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
     return true;
   }
+  if (!isInWord_) return false;
   if (text.back() != '-') {
     uint32_t begin = found_.words.back().begin;  // of its part on this line
     if (!found_.lineStarts.empty()) begin = std::max(begin, found_.lineStarts.back());

@@ -1116,6 +1116,8 @@ TEST(Words, GoOnInTheNextLineWhereLinksSaySo) {
       {"http://example.org/a_file?page=1", "(http://exam) Tj 0 -12 Td (ple.org/a_) Tj 0 -12 Td (file?page=1.) Tj",
        "http://example.org/a_file?page=1."},
       {"mailto:Ann@example.org?subject=Hello", "(to ann@example.) Tj 0 -12 Td (org) Tj", "to ann@example.org"},
+      {"https://example.org/", "(at https://) Tj 0 -12 Td (example.org.) Tj", "at https://example.org."},
+      {"https://example.org/files", "(example.org/ ) Tj 0 -12 Td (files) Tj", "example.org/files"},
       {"https://privatefiles.org", "(Private) Tj 0 -12 Td (files) Tj", "Private\nfiles"},
       {"https://example.org/4", "(example.org/) Tj 0 -12 Td (42) Tj", "example.org/\n42"},
   };

@@ -501,6 +501,11 @@ Atom StateNamedBy(QorObj value, QorObj field) {
   bool const isText = TypeOf(value) != ObjectType::Name;
   if (shown != Atom::Empty && (isText || !has(name))) return shown;
   if (has(name)) return name;
+  // Other programs tell names with their slash, as in "/Yes" and "/Off".
+  std::string const text(AtomText(name));
+  if (size_t const start = text.find_first_not_of('/'); start != 0 && start != text.npos) {
+    return StateNamedBy(NewName({}, KeyIn(field, text.substr(start))), field);
+  }
   // Names have no encoding: older programs write them as they write texts.
   if (auto const old = EncodePdfDoc(Utf8ToUtf16(AtomText(name))); old && has(KeyIn(field, *old))) {
     return KeyIn(field, *old);

@@ -74,20 +74,23 @@ void AddSamples(ProgramText& text, RowReader& rows, bool isInterpolated, std::ve
     EndIfCancelled(static_cast<int64_t>(row.size()) * 10);
     return rows.Next(reinterpret_cast<uint8_t*>(row.data()));
   };
-  constexpr uint64_t kMostAtOnce = 1 << 26;
-  if (shape.components == 1 && shape.bits == 1 && shape.RowBytes() * shape.height <= kMostAtOnce) {
+  bool const isPredicted = dialect.level >= 3 && shape.components > 1;
+  FilterParameters const prediction = isPredicted ? RowPrediction(shape) : FilterParameters();
+  ProgramText packed;
+  constexpr uint64_t kMostAtOnce = 1 << 26;  // which takes half the time
+  if (shape.RowBytes() * shape.height <= kMostAtOnce) {
     std::string samples;
     while (next()) samples += row;
-    std::string const fax = FaxOf(samples, shape), packed = Pack(samples, dialect);
-    bool const isFax = fax.size() < packed.size();
-    return AddData(text, Describe(shape, isInterpolated, decode), operation + (isFax ? "F" : ""), isFax ? fax : packed,
-                   dialect);
+    packed.Add(Pack(samples, dialect, prediction));
+    std::string const fax = shape.components == 1 && shape.bits == 1 ? FaxOf(samples, shape) : "";
+    if (!fax.empty() && fax.size() < packed.Text().size()) {
+      return AddData(text, Describe(shape, isInterpolated, decode), operation + "F", fax, dialect);
+    }
+  } else {
+    std::unique_ptr<Writer> const data = PackTo(packed, dialect, prediction);
+    while (next()) data->Write(row);
+    data->Finish();
   }
-  bool const isPredicted = dialect.level >= 3 && shape.components > 1;
-  ProgramText packed;
-  std::unique_ptr<Writer> const data = PackTo(packed, dialect, isPredicted ? RowPrediction(shape) : FilterParameters());
-  while (next()) data->Write(row);
-  data->Finish();
   AddData(text, Describe(shape, isInterpolated, decode), operation + (isPredicted ? "P" : ""), packed.Text(), dialect);
 }
 

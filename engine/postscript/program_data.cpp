@@ -39,7 +39,9 @@ char const* PackingOf(Dialect const& dialect) { return dialect.level < 3 ? "LZWD
 
 }  // namespace
 
-std::string Pack(std::string_view bytes, Dialect const& dialect) { return Encode(PackingOf(dialect), {}, bytes); }
+std::string Pack(std::string_view bytes, Dialect const& dialect, FilterParameters const& parameters) {
+  return Encode(PackingOf(dialect), parameters, bytes);
+}
 
 std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect, FilterParameters const& parameters) {
   return Encode(PackingOf(dialect), parameters, std::make_unique<ProgramWriter>(data));

@@ -23,7 +23,7 @@ struct Dialect {
 };
 
 // Packs bytes with the best filter of the level.
-std::string Pack(std::string_view bytes, Dialect const& dialect);
+std::string Pack(std::string_view bytes, Dialect const& dialect, FilterParameters const& parameters = {});
 std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect, FilterParameters const& parameters = {});
 
 // One of these operations takes the operands and paints:

@@ -89,6 +89,7 @@ class LineFinder {
   void CutIntoPieces();
   bool Continues(Piece const& piece, uint32_t number) const;
   bool IsSameLetter(Glyph const& a, Glyph const& b, float shift = 0) const;
+  bool AreOfAddress(uint32_t slash) const;
   void NoteParagraphs();
   void LevelFonts();
   void LevelSmallPieces();
@@ -163,6 +164,12 @@ bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b, float shift) const
   if (!a.length || a.length != b.length || *a.text != *b.text) return false;  // as most are not
   float const near = std::min(kSamePlace * LookOf(a).size, (a.end - a.start) / 2);
   return std::abs(a.start - b.start - shift) <= near && std::abs(a.base - b.base) <= near && a.Text() == b.Text();
+}
+
+// Whether two slashes belong to "https://", which some fonts set very close: the colon was drawn once.
+bool LineFinder::AreOfAddress(uint32_t slash) const {
+  return slash > 2 && page_.glyphs[slash].Text() == u"/" && page_.glyphs[slash - 2].Text() == u":" &&
+         page_.glyphs[slash - 3].kind != CharacterKind::Double;
 }
 
 void LineFinder::Drop(Glyph& glyph) {
@@ -311,7 +318,7 @@ void LineFinder::CutIntoPieces() {
     piece.end++;
     if (glyph.start < last.start && glyph.kind != CharacterKind::Combining) piece.isSorted = false;
     bool const isThere = std::abs(glyph.start - last.start) < kNextPlace * look.size;  // "ff" may be closer than others
-    if (!options_.preserveRedundantChars && isThere && IsSameLetter(last, glyph)) {
+    if (!options_.preserveRedundantChars && isThere && IsSameLetter(last, glyph) && !AreOfAddress(i)) {
       Drop(last);
       page_.doubles.push_back({i - 1, i});
     } else {

@@ -114,6 +114,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "all\nK1 in"},
       {"letters of a font that has nothing but its first codes",
        Show("/G 10 Tf [<00> -70 <01> -70 <02> -350 <01> -70 <0003>] TJ"), "abc ba."},
+      {"slashes of an address that a font sets close, and letters drawn twice",
+       Show("[(http:/) 540 (/a b) 580 (b:) 580 (:/) 580 (/)] TJ"), "http://a b:/"},
       {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
       {"a letter moved a little away, where blanks are drawn", Show("[(all of the gr) -170 (oup)] TJ"),
        "all of the group"},

@@ -52,6 +52,8 @@ void CompleteValues(Document& document, Standard standard);  // for callers' new
 
 // Unknown operators, operands that are misspelled, pictures that must say less when they stand in the content.
 void ConformContent(Document& document, Standard standard);
+// The same for those of these pages that have come into a finished copy.
+void CompleteContent(Document& document, std::vector<QorObj> pages, Standard standard);
 
 // Content that saves more graphics states within each other than all readers can.
 void ConformSavedStates(Document& document);

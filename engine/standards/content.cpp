@@ -5,6 +5,7 @@
 #include "engine/base/number.h"
 #include "engine/content/all_content.h"
 #include "engine/content/shown_image.h"
+#include "engine/document/document_copy.h"
 #include "engine/document/pages.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/images/new_image.h"
@@ -216,13 +217,27 @@ std::string FaultOf(InlineImage const& image) {
   return {};
 }
 
-void ConformContent(Document& document, Standard standard) {
+static bool HasOddContent(Document& document, Standard standard) {
   OddThings odd(standard);
   RunAllContent(document, odd);
-  if (odd.areThere) {
-    PlainContent filter(document, standard);
-    filter.Rewrite(document.Part<Pages>().All());
-    filter.Apply();
-  }
-  for (QorObj const page : document.Part<Pages>().All()) JoinCutTexts(document, page);
+  return odd.areThere;
+}
+
+static void RewriteContent(Document& document, std::vector<QorObj> const& pages, Standard standard) {
+  PlainContent filter(document, standard);
+  filter.Rewrite(pages);
+  filter.Apply();
+}
+
+void ConformContent(Document& document, Standard standard) {
+  std::vector<QorObj> const pages = document.Part<Pages>().All();
+  if (HasOddContent(document, standard)) RewriteContent(document, pages, standard);
+  for (QorObj const page : pages) JoinCutTexts(document, page);
+}
+
+void CompleteContent(Document& document, std::vector<QorObj> pages, Standard standard) {
+  pages.erase(std::remove_if(pages.begin(), pages.end(), [](QorObj page) { return !IsNew(page); }), pages.end());
+  if (pages.empty()) return;
+  if (HasOddContent(*DocumentCopy(document, pages), standard)) RewriteContent(document, pages, standard);
+  for (QorObj const page : pages) JoinCutTexts(document, page);
 }

@@ -374,8 +374,11 @@ std::string FaultOfChanges(Document& document, Standard standard) {
   bool const hasNewOutput = std::find(keys.begin(), keys.end(), Names::OutputIntents) != keys.end();
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
   if (!pages.empty()) {
-    std::string const reasonOfStates = ReasonAgainst([&] { ConformStates(document, pages); });
-    if (!reasonOfStates.empty()) return reasonOfStates;
+    std::string const reasonOfContent = ReasonAgainst([&] {
+      ConformStates(document, pages);
+      CompleteContent(document, pages, standard);
+    });
+    if (!reasonOfContent.empty()) return reasonOfContent;
     for (QorObj const page : pages) {
       if (HasEntry(page, KeyIn(page, "PresSteps"))) RemoveEntry(page, KeyIn(page, "PresSteps"));
     }

@@ -165,12 +165,13 @@ trailer <</Root 1 0 R>>");
       using (var other = new Document(In("newer.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
     // Its letters are drawings, which say nothing of what they mean: archives that want to know get a character for each.
+    // Its text has the end of a line in it, which archives must write in another way.
     File.WriteAllText(In("drawn.pdf"), @"%PDF-1.7
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
 3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 6 0 R>>>>>> endobj
-4 0 obj <</Length 27>> stream
-BT /F 20 Tf 9 9 Td (A) Tj ET
+4 0 obj <</Length 36>> stream
+BT /F 20 Tf 9 9 Td (A" + "\r" + @") Tj ET%an end
 endstream endobj
 5 0 obj <</Length 25>> stream
 900 0 d0 0 0 700 700 re f

@@ -507,8 +507,10 @@ std::vector<std::u16string> ValuesOfChoices(QorObj field, std::vector<std::u16st
   for (Choice const& choice : choices) values.emplace(choice.value, choice.value);
   for (Choice const& choice : choices) values.emplace(choice.text, choice.value);
   for (std::u16string& one : given) {
-    auto const known = values.find(one);
-    if (!one.empty() && known != values.end()) one = known->second;
+    auto known = values.find(one);
+    // Databases fill up their columns with blanks.
+    if (known == values.end()) known = values.find(one.substr(0, one.find_last_not_of(u' ') + 1));
+    if (known != values.end() && !known->first.empty()) one = known->second;
   }
   return given;
 }

@@ -653,8 +653,11 @@ TEST(FilledFields, HaveTheValueOfTheChoiceThatCallersNameAsItIsShown) {
   ThrowErrors const throws;
   struct {
     char const *given, *value, *shown;
-  } const cases[] = {
-      {"Bavaria", "BY", "Bavaria"}, {"BY", "BY", "Bavaria"}, {"HE", "HE", "Hesse"}, {"other", "other", "other"}};
+  } const cases[] = {{"Bavaria", "BY", "Bavaria"},
+                     {"BY", "BY", "Bavaria"},
+                     {"HE", "HE", "Hesse"},
+                     {"other", "other", "other"},
+                     {"BY  ", "BY", "Bavaria"}};
   std::string const options = "/Opt[[(BY)(Bavaria)][(HE)(Hesse)][(X)(HE)]]>>";
   for (auto const& test : cases) {
     TestDocument const document(

@@ -130,6 +130,12 @@ char16_t SignOfAmount(uint32_t letter, QorObj procedure) {
   return box.top < -box.bottom ? u',' : 0;
 }
 
+// Whether it lies high above the line, as only accents do, whatever is up.
+bool IsAccent(QorObj procedure) {
+  Box const box = PictureBox(procedure);
+  return std::min(std::abs(box.bottom), std::abs(box.top)) > box.Height();
+}
+
 }  // namespace
 
 // ---- The encoding of a simple font ----------------------------------------------------------------------------------
@@ -337,9 +343,9 @@ std::u16string Font::Body::FindText(FontCode code) {
 // TeX makes pictures of the letters of some fonts, and names them by their codes: "a30", "x1E", or "30" where a
 // converter has given them others. Those of ligatures, and of some letters, mean something else everywhere else.
 std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
-  constexpr uint32_t kFirst = 11, kLast = 31, kNone = 256;
-  constexpr std::u16string_view kOld[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl", u"ı", u"ȷ", u"",  u"",  u"", u"",
-                                          u"",   u"",   u"",   u"ß",   u"æ",   u"œ", u"ø", u"Æ", u"Œ", u"Ø"};
+  constexpr uint32_t kFirst = 11, kLast = 31, kDots = 127, kNone = 256;
+  constexpr std::u16string_view kOld[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl", u"ı", u"ȷ", u"`", u"´", u"ˇ", u"˘",
+                                          u"¯",  u"˚",  u"",   u"ß",   u"æ",   u"œ", u"ø", u"Æ", u"Œ", u"Ø"};
   constexpr std::u16string_view kNew[] = {u"",  u"", u"‚", u"‹", u"›", u"“",  u"”",  u"„",  u"«",   u"»",  u"–",
                                           u"—", u"", u"",  u"ı", u"ȷ", u"ff", u"fi", u"fl", u"ffi", u"ffl"};
   static_assert(std::size(kOld) == kLast - kFirst + 1 && std::size(kNew) == std::size(kOld));
@@ -372,6 +378,7 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
     if (areCounted && i != '0') return {};
   }
   bool isOld = false;     // the new encoding has nothing there that anybody uses
+  bool hasDots = false;   // for umlauts, unless there are no letters
   bool hasBlank = false;  // which TeX never draws: other programs name their pictures so, too
   int plain = 0, upper = 0;
   double narrowest = 1000, widest = 0;  // of the plain letters
@@ -379,6 +386,7 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
     uint32_t const number = numberOf(i);
     if (number == kNone || IsNull(font.ProcedureOf({i, i, 1}))) continue;
     isOld = isOld || (number >= 11 && number <= 15);
+    hasDots = hasDots || (number == kDots && IsAccent(font.ProcedureOf({i, i, 1})));
     hasBlank = hasBlank || number == ' ';
     upper += number >= kUpperLetters;
     bool const isPlain = (number | 0x20) >= 'a' && (number | 0x20) <= 'z';
@@ -387,9 +395,17 @@ std::u16string Font::Body::TextOfTeXLetter(FontCode code) {
     narrowest = std::min(narrowest, font.WidthOf({i, i, 1}));
     widest = std::max(widest, font.WidthOf({i, i, 1}));
   }
+  isOld = isOld || (hasDots && plain);
+  constexpr uint32_t kFirstAccent = 18, kLastAccent = 23;  // in the old one, where formulas have Greek letters
+  bool const isAccent = isOld && letter >= kFirstAccent && letter <= kLastAccent;
+  if (isAccent && !IsAccent(font.ProcedureOf(code))) return {};
   if (letter >= kFirst && letter <= kLast) return std::u16string((isOld ? kOld : kNew)[letter - kFirst]);
   std::u16string const usual = TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[letter]);
   if (letter < kUpper) {
+    if (isOld && IsAccent(font.ProcedureOf(code))) {  // drawn over the next letter
+      if (letter == kDots || letter == '}' || letter == '_')
+        return letter == kDots ? u"¨" : letter == '}' ? u"˝" : u"˙";
+    }
     if (char16_t const sign = SignOfAmount(letter, font.ProcedureOf(code))) return {sign};
     constexpr std::u16string_view kOldSigns = u"\"\\{|", kMeant = u"”“–—";
     size_t const sign = isOld && widest > narrowest && letter >= ' ' ? kOldSigns.find(letter) : kOldSigns.npos;

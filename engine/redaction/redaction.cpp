@@ -462,6 +462,7 @@ void Redaction::FindAnnotations() {
 // picture. Where a page still shows that, they stay.
 void Redaction::FindLinks() {
   using Telling = AddressReader::Telling;
+  Tolerance const tolerance(document_.Store(), Damage::Accept);  // of pages that lose nothing else
   std::unordered_set<uint64_t> known;
   for (QorObj const annotation : gone_) known.insert(annotation.value);
   std::vector<QorObj> const pages = document_.Part<Pages>().All();

@@ -169,6 +169,9 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type3/Encoding<</Differences[1/68/12/97]>>/CharProcs<</12 4 0 R>>", "", "\1\2\3", "Dfia"},
       {"/Subtype/Type3/Encoding<</Differences[12/#0C/#230D 48/0/1/2]>>/CharProcs<</#0C 4 0 R>>", "", "2\x0C\x0D",
        "2fifl"},
+      {"/Subtype/Type3/Encoding<</Differences[19/a19 25/a25 97/a97 127/a127]>>/CharProcs<</a19 3 0 R/a97 3 0 R/a127 3 "
+       "0 R>>",
+       "23 0 7 24 18 30 d1", "\x7F\x13\x19", "¨´ß"},  // accents are high
       {"/Subtype/Type3/Encoding<</Differences[65/0/1/2/3]>>", "", "ABC", "ABC"},
       {"/Subtype/Type3/Encoding<</Differences[1/#2C/1/6/:]>>", "", "\1\2\3\4", ",16:"},  // names that are letters
       {"/Subtype/Type3/Encoding<</Differences[65/uni00000025/uni00000026]>>", "", "AB", "AB"},  // of glyphs

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr size_t kFewestLines = 3, kMostLines = 9;
+constexpr size_t kFewestLines = 3, kMostLines = 9;  // of an address
 
 using Words = std::vector<std::u16string_view>;
 
@@ -101,8 +101,9 @@ bool IsTelephone(Words const& words) {
 
 // Lines of one size that stand below each other at one distance.
 std::vector<uint32_t> Addresses::ColumnFrom(uint32_t first, std::vector<uint32_t> const& byHeight) const {
+  constexpr size_t kMost = 20;
   std::vector<uint32_t> column{first};
-  for (float step = 0; column.size() <= kMostLines;) {
+  for (float step = 0; column.size() < kMost;) {
     Line const& last = At(column.back());
     float const near = 0.1F * last.size;
     auto next = std::partition_point(byHeight.begin(), byHeight.end(),
@@ -122,18 +123,20 @@ std::vector<uint32_t> Addresses::ColumnFrom(uint32_t first, std::vector<uint32_t
   return column;
 }
 
-// Whether a street and a town follow a name, or half of the lines say where somebody is reached, online and not.
-bool Addresses::IsAddress(std::vector<uint32_t> const& column) const {
-  constexpr size_t kMostWords = 5, kLongestNumber = 3;  // of a house before its street, where a town has its code so
-  size_t online = 0, telephones = 0, street = 0;        // the place of the last one, or 0
-  bool isNumbered = false;                              // as in a list of streets
-  for (size_t i = 0; i < column.size(); i++) {
+// Lines in which a street and a town follow a name, or half of which say where somebody is reached, online and not.
+std::vector<uint32_t> Addresses::AddressIn(std::vector<uint32_t> const& column,
+                                           std::vector<uint32_t> const& byHeight) const {
+  constexpr size_t kMostWords = 5;
+  constexpr size_t kLongestNumber = 3, kShortestCode = 5;  // digits, where both begin their lines: others are a list
+  size_t online = 0, telephones = 0, street = 0, town = 0;
+  size_t number = 0;  // of digits before the street
+  for (size_t i = 0; i < column.size() && !town; i++) {
     std::u16string const text = TextOf(At(column[i]));
     Words const words = WordsIn(text);
     size_t const digits = std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin();
-    bool const areStreets = isNumbered && digits > 0;
-    if (street > 0 && i - street <= 2 && !areStreets && IsTown(words)) return true;
-    if (i > 0 && IsStreet(words)) street = i, isNumbered = digits > kLongestNumber;
+    bool const areList = number > 0 && digits > 0 && (number > kLongestNumber || digits < kShortestCode);
+    if (street > 0 && i - street <= 2 && !areList && IsTown(words)) town = i;
+    if (i > 0 && !town && IsStreet(words)) street = i, number = digits;
     if (words.size() > kMostWords) continue;
     if (IsOnline(words)) {
       online++;
@@ -141,30 +144,59 @@ bool Addresses::IsAddress(std::vector<uint32_t> const& column) const {
       telephones += IsTelephone(words);
     }
   }
-  return online > 0 && telephones > 0 && (online + telephones) * 2 >= column.size();
+  if (!town) {
+    bool const areMost = online > 0 && telephones > 0 && (online + telephones) * 2 >= column.size();
+    return areMost ? column : std::vector<uint32_t>();
+  }
+  // The rows of a table may stand right above or below.
+  auto const hasNumber = [&](size_t i) {
+    Line const* const behind = BesideOf(column[i], byHeight).behind;
+    return IsNumber(At(column[i])) || (behind && IsNumber(*behind));
+  };
+  size_t const most = std::max(BesideOf(column[street], byHeight).count, BesideOf(column[town], byHeight).count);
+  size_t begin = street, end = town + 1;
+  while (begin > 0 && !hasNumber(begin - 1)) begin--;
+  for (; end < column.size(); end++) {
+    std::u16string const text = TextOf(At(column[end]));
+    Words const words = WordsIn(text);
+    if (IsOnline(words) || IsTelephone(words)) continue;
+    if (BesideOf(column[end], byHeight).count > most) break;
+    if (hasNumber(end)) {
+      if (end > town + 1) end--;  // its heading
+      break;
+    }
+  }
+  return {column.begin() + static_cast<std::ptrdiff_t>(begin), column.begin() + static_cast<std::ptrdiff_t>(end)};
+}
+
+Addresses::Beside Addresses::BesideOf(uint32_t number, std::vector<uint32_t> const& byHeight) const {
+  Line const& line = At(number);
+  float const near = 0.4F * line.size;
+  auto other = std::partition_point(byHeight.begin(), byHeight.end(),
+                                    [&](uint32_t one) { return At(one).base > line.base + near; });
+  auto const end = byHeight.end() - other < kMostInRow ? byHeight.end() : other + kMostInRow;
+  Beside beside;
+  for (; other != end && At(*other).base > line.base - near; ++other) {
+    Line const& one = At(*other);
+    bool const isBefore = one.right <= line.left, isBehind = one.left >= line.right;
+    beside.count += isBefore || isBehind;
+    if (isBefore && (!beside.before || one.right > beside.before->right)) beside.before = &one;
+    if (isBehind && (!beside.behind || one.left < beside.behind->left)) beside.behind = &one;
+  }
+  return beside;
 }
 
 // Whether names such as "Street" stand before its lines, or numbers behind them, or many cells beside them.
 bool Addresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const {
   constexpr size_t kMostBeside = 3;  // of a line
-  size_t names = 0, others = 0, numbers = 0, beside = 0;
-  for (uint32_t const number : column) {
-    Line const& line = At(number);
-    float const near = 0.4F * line.size;
-    auto other = std::partition_point(byHeight.begin(), byHeight.end(),
-                                      [&](uint32_t one) { return At(one).base > line.base + near; });
-    auto const end = byHeight.end() - other < kMostInRow ? byHeight.end() : other + kMostInRow;
-    Line const *before = nullptr, *behind = nullptr;
-    for (; other != end && At(*other).base > line.base - near; ++other) {
-      Line const& one = At(*other);
-      beside += one.right <= line.left || one.left >= line.right;
-      if (one.right <= line.left && (!before || one.right > before->right)) before = &one;
-      if (one.left >= line.right && (!behind || one.left < behind->left)) behind = &one;
-    }
-    if (before) (CountIn(*before, IsDigit) ? others : names)++;
-    numbers += behind && IsNumber(*behind);
+  size_t names = 0, others = 0, numbers = 0, count = 0;
+  for (uint32_t const line : column) {
+    Beside const beside = BesideOf(line, byHeight);
+    if (beside.before) (CountIn(*beside.before, IsDigit) ? others : names)++;
+    numbers += beside.behind && IsNumber(*beside.behind);
+    count += beside.count;
   }
-  return (names > 1 && !others) || numbers * 2 >= column.size() || beside > kMostBeside * column.size();
+  return (names > 1 && !others) || numbers * 2 >= column.size() || count > kMostBeside * column.size();
 }
 
 void Addresses::PutAddressesTogether(std::vector<uint32_t>& lines) {
@@ -179,15 +211,19 @@ void Addresses::PutAddressesTogether(std::vector<uint32_t>& lines) {
     if (At(first).owner || seen.count(first)) continue;
     std::vector<uint32_t> const column = ColumnFrom(first, byHeight);
     seen.insert(column.begin(), column.end());
-    if (column.size() < kFewestLines || column.size() > kMostLines) continue;
-    bool const isInOrder =
-        std::is_sorted(column.begin(), column.end(), [&](uint32_t a, uint32_t b) { return drawn[a] < drawn[b]; });
-    bool const isTogether = drawn[column.back()] - drawn[first] + 1 == column.size();
-    if (!isInOrder || isTogether || !IsAddress(column) || IsPartOfTable(column, byHeight)) continue;
-    inOwn_.insert(first);
-    withLast_.insert(column.begin() + 1, column.end());
-    moves.moved.insert(column.begin() + 1, column.end());
-    moves.behind[first].assign(column.begin() + 1, column.end());
+    auto const isDrawnFirst = [&](uint32_t a, uint32_t b) { return drawn[a] < drawn[b]; };
+    auto const isTogether = [&](std::vector<uint32_t> const& one) {
+      return drawn[one.back()] - drawn[one[0]] + 1 == one.size();
+    };
+    if (column.size() < kFewestLines || !std::is_sorted(column.begin(), column.end(), isDrawnFirst)) continue;
+    if (isTogether(column)) continue;
+    std::vector<uint32_t> const address = AddressIn(column, byHeight);
+    bool const isWhole = address.size() >= kFewestLines && address.size() <= kMostLines;
+    if (!isWhole || isTogether(address) || IsPartOfTable(address, byHeight)) continue;
+    inOwn_.insert(address[0]);
+    withLast_.insert(address.begin() + 1, address.end());
+    moves.moved.insert(address.begin() + 1, address.end());
+    moves.behind[address[0]].assign(address.begin() + 1, address.end());
   }
   if (!moves.moved.empty()) Move(lines, moves.moved, moves.before, moves.behind);
 }

@@ -13,7 +13,12 @@ class Addresses : public WrappedCells {
   void PutAddressesTogether(std::vector<uint32_t>& lines);
 
  private:
+  struct Beside {
+    Line const *before = nullptr, *behind = nullptr;  // the nearest ones
+    size_t count = 0;
+  };
+  Beside BesideOf(uint32_t number, std::vector<uint32_t> const& byHeight) const;
   std::vector<uint32_t> ColumnFrom(uint32_t first, std::vector<uint32_t> const& byHeight) const;
-  bool IsAddress(std::vector<uint32_t> const& column) const;
+  std::vector<uint32_t> AddressIn(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const;
   bool IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const;
 };

@@ -333,6 +333,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(PREMISES) Tj 100 0 Td (OWNER) Tj -100 -12 Td (1232 WEST) Tj 100 0 Td (Ann) Tj -100 -12 Td (12215 NORTH) "
             "Tj 100 0 Td (Bob) Tj"),
        "PREMISES OWNER\n1232 WEST Ann\n12215 NORTH Bob"},
+      {"addresses right above a table",
+       Show("(Ann Moss) Tj 160 0 Td (Bob Lee) Tj -160 -12 Td (PO Box 12) Tj 160 0 Td (9 Mill Road) Tj -160 -12 Td "
+            "(Salem, OR 97301) Tj 160 0 Td (Boise, ID 83702) Tj -160 -12 Td (Item) Tj 160 0 Td (Price) Tj -160 -12 Td "
+            "(Lamp) Tj 160 0 Td (20.00) Tj -160 -12 Td (Chair) Tj 160 0 Td (140.00) Tj"),
+       "Ann Moss\nPO Box 12\nSalem, OR 97301\nBob Lee\n9 Mill Road\nBoise, ID 83702\nItem Price\nLamp 20.00\n"
+       "Chair 140.00"},
       {"an address behind the names of its parts, and one with amounts",
        Show("(Name) Tj 60 0 Td (Ann Smith) Tj -60 -12 Td (Street) Tj 60 0 Td (12 High Street) Tj -60 -12 Td (Town) Tj "
             "60 0 Td (10115 Berlin) Tj -60 -40 Td (Rent) Tj 160 0 Td (200.00) Tj -160 -12 Td (12 High Street) Tj 160 0 "

@@ -128,9 +128,10 @@ class Copying {
           isTranslated || !pages.AreUnlike(theirs.IndexOf(pages_[i].from), ours.IndexOf(replaced[i]));
       for (auto const& [there, here] : isCorrected ? page.FindNeighbours(same) : same) {
         if (there < 0 || there >= theirs.Count() || Mapped(theirs.At(there))) continue;
-        // What only has the right distance may be of another document.
-        bool const isOther = pages.IsAnother(there, here) || (!isTranslated && pages.AreUnlike(there, here));
-        if (same.count(there) || !isOther) neighbours_[theirs.At(there).value] = ours.At(here);
+        bool const hasOnlyItsPlace = !same.count(there);  // where a page of another document may stand
+        if (hasOnlyItsPlace && pages.IsAnother(there, here)) continue;
+        if (hasOnlyItsPlace && !isTranslated && pages.AreUnlike(there, here)) continue;
+        neighbours_[theirs.At(there).value] = ours.At(here);
       }
     }
   }

@@ -358,9 +358,13 @@ void FieldLook::AddText() {
   std::u16string text = formatted.empty() ? ReadText(ValueOf(widget_)) : formatted;
   if (Is(kPassword)) text.assign(text.size(), u'*');
   if (text.empty()) return;
+  auto const isLineEnd = [](char16_t unit) {  // word processors have more of them than "\r" and "\n"
+    return unit == '\v' || unit == '\f' || unit == 0x85 || unit == 0x2028 || unit == 0x2029;
+  };
+  std::replace_if(text.begin(), text.end(), isLineEnd, u'\n');
   std::u16string line = text;
   std::replace_if(
-      line.begin(), line.end(), [](char16_t unit) { return unit < ' ' || unit == 0x2028 || unit == 0x2029; }, u' ');
+      line.begin(), line.end(), [](char16_t unit) { return unit < ' '; }, u' ');
   if (Is(kMultiline)) {
     // What does not fit in one way may in the other.
     bool const isLow = inner_.Height() - 2 < Lettering::kLineHeight * (setting_.size > 0 ? setting_.size : 8);

@@ -109,8 +109,9 @@ TEST(FieldLooks, ShowLongAnswers) {
       {"/Q 1/V(X)", 8, 14, "X"},  // a cross
       {"/Ff 4096/V(three lines of text)", 40, 28, "threelinesoftext", true},
       {"/Ff 4096/V(two\rlines\r)", 40, 28, "twolines"},
-      {"/Ff 4096/V(Ann\rLee\rRoad)", 40, 20, "AnnLeeRoad", true},  // which needs the margins, too
-      {"/V(Gry)", 40, 8, "Gry", true},                             // down to the tail of the y
+      {"/Ff 4096/V(Ann\rLee\rRoad)", 40, 20, "AnnLeeRoad", true},       // which needs the margins, too
+      {"/Ff 4096/V(Ann\013Lee\013Road)", 100, 20, "AnnLeeRoad", true},  // as word processors have it
+      {"/V(Gry)", 40, 8, "Gry", true},                                  // down to the tail of the y
       {"/Ff 4096/V(Ann\rLee)/DA(/Helv 0 Tf)", 40, 12, "AnnLee", true},
       {"/Ff 4096/V(1 Mill Road, Springfield)", 40, 16, "1MillRoad,Springfield", true},
       {"/Ff 4096/V(a line)", 40, 12, "aline"},  // in a field that has no room for several

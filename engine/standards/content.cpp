@@ -7,6 +7,7 @@
 #include "engine/content/shown_image.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/images/new_image.h"
 #include "engine/standards/conforming.h"
@@ -236,7 +237,10 @@ void ConformContent(Document& document, Standard standard) {
 }
 
 void CompleteContent(Document& document, std::vector<QorObj> pages, Standard standard) {
-  pages.erase(std::remove_if(pages.begin(), pages.end(), [](QorObj page) { return !IsNew(page); }), pages.end());
+  // What callers have changed and not written yet waits, and would be written with the rest.
+  LiveContent& live = document.Part<LiveContent>();
+  auto const stays = [&live](QorObj page) { return !IsNew(page) || live.HasEdits(page); };
+  pages.erase(std::remove_if(pages.begin(), pages.end(), stays), pages.end());
   if (pages.empty()) return;
   if (HasOddContent(*DocumentCopy(document, pages), standard)) RewriteContent(document, pages, standard);
   for (QorObj const page : pages) JoinCutTexts(document, page);

@@ -198,6 +198,11 @@ trailer <</Root 1 0 R>>");
       using (var other = new Document(In("field.pdf"))) copy.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
     };
     var appendButton = appendField("/FT/Btn/AP 8 0 R");  // two with the same looks
+    // With a change that is not written yet, and must not be by the save: so the page stays as it is.
+    Action<Document> appendUnwritten = copy => {
+      appendDrawn(copy);
+      copy.Pages[1].Content.RemoveElement(0);
+    };
     // In a font that every reader has, so that other documents only name it.
     Action<Document> write = copy => {
       var text = new Text();
@@ -259,6 +264,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A1b, Change = appendNewer, Follows = true },
       new { Type = PdfAType.A2b, Change = appendDrawn, Follows = true },
       new { Type = PdfAType.A2u, Change = appendDrawn, Follows = true },
+      new { Type = PdfAType.A2b, Change = appendUnwritten, Follows = false },
       new { Type = PdfAType.A1b, Change = write, Follows = true },
       new { Type = PdfAType.A2u, Change = write, Follows = true },
       new { Type = PdfAType.A2b, Change = appendWritten, Follows = true },

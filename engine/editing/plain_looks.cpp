@@ -357,6 +357,9 @@ void PlainLook::Note() {
   double const side = room < kLeast ? kSide : std::min(room, kSide), unit = side / 10;
   Box const sheet{rectangle_.left, rectangle_.top - side, rectangle_.left + side, rectangle_.top};
   text_ += "[] 0 d " + Spell({unit / 2}, "w") + SpellPath(Rectangle(sheet.Grown(-unit))) + "0 G B ";
+  std::vector<double> const color = NumbersOf(Entry(Names::C));
+  bool const isDark = (color.size() == 1 || color.size() == 3) && *std::max_element(color.begin(), color.end()) < .5;
+  if (isDark) text_ += "1 G ";
   for (double const part : {.3, .5, .7}) {
     double const y = sheet.bottom + side * part;
     text_ += Spell({sheet.left + unit * 3, y}, "m") + Spell({sheet.right - unit * 3, y}, "l") + "S ";

@@ -237,10 +237,13 @@ TEST_F(Drawings, AnEmptyPartStandsForWhatViewersShow) {
 TEST_F(Drawings, CommentsShowThatHaveNoAppearance) {
   CPage const page = Open(
       "/Annots[<</Subtype/Highlight/Rect[0 0 1 1]/QuadPoints[12 5 18 5 12 0 18 0]/C[0 0 1]/RC(text)>>"
-      "<</Subtype/FreeText/Rect[0 0 20 10]/DA(0 g /Helv 12 Tf)/RC(text)>>]");
+      "<</Subtype/FreeText/Rect[0 0 20 10]/DA(0 g /Helv 12 Tf)/RC(text)>>"
+      "<</Subtype/FileAttachment/Rect[0 0 10 10]/C[0 0 0]>>]");
   CPageImageParams params;
   params.PageDrawFlags = DrawFlags::RegenerateAppearances;
-  EXPECT_EQ(page.GetImage(all_, params).GetData()[3 * (31 * 83 + 62)], 0);
+  Pixels const pixels = page.GetImage(all_, params).GetData();
+  EXPECT_EQ(pixels[3 * (31 * 83 + 62)], 0);
+  EXPECT_EQ(pixels[3 * (20 * 83 + 20)], 255);  // a line on the black sheet
   EXPECT_FALSE(page.GetAnnotation(1)->HasNormalAppearanceStream());
 }
 

@@ -66,7 +66,7 @@ std::u16string PhoneIn(std::u16string_view address) {
 
 // Those that people have there, without signs: "johnsmith" of "john.smith@example.com", "https://johnsmith.com" and
 // "https://example.com/in/john-smith-2". Longer ways lead to pages about something.
-std::vector<std::u16string> NamesIn(std::u16string_view address) {
+std::vector<std::u16string> NamesIn(std::u16string_view address, AddressReader::Ways ways) {
   constexpr size_t kShortest = 6;  // of two words
   std::vector<std::u16string> names;
   auto const add = [&names](std::u16string_view part) {
@@ -85,14 +85,19 @@ std::vector<std::u16string> NamesIn(std::u16string_view address) {
   address.remove_prefix(scheme + 3);
   while (!address.empty() && address.back() == u'/') address.remove_suffix(1);
   std::u16string_view host = address.substr(0, address.find(u'/')), way = address.substr(host.size());
-  if (std::count(way.begin(), way.end(), u'/') > 2 || way.find_first_of(u"._") != way.npos) return names;
+  bool const isLong = std::count(way.begin(), way.end(), u'/') > 2 || way.find_first_of(u"._") != way.npos;
+  if (isLong && ways == AddressReader::Ways::Short) return names;
   RemoveStart(host, u"www.");
   add(host.substr(0, host.rfind(u'.')));
-  if (way.empty()) return names;
-  std::u16string_view const last = way.substr(way.rfind(u'/'));
-  size_t const number = last.rfind(u'-');
-  bool const isNumbered = number != last.npos && !DigitsOf(last.substr(number)).empty();
-  add(isNumbered ? last.substr(0, number) : last);
+  while (!way.empty()) {
+    size_t const begin = way.rfind(u'/');
+    std::u16string_view const part = way.substr(begin);
+    size_t const number = part.rfind(u'-');
+    bool const isNumbered = number != part.npos && !DigitsOf(part.substr(number)).empty();
+    add(isNumbered ? part.substr(0, number) : part);
+    if (ways == AddressReader::Ways::Short) break;
+    way = way.substr(0, begin);
+  }
   return names;
 }
 
@@ -107,7 +112,7 @@ void AddressReader::Want(std::string_view address) {
   std::u16string const text = Small(DecodeWhatever(address));
   if (std::u16string phone = PhoneIn(text); !phone.empty()) phones_.emplace(std::move(phone), false);
   if (std::u16string plain = PlainAddress(text); !plain.empty()) addresses_.emplace(std::move(plain), false);
-  for (std::u16string& name : NamesIn(text)) names_.emplace(std::move(name), false);
+  for (std::u16string& name : NamesIn(text, ways_)) names_.emplace(std::move(name), false);
 }
 
 void AddressReader::Read(std::u16string_view text) {
@@ -148,7 +153,7 @@ AddressReader::Telling AddressReader::Found(std::string_view address) const {
   if (address.empty()) return Telling::Nothing;
   std::u16string const text = Small(DecodeWhatever(address));
   if (has(phones_, PhoneIn(text)) || has(addresses_, PlainAddress(text))) return Telling::Whole;
-  std::vector<std::u16string> const names = NamesIn(text);
+  std::vector<std::u16string> const names = NamesIn(text, ways_);
   return std::any_of(names.begin(), names.end(), [&](std::u16string const& name) { return has(names_, name); })
              ? Telling::Name
              : Telling::Nothing;

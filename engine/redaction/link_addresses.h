@@ -1,7 +1,7 @@
 // The addresses to which links lead: web pages, mail and telephones. A link may have one where nothing shows it any
 // more, since it lies on a label, a picture or another page.
 //
-//   AddressReader redacted;
+//   AddressReader redacted(AddressReader::Ways::Short);
 //   redacted.Want(AddressOf(link));  // for all links
 //   redacted.Read(text);             // of the marked areas
 //   if (redacted.Found(AddressOf(link)) == AddressReader::Telling::Whole) Note(link);
@@ -19,6 +19,10 @@ std::string_view AddressOf(QorObj link);
 // Looks whether texts have addresses, or names that these contain: "John Smith" for "https://example.com/john-smith".
 class AddressReader {
  public:
+  // Long ways lead to pages about something, and count where few words were redacted: these are names.
+  enum class Ways : bool { Short, All };
+  explicit AddressReader(Ways ways) : ways_(ways) {}
+
   void Want(std::string_view address);
   void Read(std::u16string_view text);
 
@@ -27,5 +31,6 @@ class AddressReader {
 
  private:
   using Wanted = std::unordered_map<std::u16string, bool>;  // and whether it was found
+  Ways const ways_;
   Wanted addresses_, phones_, names_;
 };

@@ -466,7 +466,11 @@ void Redaction::FindLinks() {
   std::unordered_set<uint64_t> known;
   for (QorObj const annotation : gone_) known.insert(annotation.value);
   std::vector<QorObj> const pages = document_.Part<Pages>().All();
-  AddressReader redacted, shown;
+  constexpr size_t kFew = 20;
+  std::vector<std::u16string_view> const words = WordsOf(redactedText_);
+  bool const areNames = std::unordered_set<std::u16string_view>(words.begin(), words.end()).size() <= kFew;
+  AddressReader::Ways const ways = areNames ? AddressReader::Ways::All : AddressReader::Ways::Short;
+  AddressReader redacted(ways), shown(ways);
   for (QorObj const page : pages) {
     QorObj const list = GetEntry(page, Names::Annots);
     for (int32_t i = 0; i < CountItems(list); i++) {
@@ -487,11 +491,10 @@ void Redaction::FindLinks() {
   if (drop([&](std::string_view address) { return redacted.Found(address) == Telling::Nothing; })) return;
   for (auto const& [page, link] : links_) shown.Want(AddressOf(link));
   for (QorObj const page : pages) {
-    std::optional<PageWords> const words = IfReadable([&] { return FindWords(document_, page, {}); });
-    if (!words) continue;  // nobody sees it
+    std::optional<PageWords> const seen = IfReadable([&] { return FindWords(document_, page, {}); });
+    if (!seen) continue;  // nobody sees it
     auto const marked = std::find(objects_.begin(), objects_.end(), page);
-    shown.Read(
-        TextBeside(*words, marked == objects_.end() ? RedactedArea({}) : pages_[marked - objects_.begin()].area));
+    shown.Read(TextBeside(*seen, marked == objects_.end() ? RedactedArea({}) : pages_[marked - objects_.begin()].area));
   }
   drop([&](std::string_view address) { return shown.Found(address) >= redacted.Found(address); });
   for (auto const& [page, link] : links_) {

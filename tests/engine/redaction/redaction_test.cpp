@@ -1203,7 +1203,9 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"JOHN SMITH", "https://johnsmith.com", false, "JOHNSMITH.COM"},
       {"JOHNSMITH.COM", "https://johnsmith.com", true, "JOHN SMITH"},
       {"JOHN", "https://example.com/john-smith", false},
-      {"JOHN SMITH", "https://example.com/john-smith/repository/readme", false},  // about something else
+      {"JOHN SMITH", "https://example.com/john-smith/repository/readme.html", true},
+      {"JOHN SMITH A1 B1 C1 D1 E1 F1 G1 H1 I1 J1 K1 L1 M1 N1 O1 P1 Q1 R1 S1 T1 U1",  // no names, but a paragraph
+       "https://example.com/john-smith/repository/readme.html", false},
   };
   for (auto const& test : kCases) {
     auto const page = [](std::string const& entries) {
@@ -1216,9 +1218,9 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
     TestDocument const document(
         MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>",
                  page("/Contents 5 0 R/Annots[7 0 R 8 0 R]"), page("/Contents 6 0 R/Annots[9 0 R]"),
-                 Stream("BT /F 4 Tf 22 26 Td (" + std::string(test.text) + ") Tj ET"),
+                 Stream("BT /F 1.6 Tf 22 26 Td (" + std::string(test.text) + ") Tj ET"),
                  Stream("BT /F 4 Tf 9 9 Td (" + std::string(test.otherPage) + ") Tj ET"),
-                 "<</Type/Annot/Subtype/Redact/Rect[20 20 90 40]>>", link, link}));
+                 "<</Type/Annot/Subtype/Redact/Rect[20 20 99 40]>>", link, link}));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     for (int32_t i = 0; i < 2; i++) {

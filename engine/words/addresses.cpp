@@ -186,17 +186,18 @@ Addresses::Beside Addresses::BesideOf(uint32_t number, std::vector<uint32_t> con
   return beside;
 }
 
-// Whether names such as "Street" stand before its lines, or numbers behind them, or many cells beside them.
-bool Addresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const {
+// Whether names such as "Address 1" stand before its lines, or numbers behind them, or many cells beside them.
+bool Addresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight,
+                              std::unordered_set<Line const*> const& inAddresses) const {
   constexpr size_t kMostBeside = 3;  // of a line
-  size_t names = 0, others = 0, numbers = 0, count = 0;
+  size_t names = 0, numbers = 0, count = 0;
   for (uint32_t const line : column) {
     Beside const beside = BesideOf(line, byHeight);
-    if (beside.before) (CountIn(*beside.before, IsDigit) ? others : names)++;
+    names += beside.before && !inAddresses.count(beside.before);
     numbers += beside.behind && IsNumber(*beside.behind);
     count += beside.count;
   }
-  return (names > 1 && !others) || numbers * 2 >= column.size() || count > kMostBeside * column.size();
+  return names > 1 || numbers * 2 >= column.size() || count > kMostBeside * column.size();
 }
 
 void Addresses::PutAddressesTogether(std::vector<uint32_t>& lines) {
@@ -206,7 +207,8 @@ void Addresses::PutAddressesTogether(std::vector<uint32_t>& lines) {
   std::unordered_map<uint32_t, size_t> drawn;
   for (size_t i = 0; i < lines.size(); i++) drawn[lines[i]] = i;
   std::unordered_set<uint32_t> seen;
-  Moves moves;
+  std::vector<std::vector<uint32_t>> addresses;
+  std::unordered_set<Line const*> inAddresses;
   for (uint32_t const first : byHeight) {
     if (At(first).owner || seen.count(first)) continue;
     std::vector<uint32_t> const column = ColumnFrom(first, byHeight);
@@ -217,9 +219,14 @@ void Addresses::PutAddressesTogether(std::vector<uint32_t>& lines) {
     };
     if (column.size() < kFewestLines || !std::is_sorted(column.begin(), column.end(), isDrawnFirst)) continue;
     if (isTogether(column)) continue;
-    std::vector<uint32_t> const address = AddressIn(column, byHeight);
-    bool const isWhole = address.size() >= kFewestLines && address.size() <= kMostLines;
-    if (!isWhole || isTogether(address) || IsPartOfTable(address, byHeight)) continue;
+    std::vector<uint32_t> address = AddressIn(column, byHeight);
+    if (address.size() < kFewestLines || address.size() > kMostLines || isTogether(address)) continue;
+    for (uint32_t const line : address) inAddresses.insert(&At(line));
+    addresses.push_back(std::move(address));
+  }
+  Moves moves;
+  for (std::vector<uint32_t> const& address : addresses) {
+    if (IsPartOfTable(address, byHeight, inAddresses)) continue;
     inOwn_.insert(address[0]);
     withLast_.insert(address.begin() + 1, address.end());
     moves.moved.insert(address.begin() + 1, address.end());

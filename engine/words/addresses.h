@@ -1,6 +1,7 @@
 // Addresses, as letters and bills have them beside other texts. Many programs draw both line by line.
 #pragma once
 
+#include <unordered_set>
 #include <vector>
 
 #include "engine/words/wrapped_cells.h"
@@ -20,5 +21,6 @@ class Addresses : public WrappedCells {
   Beside BesideOf(uint32_t number, std::vector<uint32_t> const& byHeight) const;
   std::vector<uint32_t> ColumnFrom(uint32_t first, std::vector<uint32_t> const& byHeight) const;
   std::vector<uint32_t> AddressIn(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const;
-  bool IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const;
+  bool IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight,
+                     std::unordered_set<Line const*> const& inAddresses) const;
 };

@@ -113,7 +113,7 @@ void WordFinder::EndWord() {
 }
 
 // Fonts have one glyph for two Greek letters and the signs that look like them, and many name the signs. Beside other
-// Greek letters they are none.
+// Greek letters they are none, but "µΩ" is a unit.
 void WordFinder::WriteGreek() {
   constexpr char16_t kIncrement = 0x2206, kMicro = 0xB5;
   Word const& word = found_.words.back();
@@ -123,6 +123,7 @@ void WordFinder::WriteGreek() {
   for (uint32_t i = word.begin; i < word.end; i++) {
     char16_t& unit = found_.text[i];
     if ((unit != kIncrement && unit != kMicro) || !(isGreek(i - 1) || isGreek(i + 1))) continue;
+    if (unit == kMicro && isGreek(i + 1) && found_.text[i + 1] == u'Ω') continue;
     unit = unit == kMicro ? u'μ' : u'Δ';
   }
 }

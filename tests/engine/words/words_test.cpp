@@ -339,6 +339,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(Lamp) Tj 160 0 Td (20.00) Tj -160 -12 Td (Chair) Tj 160 0 Td (140.00) Tj"),
        "Ann Moss\nPO Box 12\nSalem, OR 97301\nBob Lee\n9 Mill Road\nBoise, ID 83702\nItem Price\nLamp 20.00\n"
        "Chair 140.00"},
+      {"addresses behind numbered names of their parts, and in a table of numbered customers",
+       Show("(Name) Tj 90 0 Td (Ann Smith) Tj -90 -12 Td (Address 1) Tj 90 0 Td (12 High Street) Tj -90 -12 Td "
+            "(Address 2) Tj 90 0 Td (Austin, TX 78701) Tj -90 -40 Td (10) Tj 60 0 Td (Seestr. 3) Tj 160 0 Td (Bob) Tj "
+            "-160 -12 Td (10115 Berlin) Tj -60 -12 Td (11) Tj 60 0 Td (Ring 4) Tj 160 0 Td (Ann) Tj -160 -12 Td "
+            "(20095 Hamburg) Tj"),
+       "Name Ann Smith\nAddress 1 12 High Street\nAddress 2 Austin, TX 78701\n10 Seestr. 3 Bob\n10115 Berlin\n"
+       "11 Ring 4 Ann\n20095 Hamburg"},
       {"an address behind the names of its parts, and one with amounts",
        Show("(Name) Tj 60 0 Td (Ann Smith) Tj -60 -12 Td (Street) Tj 60 0 Td (12 High Street) Tj -60 -12 Td (Town) Tj "
             "60 0 Td (10115 Berlin) Tj -60 -40 Td (Rent) Tj 160 0 Td (200.00) Tj -160 -12 Td (12 High Street) Tj 160 0 "
@@ -1084,8 +1091,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "κόψη理"},
       {"signs in the place of Greek letters, and elsewhere",
        Show("/Span <</ActualText <FEFF220603B903B100B503B5>>> BDC (abcde) Tj EMC 60 0 Td /Span <</ActualText "
-            "<FEFF220600780020003500B5006D>>> BDC (abcdef) Tj EMC"),
-       "Διαμε ∆x 5µm"},
+            "<FEFF220600780020003500B5006D002000B503A9>>> BDC (abcdefghi) Tj EMC"),
+       "Διαμε ∆x 5µm µΩ"},
       {"Chinese letters as parts of others", Show("/Span <</ActualText <FEFF5C712F653002>>> BDC (abc) Tj EMC"),
        "山田。"},
       {"text in the place of glyphs", Show("/Span <</ActualText (Drucker)>> BDC (Druk) Tj 24 0 Td (ker) Tj EMC"),

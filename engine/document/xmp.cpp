@@ -1,7 +1,9 @@
 #include "engine/document/xmp.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
+#include <cstring>
 #include <map>
 #include <pugixml.hpp>
 #include <utility>
@@ -388,14 +390,20 @@ bool IsWellFormed(std::string const& text) {
 }  // namespace
 
 std::string MendXml(std::string text) {
-  bool const isGood = AreReferencesGood(text) && text.find('\0') == text.npos;
-  if (isGood || IsWellFormed(text)) return text;
+  auto const isMarkup = [&](size_t i) {
+    if (text[i] == '&') return IsReference(std::string_view(text).substr(i));
+    char const next = i + 1 < text.size() ? text[i + 1] : ' ';
+    return (next & 0x80) || std::isalpha(next) || std::strchr("/!?_:", next);
+  };
   std::string mended;
   for (size_t i = 0; i < text.size(); i++) {
-    if (text[i]) mended += text[i];
-    if (text[i] == '&' && !IsReference(std::string_view(text).substr(i))) mended += "amp;";
+    if ((text[i] == '&' || text[i] == '<') && !isMarkup(i)) {
+      mended += text[i] == '&' ? "&amp;" : "&lt;";
+    } else if (text[i]) {
+      mended += text[i];
+    }
   }
-  return mended;
+  return mended == text || IsWellFormed(text) ? text : mended;
 }
 
 // The packet's text and what pugixml sees in it. Changes are made in the text, then it is read again.

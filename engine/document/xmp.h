@@ -17,7 +17,7 @@ struct XmpPath {
   std::string_view namespaceUri, prefix, path;
 };
 
-// Office programs write "R&D" as it is, and others null characters, where XML has no place for them.
+// Office programs write "R&D" and "p < 5" as they are, and others null characters, where XML has no place for them.
 std::string MendXml(std::string text);
 
 class XmpPacket {

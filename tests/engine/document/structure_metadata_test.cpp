@@ -218,16 +218,17 @@ TEST_F(Metadata, DamagedPacketsHinderNobody) {
   EXPECT_EQ("", PacketOf(document)) << "may tell the old title";
 }
 
-TEST_F(Metadata, OfficeProgramsWriteAmpersandsAsTheyAre) {
+TEST_F(Metadata, OfficeProgramsWriteSignsAsTheyAre) {
   std::string const packet =
       "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description xmlns:dc='" +
       std::string(kDc) + "'><dc:creator><rdf:Seq><rdf:li>R&D</rdf:li></rdf:Seq></dc:creator><dc:format>a &lt; b" +
-      std::string(1, '\0') + "</dc:format></rdf:Description></rdf:RDF>";
+      std::string(1, '\0') + "</dc:format><dc:title>Children < 5 and <10</dc:title></rdf:Description></rdf:RDF>";
   TestDocument const document(MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", kPages,
        "<</Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream", "<</Author(R&D)>>"},
       "/Root 1 0 R/Info 4 0 R"));
   EXPECT_EQ("R&D", PropertyOf(document, kDc, "creator"));
+  EXPECT_EQ("Children < 5 and <10", PropertyOf(document, kDc, "title"));
   SetPacket(document, PacketOf(document));
   SetInfo(document, "Author", "");
   EXPECT_EQ(std::string::npos, PacketOf(document).find("R&"));

@@ -43,6 +43,7 @@ typedef uint16_t Bool16;
 %import "codes.i"  // all of engine/api/codes_*.h
 
 %typemap(ctype, out="unsigned int") unsigned short "unsigned short"
+%typemap(ctype, out="int") short "short"
 
 %typemap(csout) void { $imcall; Native.Check(); }
 %typemap(csout) bool, signed char, unsigned char, short, unsigned short, int, unsigned int, long long,

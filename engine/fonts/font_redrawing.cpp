@@ -1,6 +1,7 @@
 #include "engine/fonts/font_redrawing.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <map>
 #include <optional>
@@ -48,9 +49,14 @@ bool IsSeen(Font const& font, FontCode code) {
   return glyph && font.OutlineOf(glyph);
 }
 
-// With the digits that files have: other readers order letters by where they begin, also when these places hardly
-// differ.
-std::string SpellWidth(double ems) { return FormatReal(std::round(ems * 1e10) / 1e7); }
+// With the digits that files have, which fonts keep as floats: other readers order letters by where they begin, also
+// when these places hardly differ.
+std::string SpellWidth(double ems) {
+  std::string const digits = FormatReal(static_cast<float>(ems));
+  double width = 0;
+  std::from_chars(digits.data(), digits.data() + digits.size(), width);
+  return FormatReal(std::round(width * 1e10) / 1e7);
+}
 
 // "W" and "W2".
 std::string SpellCidWidths(Font const& font, std::map<uint32_t, FontCode> const& codes) {

@@ -5,6 +5,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/codecs/codec.h"
+#include "engine/content/spelling.h"
 #include "engine/document/document.h"
 #include "engine/document/pages.h"
 #include "engine/fonts/embedded_program.h"
@@ -399,6 +400,16 @@ TEST(ReducedFonts, ListAllThatTheirMapTells) {
   QorObj const descendant = GetItem(GetEntry(document.Object(2), Names::DescendantFonts), 0);
   QorObj const descriptor = GetEntry(descendant, Names::FontDescriptor);
   EXPECT_EQ("\xFE", ReadAll(*OpenStream(GetEntry(descriptor, Names::CIDSet), StreamMode::Decoded)));
+}
+
+// Other readers order letters by where they begin, so that the smallest difference moves some.
+TEST(ReducedFonts, KeepTheDigitsOfTheirWidths) {
+  TestDocument const document(WithComposite(""));
+  QorObj const descendant = document.Object(3);
+  PutEntry(descendant, Names::W, NewFromText("[4[556]5[333]6[600.09766]7[277.83203]]"));
+  ReduceFont(document.Object(2), {{4, 4, 2}, {6, 6, 2}, {7, 7, 2}});
+  QorObj const widths = GetEntry(GetItem(GetEntry(document.Object(2), Names::DescendantFonts), 0), Names::W);
+  EXPECT_EQ(SpellObject(widths).text, "[4[556]6[600.09766]7[277.83203]]");
 }
 
 // The first glyph, which some programs write for their bullets. It gets another CID, by which other readers guess.

@@ -132,7 +132,8 @@ class Inspection : private Sink {
     ShownCodes const shown(document_, fonts);
     for (QorObj const font : fonts) {
       std::vector<FontCode> const& codes = shown.Of(font);
-      bool const isUntold = standard_.needsCharacters && !codes.empty() && !TellsCharacters(font, codes);
+      if (codes.empty() && standard_.IsForArchives()) continue;  // no text has it
+      bool const isUntold = standard_.needsCharacters && !TellsCharacters(font, codes);
       if (!isUntold && Font::Of(font)->Type() == FontKind::Type3) continue;
       std::string const fault =
           isUntold ? "does not say which characters its letters are" : FaultOf(font, codes, standard_);

@@ -306,15 +306,17 @@ trailer <</Root 1 0 R>>");
     }
   }
 
-  // Archives may lack the font of invisible text, but not one of the same name that is seen and that nobody has.
+  // Archives may lack the font of invisible text, or of none, but not one of the same name that is seen and that nobody
+  // has.
   static void ScansNameTheirStandardUntilTheirFontIsSeen() {
-    foreach (int mode in new[] { 3, 0 }) {  // that of the scan comes first
-      File.WriteAllText(In("scan" + mode + ".pdf"), @"%PDF-1.4
+    const string seen = "0 Tr (A)";
+    foreach (string text in new[] { "3 Tr (A)", "0 Tr () ", seen }) {  // that of the scan comes first
+      File.WriteAllText(In(text + ".pdf"), @"%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R/Metadata 6 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
 3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>> endobj
 4 0 obj <</Length 26>> stream
-BT /F 9 Tf " + mode + @" Tr (A) Tj ET
+BT /F 9 Tf " + text + @" Tj ET
 endstream endobj
 5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Nowhere/Encoding/WinAnsiEncoding>> endobj
 6 0 obj <</Type/Metadata/Subtype/XML/Length 195>> stream
@@ -323,12 +325,12 @@ endstream endobj
 endstream endobj
 7 0 obj <</CreationDate(yesterday)>> endobj
 trailer <</Root 1 0 R/Info 7 0 R>>");
-      using (var scan = new Document(In("scan3.pdf")))
-      using (var other = new Document(In("scan" + mode + ".pdf"))) {
+      using (var scan = new Document(In("3 Tr (A).pdf")))
+      using (var other = new Document(In(text + ".pdf"))) {
         scan.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
         scan.Save(SaveFlags.Full, In("changed.pdf"));
       }
-      Equal(mode == 3, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
+      Equal(text != seen, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
     }
   }
 

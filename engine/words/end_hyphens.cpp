@@ -1,6 +1,7 @@
 #include "engine/words/end_hyphens.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -119,7 +120,7 @@ bool EndHyphens::LearnFromWholeWords() {
   std::u16string const small = InSmallLetters(all);
   isEnglish_ = HasWholeWord(small, u"the") || HasWholeWord(small, u"and");
   isPortuguese_ = small.find(u"ão") != small.npos;
-  constexpr std::ptrdiff_t kFewest = 3;
+  constexpr size_t kFewest = 3;
   auto const wordAround = [&](EndHyphen const& hyphen) {
     auto const isOfWord = [&](size_t unit) { return IsLetter(all[unit]) || IsDigit(all[unit]) || all[unit] == '-'; };
     size_t begin = hyphen.unit, end = hyphen.unit;
@@ -127,11 +128,15 @@ bool EndHyphens::LearnFromWholeWords() {
     while (end < all.size() && isOfWord(end)) end++;
     return std::pair(begin, std::min<size_t>(end, std::max(WordAt(hyphen.word).end, hyphen.unit)));
   };
-  auto const isLeftOut = [](EndHyphen const& hyphen) { return hyphen.isLeftOut; };
-  std::ptrdiff_t const broken = std::count_if(hyphens_.begin(), hyphens_.end(), isLeftOut);
-  bool const breaksWords = broken >= kFewest;
+  // In the cells of a table, one word may have a hyphen of its own at the end of many lines.
+  std::set<std::u16string_view> broken;
+  for (EndHyphen const& hyphen : hyphens_) {
+    auto const [begin, end] = wordAround(hyphen);
+    if (hyphen.isLeftOut) broken.insert(std::u16string_view(small).substr(begin, end - begin));
+  }
+  bool const breaksWords = broken.size() >= kFewest;
   constexpr size_t kLong = 2500;  // letters: a program that breaks words would have broken some of them
-  bool const mayBreakWords = broken > 0 || all.size() < kLong;
+  bool const mayBreakWords = !broken.empty() || all.size() < kLong;
   for (EndHyphen const& hyphen : hyphens_) {
     auto const [begin, end] = wordAround(hyphen);
     bool isKnown = false;

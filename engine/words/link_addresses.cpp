@@ -57,15 +57,26 @@ static bool HasSignOfAddress(std::u16string_view start, std::u16string_view rest
   return start.find_first_of(kSigns) != start.npos || (sign != rest.npos && sign + 1 < rest.size());
 }
 
+// Whether a link leads there, and not only farther.
+bool LinkAddresses::IsWhole(std::u16string_view start) const {
+  while (!start.empty() && start.back() == '/') start.remove_suffix(1);
+  return !start.empty() && std::binary_search(addresses_->begin(), addresses_->end(), start);
+}
+
 bool LinkAddresses::GoOn(std::u16string_view word, std::u16string_view next) {
   if (!addresses_) Read();
   if (addresses_->empty() || word.size() > kLongest) return false;
   std::u16string const begun = InSmallLetters(word), behind = InSmallLetters(next);
+  // Such as a sentence, and "2 x.org/a12" below "1 x.org/a1".
+  constexpr size_t kLongestNumber = 3;
+  bool const mayBeginAnew =
+      !next.empty() && (IsCapitalLetter(next[0]) || (IsDigit(next[0]) && next.size() <= kLongestNumber));
   for (size_t i = 0; i <= begun.size(); i++) {
     if (i > 0 && IsLetterOrDigit(begun[i - 1])) continue;
     bool const isBehindScheme = i >= kScheme.size() && begun.compare(i - kScheme.size(), kScheme.size(), kScheme) == 0;
     if (!isBehindScheme && i + kShortest > begun.size()) continue;
     std::u16string_view const start = std::u16string_view(begun).substr(i);
+    if (mayBeginAnew && IsWhole(start)) return false;
     auto address = std::lower_bound(addresses_->begin(), addresses_->end(), start);
     for (; address != addresses_->end() && address->compare(0, start.size(), start) == 0; ++address) {
       if (BeginsWithRest(behind, std::u16string_view(*address).substr(start.size())) && HasSignOfAddress(start, behind))

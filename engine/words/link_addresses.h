@@ -18,6 +18,7 @@ class LinkAddresses {
 
  private:
   void Read();
+  bool IsWhole(std::u16string_view start) const;
 
   QorObj const page_;
   std::optional<std::vector<std::u16string>> addresses_;  // in order, once somebody has asked

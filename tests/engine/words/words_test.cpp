@@ -233,6 +233,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
            "(wide: condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (long: Condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (high: condi-) "
            "Tj 0 -12 Td (tion) Tj"),
        "wide: condition\nlong: Condition\nhigh: condition"},
+      {"one word with a hyphen of its own again and again, of which a part stands elsewhere, too",
+       Show("(Ann: full-) Tj 0 -12 Td (time) Tj 0 -30 Td (Bob: full-) Tj 0 -12 Td (time) Tj 0 -30 Td (Eve: full-) Tj 0 "
+            "-12 Td (time) Tj 0 -30 Td (in full) Tj"),
+       "Ann: full-time\nBob: full-time\nEve: full-time\nin full"},
       {"those of Portuguese, unlike French and Dutch ones",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, n\\343o verificou-) Tj 0 -12 Td "
             "(se, four-) Tj 0 -12 Td (nir Amsterdam-) Tj 0 -12 Td (se) Tj"),
@@ -1124,7 +1128,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
 
 TEST(Words, GoOnInTheNextLineWhereLinksSaySo) {
   struct {
-    char const *address, *lines, *words;
+    char const *addresses, *lines, *words;
   } const cases[] = {
       {"https://www.example.org/private-files/list/", "(\\(example.org/private-) Tj 0 -12 Td (files/list\\), and) Tj",
        "(example.org/private-files/list), and"},
@@ -1135,10 +1139,17 @@ TEST(Words, GoOnInTheNextLineWhereLinksSaySo) {
       {"https://example.org/files", "(example.org/ ) Tj 0 -12 Td (files) Tj", "example.org/files"},
       {"https://privatefiles.org", "(Private) Tj 0 -12 Td (files) Tj", "Private\nfiles"},
       {"https://example.org/4", "(example.org/) Tj 0 -12 Td (42) Tj", "example.org/\n42"},
+      {"https://example.org/1 https://example.org/12",
+       "(1 example.org/1) Tj 0 -12 Td (2 example.org/2) Tj 0 -12 Td (example.org/) Tj 0 -12 Td (12) Tj",
+       "1 example.org/1\n2 example.org/2\nexample.org/12"},
   };
   for (auto const& one : cases) {
-    std::string const link = "/Annots[<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(";
-    EXPECT_EQ(WordsOf(PageOf(Show(one.lines), link + one.address + ")>>>>]")), one.words);
+    std::istringstream addresses(one.addresses);
+    std::string links;
+    for (std::string address; addresses >> address;) {
+      links += "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(" + address + ")>>>>";
+    }
+    EXPECT_EQ(WordsOf(PageOf(Show(one.lines), "/Annots[" + links + "]")), one.words);
   }
 }
 

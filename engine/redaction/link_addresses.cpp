@@ -1,5 +1,7 @@
 #include "engine/redaction/link_addresses.h"
 
+#include <utf8proc.h>
+
 #include <algorithm>
 #include <iterator>
 #include <utility>
@@ -11,7 +13,8 @@
 
 namespace {
 
-constexpr size_t kDigits = 7;  // of a telephone, which is written with the code of its country or without
+constexpr size_t kDigits = 7;       // of a telephone, which is written with the code of its country or without
+constexpr size_t kDigitsOfWeb = 9;  // in other addresses, which have dates and numbers of pages, too
 
 bool IsDigit(char16_t unit) { return unit >= '0' && unit <= '9'; }
 bool IsLetterOrDigit(char16_t unit) {
@@ -57,11 +60,41 @@ std::u16string PlainAddress(std::u16string_view plain) {
   return dot == plain.npos || DigitsOf(plain).size() + 1 >= plain.size() ? std::u16string() : std::u16string(plain);
 }
 
-// The end of a telephone number.
+// The end of a telephone number, also of one that a web page is asked to call.
 std::u16string PhoneIn(std::u16string_view address) {
-  std::u16string digits = DigitsOf(address);
-  return address.substr(0, 4) == u"tel:" && digits.size() >= kDigits ? digits.substr(digits.size() - kDigits)
-                                                                     : std::u16string();
+  bool const isCall = address.substr(0, 4) == u"tel:" || address.substr(0, 4) == u"sms:";
+  auto const first = std::find_if(address.begin(), address.end(), IsDigit);
+  std::u16string const digits =
+      isCall ? DigitsOf(address) : std::u16string(first, std::find_if_not(first, address.end(), IsDigit));
+  size_t const size = isCall ? kDigits : kDigitsOfWeb;
+  return digits.size() >= size ? digits.substr(digits.size() - size) : std::u16string();
+}
+
+// As addresses have names: "Jose Muller" of "José Müller".
+std::u16string WithoutAccents(std::u16string_view text) {
+  constexpr std::u16string_view kWhole = u"ØøŁłĐđı", kPlain = u"OoLlDdi";  // which do not come apart
+  std::u16string plain;
+  for (char16_t const unit : text) {
+    utf8proc_int32_t parts[4] = {unit};
+    if (size_t const whole = kWhole.find(unit); whole != kWhole.npos) {
+      parts[0] = kPlain[whole];
+    } else if (unit >= 0xC0 && !IsSyllable(unit)) {
+      utf8proc_decompose_char(unit, parts, 4, UTF8PROC_DECOMPOSE, nullptr);
+    }
+    if (utf8proc_category(parts[0]) != UTF8PROC_CATEGORY_MN) plain += static_cast<char16_t>(parts[0]);
+  }
+  return plain;
+}
+
+// "Mueller" of "Müller".
+std::u16string WithLettersForDots(std::u16string_view text) {
+  constexpr std::u16string_view kDotted = u"ÄäÖöÜü", kPlain = u"AaOoUu";
+  std::u16string plain;
+  for (char16_t const unit : text) {
+    size_t const dotted = kDotted.find(unit);
+    dotted == kDotted.npos ? plain += unit : (plain += kPlain[dotted]) += u'e';
+  }
+  return plain;
 }
 
 // Those that people have there, without signs: "johnsmith" of "john.smith@example.com", "https://johnsmith.com" and
@@ -72,6 +105,7 @@ std::vector<std::u16string> NamesIn(std::u16string_view address, AddressReader::
   auto const add = [&names](std::u16string_view part) {
     std::u16string name;
     std::copy_if(part.begin(), part.end(), std::back_inserter(name), IsLetterOrDigit);
+    while (!name.empty() && IsDigit(name.back())) name.pop_back();  // "johnsmith85"
     if (name.size() >= kShortest && std::none_of(name.begin(), name.end(), IsDigit)) names.push_back(std::move(name));
   };
   address = address.substr(0, address.find_first_of(u"?#"));
@@ -112,7 +146,7 @@ void AddressReader::Want(std::string_view address) {
   std::u16string const text = Small(DecodeWhatever(address));
   if (std::u16string phone = PhoneIn(text); !phone.empty()) phones_.emplace(std::move(phone), false);
   if (std::u16string plain = PlainAddress(text); !plain.empty()) addresses_.emplace(std::move(plain), false);
-  for (std::u16string& name : NamesIn(text, ways_)) names_.emplace(std::move(name), false);
+  for (std::u16string& name : NamesIn(WithoutAccents(text), ways_)) names_.emplace(std::move(name), false);
 }
 
 void AddressReader::Read(std::u16string_view text) {
@@ -128,20 +162,42 @@ void AddressReader::Read(std::u16string_view text) {
   }
   if (!phones_.empty()) {
     std::u16string const digits = DigitsOf(small);
-    for (size_t i = 0; i + kDigits <= digits.size(); i++) note(phones_, digits.substr(i, kDigits));
+    for (size_t i = 0; i + kDigits <= digits.size(); i++) {
+      note(phones_, digits.substr(i, kDigits));
+      note(phones_, digits.substr(i, kDigitsOfWeb));
+    }
   }
   if (names_.empty()) return;
-  std::vector<std::u16string_view> const words = WordsOf(small);
-  auto const isApart = [&words](size_t i) {  // from the word before
-    std::u16string_view const before = words[i - 1];
-    return std::find(before.end(), words[i].begin(), u' ') != words[i].begin();
+  ReadNames(WithoutAccents(text));
+  if (std::u16string const other = WithLettersForDots(text); other != text) ReadNames(WithoutAccents(other));
+}
+
+// These begin with capitals, unlike "linked in". Their hyphens, apostrophes and numbers of notes do not count.
+void AddressReader::ReadNames(std::u16string_view text) {
+  constexpr std::u16string_view kWithin = u"-'\x2019\x2010.";
+  struct Part {
+    std::u16string small;
+    bool isCapital;
   };
-  for (size_t i = 1; i < words.size(); i++) {
-    if (!isApart(i)) continue;
-    std::u16string const first(words[i - 1]), second(words[i]);
-    note(names_, first + second);
-    note(names_, second + first);
-    if (i > 1 && isApart(i - 1)) note(names_, std::u16string(words[i - 2]) + first + second);
+  Part before[2] = {};
+  auto const note = [this](std::u16string const& name) {
+    if (auto const found = names_.find(name); found != names_.end()) found->second = true;
+  };
+  for (auto begin = text.begin(), end = begin; begin != text.end(); begin = end) {
+    auto const isPart = [&](char16_t unit) { return IsLetterOrDigit(unit) || kWithin.find(unit) != kWithin.npos; };
+    begin = std::find_if(begin, text.end(), IsLetterOrDigit);
+    end = std::find_if_not(begin, text.end(), isPart);
+    std::u16string letters;
+    std::copy_if(begin, end, std::back_inserter(letters),
+                 [](char16_t unit) { return IsLetterOrDigit(unit) && !IsDigit(unit); });
+    if (letters.size() < 2) continue;  // an initial
+    Part part{Small(letters), utf8proc_category(letters[0]) != UTF8PROC_CATEGORY_LL};
+    if (part.isCapital && before[1].isCapital) {
+      note(before[1].small + part.small);
+      note(part.small + before[1].small);
+    }
+    if (part.isCapital && before[0].isCapital) note(before[0].small + before[1].small + part.small);
+    before[0] = std::exchange(before[1], std::move(part));
   }
 }
 
@@ -153,7 +209,7 @@ AddressReader::Telling AddressReader::Found(std::string_view address) const {
   if (address.empty()) return Telling::Nothing;
   std::u16string const text = Small(DecodeWhatever(address));
   if (has(phones_, PhoneIn(text)) || has(addresses_, PlainAddress(text))) return Telling::Whole;
-  std::vector<std::u16string> const names = NamesIn(text, ways_);
+  std::vector<std::u16string> const names = NamesIn(WithoutAccents(text), ways_);
   return std::any_of(names.begin(), names.end(), [&](std::u16string const& name) { return has(names_, name); })
              ? Telling::Name
              : Telling::Nothing;

@@ -30,6 +30,8 @@ class AddressReader {
   Telling Found(std::string_view address) const;
 
  private:
+  void ReadNames(std::u16string_view text);
+
   using Wanted = std::unordered_map<std::u16string, bool>;  // and whether it was found
   Ways const ways_;
   Wanted addresses_, phones_, names_;

@@ -1195,6 +1195,8 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"EXAMPLE.COM", "https://example.com/jo", false},
       {"\\(0170\\) 123 45 67", "tel:+491701234567", true},
       {"\\(0170\\) 123 45 67", "tel:+491701234568", false},
+      {"\\(0170\\) 123 45 67", "https://example.com/491701234567", true},
+      {"2020-01-01", "https://example.com/20200101", false},
       {"EXAMPLE", "example", false},
       {"JOHN SMITH", "https://example.com/in/john-smith-2/?a", true},
       {"SMITH, JOHN F.", "mailto:John.Smith@example.com", true},
@@ -1203,6 +1205,14 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"JOHN SMITH", "https://johnsmith.com", false, "JOHNSMITH.COM"},
       {"JOHNSMITH.COM", "https://johnsmith.com", true, "JOHN SMITH"},
       {"JOHN", "https://example.com/john-smith", false},
+      {"were linked in the appendix", "https://linkedin.com", false},
+      {"Smith: Linked in May", "https://linkedin.com", false},
+      {"Ludwig van Smith", "https://example.com/LudwigVanSmith85", true},
+      {"Anne-Marie O'Smith2", "https://example.com/anne-marie-osmith", true},
+      {"Jos\\351 Garc\\355a", "https://example.com/jose-garcia", true},
+      {"Jos\\351 Garc\\355a", "https://example.com/jos%C3%A9-garc%C3%ADa", true},
+      {"J\\374rgen M\\374ller", "https://example.com/juergen-mueller", true},
+      {"J\\374rgen M\\374ller", "https://example.com/jurgen-muller", true},
       {"JOHN SMITH", "https://example.com/john-smith/repository/readme.html", true},
       {"JOHN SMITH A1 B1 C1 D1 E1 F1 G1 H1 I1 J1 K1 L1 M1 N1 O1 P1 Q1 R1 S1 T1 U1",  // no names, but a paragraph
        "https://example.com/john-smith/repository/readme.html", false},
@@ -1210,7 +1220,7 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
   for (auto const& test : kCases) {
     auto const page = [](std::string const& entries) {
       return "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont"
-             "/Courier>>>>>>" +
+             "/Courier/Encoding/WinAnsiEncoding>>>>>>" +
              entries + ">>";
     };
     std::string const link =

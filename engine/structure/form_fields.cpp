@@ -187,6 +187,17 @@ class FieldNames : public DocumentPart {
     return found != taken_.end() && found->second > 1;
   }
 
+  // As FindOutermostField.
+  std::optional<QorObj> Find(std::u16string const& name) const {
+    auto const found = taken_.find(name);
+    if (found == taken_.end()) return std::nullopt;
+    if (found->second > 1 || taken_.count(name + u"_2")) return QorObj();
+    for (auto const& [field, known] : names_) {
+      if (known == name) return QorObj{field};
+    }
+    return QorObj();
+  }
+
   void Accept() { watch_.Accept(); }
 
   // `remove` takes these fields out of the document. The names of all others need not be read again then.
@@ -721,6 +732,12 @@ void BringFontsOfNotes(Document& source, Document& target, std::vector<QorObj> n
   NeedForm(target);
   FontBringer fonts(source, target, bring);
   for (QorObj const note : notes) fonts.Bring(note);
+}
+
+std::optional<QorObj> FindOutermostField(Document& document, std::u16string const& name) {
+  FieldNames& names = document.Part<FieldNames>();
+  names.Refresh();
+  return names.Find(name);
 }
 
 NewFieldNames AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,

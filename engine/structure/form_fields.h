@@ -102,6 +102,9 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages);
 void BringFontsOfNotes(Document& source, Document& target, std::vector<QorObj> notes,
                        std::function<QorObj(QorObj)> const& bring);
 
+// Nothing when the name is free. Null when several fields have it, or had until they got numbers ("a_2").
+std::optional<QorObj> FindOutermostField(Document& document, std::u16string const& name);
+
 // Copies of another form's fields, or of this one's, join the form. Names that are taken get a number: the answer.
 // `references` know the names of those that came before.
 struct CopiedField {

@@ -81,7 +81,10 @@ class Copying {
   // Before their copies are added: fields of the target that go on with those of the pages.
   void JoinFieldsOf(std::vector<QorObj> const& replaced, std::vector<QorObj> const& pages) {
     joined_ = FindFieldsOfReplaced(source_, pages, target_, replaced);
-    if (copies_ && joined_.empty()) joined_ = target_.Part<LostFormPages>().FindFieldsFor(source_, pages);
+    if (!copies_ || !joined_.empty()) return;
+    joined_ = target_.Part<LostFormPages>().FindFieldsFor(source_, pages);
+    bool const isWhole = replaced.empty() && static_cast<int32_t>(pages.size()) == source_.Part<Pages>().Count();
+    if (isWhole && joined_.empty()) joined_ = FindFieldsOfSameForm(source_, pages, target_);
   }
 
   // The copies stay as they are until Finish.

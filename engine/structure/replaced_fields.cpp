@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <unordered_set>
@@ -113,6 +114,38 @@ std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std:
     if (!going.Has(field)) there.emplace(FullName(field), field);
   }
   return FindSame(source, pages, target, there, going);
+}
+
+// Whether it has other fields below it, not just widgets. No more than are quickly read for each page that comes.
+static bool IsGroup(QorObj field) {
+  constexpr int32_t kMostKids = 1000;
+  QorObj const kids = GetEntry(field, Names::Kids);
+  int32_t const count = CountItems(kids);
+  return count && count <= kMostKids && HasEntry(GetItem(kids, 0), Names::T);
+}
+
+static void AddGroups(QorObj field, std::map<std::u16string, QorObj>& groups, int level = 0) {
+  if (level > kMostLevels || !IsGroup(field) || !groups.emplace(FullName(field), field).second) return;
+  QorObj const kids = GetEntry(field, Names::Kids);
+  for (int32_t i = 0; i < CountItems(kids); i++) AddGroups(GetItem(kids, i), groups, level + 1);
+}
+
+std::unordered_map<uint64_t, QorObj> FindFieldsOfSameForm(Document& source, std::vector<QorObj> const& pages,
+                                                          Document& target) {
+  Tolerance const theirDamage(source.Store(), Damage::Accept), ourDamage(target.Store(), Damage::Accept);
+  std::vector<QorObj> fields = WidgetsOn(source, pages);
+  std::vector<QorObj> const above = FieldsAbove(fields);
+  if (above.empty()) return {};
+  fields.insert(fields.end(), above.begin(), above.end());
+  std::map<std::u16string, QorObj> there;
+  for (QorObj const field : fields) {
+    if (FieldAbove(field)) continue;
+    std::optional<QorObj> const twin = FindOutermostField(target, GetText(field, Names::T));
+    if (!twin) continue;
+    if (!IsGroup(*twin)) return {};
+    AddGroups(*twin, there);
+  }
+  return FindSame(source, pages, target, there, Going({}));
 }
 
 LostFormPages::Names LostFormPages::NamesOn(Document& document, QorObj page) {

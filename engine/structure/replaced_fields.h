@@ -14,6 +14,11 @@
 std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std::vector<QorObj> const& pages,
                                                           Document& target, std::vector<QorObj> const& replaced);
 
+// The same for pages that come in addition: other pages of one form, each saved as a file of its own. None where any of
+// their fields would get another name.
+std::unordered_map<uint64_t, QorObj> FindFieldsOfSameForm(Document& source, std::vector<QorObj> const& pages,
+                                                          Document& target);
+
 // Pages that have left the document, while fields above theirs stay. When such a page comes again, these go on, too.
 class LostFormPages : public DocumentPart {
  public:

@@ -1903,6 +1903,23 @@ TEST_F(PageCopies, FieldsOfReplacedPagesKeepTheirNames) {
   }
 }
 
+TEST_F(PageCopies, FieldsOfPagesSavedOneByOneJoinTheirFormAgain) {
+  auto const page = [](std::string const& field) {
+    return MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[5 0 R]>>", "<</T(form)/Kids[5 0 R]>>",
+                    "<</Subtype/Widget/Parent 4 0 R/FT/Tx/T(" + field + ")>>"});
+  };
+  TestDocument const target(empty);
+  std::pair<char const*, char const*> const pages[] = {
+      {"a", "(form)"}, {"b", "(form)"}, {"a", "(form_2)"}, {"c", "(form_3)"}};  // whose it is, nobody knows
+  for (auto const& [field, name] : pages) {
+    TestDocument const source(page(field));
+    Insert(target, PagePosition::Last, source, 0, 1);
+    EXPECT_EQ(name, TextAt(Page(target, RARuziv::CountPages(target) - 1), "Annots/0/Parent/T")) << field;
+  }
+  EXPECT_EQ(2, Qor::CountItems(At(Form(target), "Fields/0/Kids")));
+}
+
 // They would be among the pages.
 TEST_F(PageCopies, FieldsJoinNoListOfPages) {
   std::string const form = MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",

@@ -251,6 +251,12 @@ ShownByLook ShownBy(Document& document, QorObj form) {
 
 std::u16string TextIn(Document& document, QorObj form) { return WithoutBlanks(ShownBy(document, form).text); }
 
+// Some programs write the caption of a push button nowhere else.
+bool HasOnlyCaption(Document& document, QorObj widget) {
+  return !HasText(widget) && !HasEntry(GetEntry(widget, Names::MK), Names::CA) &&
+         !TextIn(document, GetEntry(GetEntry(widget, Names::AP), Names::N)).empty();
+}
+
 // Whether a look that was made for another shape of its field would be stretched, with its letters. One that grows or
 // shrinks as a whole, as on a page that does, stays what it is, and so does one with more than a new one would have,
 // such as a currency or a picture.
@@ -351,8 +357,9 @@ bool FilledFields::HasOldLook(QorObj annotation) const {
 
 bool FilledFields::NeedsLook(QorObj widget) const {
   if (HasOwnLook(widget)) return false;
-  return HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget) || IsStretched(document_, widget) ||
-         IsSetAgain(document_, widget);
+  bool const isOld = HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget) ||
+                     IsStretched(document_, widget) || IsSetAgain(document_, widget);
+  return isOld && !HasOnlyCaption(document_, widget);
 }
 
 bool FilledFields::HasOldSign(QorObj button) const {
@@ -430,6 +437,7 @@ bool FilledFields::GiveSigns(Additions& additions, std::vector<Signs> const& wan
     if (!areAllMade) continue;
     PutEntry(looks, Names::N, signs);
     additions.Put(button, Names::AP, looks);
+    document_.Part<CopiedFields>().AcceptStyle(button);
   }
   return areAllGiven;
 }

@@ -46,10 +46,7 @@ class UnseenTexts {
       }
     }
     CopiedFields& fields = document.Part<CopiedFields>();
-    for (QorObj const list : lists_) {
-      fields.AcceptLook(list);
-      fields.AcceptStyle(list);
-    }
+    for (QorObj const list : lists_) fields.AcceptLook(list);
   }
 
  private:

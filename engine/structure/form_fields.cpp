@@ -797,7 +797,10 @@ uint32_t HashOfStyle(QorObj widget) {
     for (double const part : ColorOfText(InheritedEntry(widget, Names::DA)))
       hash = 31 * hash + std::hash<double>()(part);
   } else {
-    for (Atom const key : {Names::DA, Names::Q, Names::Opt}) add(InheritedEntry(widget, key));
+    add(InheritedEntry(widget, Names::DA));
+  }
+  if (GetName(InheritedEntry(widget, Names::FT)) != Names::Btn) {
+    for (Atom const key : {Names::Q, Names::Opt}) add(InheritedEntry(widget, key));
     add(NewInteger({}, GetInteger(InheritedEntry(widget, Names::Ff)) & static_cast<int32_t>(kFlagsOfLooks)));
     add(NewInteger({}, CountCells(widget)));
   }
@@ -833,21 +836,32 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
     return true;
   });
   AcceptStyle(widget);
-  if (shows == Shows::Value) NoteValue(widget, value);
+  if (shows == Shows::Value) Note(values_, widget, value);
 }
 
 void CopiedFields::AcceptLook(QorObj widget) {
-  NoteValue(widget, HashOfValue(ValueOf(widget)));
+  Note(values_, widget, HashOfValue(ValueOf(widget)));
+  AcceptStyle(widget);
   AcceptOldLook(widget);
 }
 
 // The look before stays known: a widget gets another one for as long as a file or a copy is made.
-void CopiedFields::NoteValue(QorObj widget, uint32_t value) {
+void CopiedFields::Note(KnownLooks& looks, QorObj widget, uint32_t hash) {
   QorObj const look = NormalLook(widget);
-  std::vector<Shown>& known = shown_[widget.value];
-  auto const hasGone = [look](Shown const& one) { return one.look == look || (one.look && IsNull(one.look)); };
+  std::vector<Known>& known = looks[widget.value];
+  auto const hasGone = [look](Known const& one) { return one.look == look || (one.look && IsNull(one.look)); };
   known.erase(std::remove_if(known.begin(), known.end(), hasGone), known.end());
-  known.push_back({look, value});
+  known.push_back({look, hash});
+}
+
+std::optional<uint32_t> CopiedFields::Find(KnownLooks const& looks, QorObj widget) {
+  auto const known = looks.find(widget.value);
+  if (known == looks.end()) return std::nullopt;
+  QorObj const look = NormalLook(widget);
+  for (Known const& one : known->second) {
+    if (one.look == look) return one.hash;
+  }
+  return std::nullopt;
 }
 
 void CopiedFields::AcceptOldLook(QorObj widget) {
@@ -859,12 +873,12 @@ void CopiedFields::GoOnAskingForLooks() {
   MixForms();
 }
 
-void CopiedFields::AcceptStyle(QorObj widget) { styles_[widget.value] = HashOfStyle(widget); }
+void CopiedFields::AcceptStyle(QorObj widget) { Note(styles_, widget, HashOfStyle(widget)); }
 
 std::optional<bool> CopiedFields::HasStyle(QorObj widget) const {
-  auto const style = styles_.find(widget.value);
-  if (style == styles_.end()) return std::nullopt;
-  bool const isSame = style->second == HashOfStyle(widget);
+  std::optional<uint32_t> const style = Find(styles_, widget);
+  if (!style) return std::nullopt;
+  bool const isSame = style == HashOfStyle(widget);
   return isSame || IsNew(widget) ? std::optional(isSame) : std::nullopt;
 }
 
@@ -885,13 +899,8 @@ void CopiedFields::AcceptChanges(std::vector<QorObj> const& looks) {
 }
 
 std::optional<bool> CopiedFields::ShowsValue(QorObj widget) const {
-  auto const known = shown_.find(widget.value);
-  if (known == shown_.end()) return std::nullopt;
-  QorObj const look = NormalLook(widget);
-  for (Shown const& one : known->second) {
-    if (one.look == look) return one.value == HashOfValue(ValueOf(widget));
-  }
-  return std::nullopt;
+  std::optional<uint32_t> const value = Find(values_, widget);
+  return value ? std::optional(value == HashOfValue(ValueOf(widget))) : std::nullopt;
 }
 
 bool CopiedFields::IsWishOfOthers(QorObj widget) const {

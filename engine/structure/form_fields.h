@@ -120,7 +120,7 @@ class CopiedFields : public DocumentPart {
 
   enum class Shows : bool { Value, OlderValue };
   void Add(QorObj widget, Shows shows);
-  void AcceptLook(QorObj widget);     // it shows what is now the value
+  void AcceptLook(QorObj widget);     // it shows what is now the value, in today's style
   void AcceptOldLook(QorObj widget);  // it does not, and is not the callers' own
   void AcceptStyle(QorObj widget);    // it has the font and the colors that the field names now
   // Whether it still has; null when only the file can tell.
@@ -152,17 +152,18 @@ class CopiedFields : public DocumentPart {
   bool IsSettled(QorObj group) const;
 
  private:
-  struct Shown {
+  struct Known {
     QorObj look;
-    uint32_t value;  // its hash
+    uint32_t hash;
   };
-  void NoteValue(QorObj widget, uint32_t value);  // that the look it has shows
+  using KnownLooks = std::unordered_map<uint64_t, std::vector<Known>>;  // by the widgets
+  static void Note(KnownLooks& looks, QorObj widget, uint32_t hash);    // of the look that it has
+  static std::optional<uint32_t> Find(KnownLooks const& looks, QorObj widget);
 
   Document& document_;
-  std::unordered_map<uint64_t, std::vector<Shown>> shown_;          // by the widgets
+  KnownLooks values_, styles_;                                      // that they show
   std::unordered_map<uint64_t, std::map<Atom, uint32_t>> entries_;  // hashes, by the widgets and the fields above them
   std::unordered_set<uint64_t> looks_;
-  std::unordered_map<uint64_t, uint32_t> styles_;  // hashes, by the widgets
   std::unordered_map<uint64_t, Atom> followers_;
   std::unordered_map<uint64_t, uint32_t> settled_;  // hashes of their values
   bool hasWish_ = false, areFormsMixed_ = false;

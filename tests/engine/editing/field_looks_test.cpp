@@ -387,6 +387,7 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
       {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)>>", "Send"},
       {"/Ff 65536/MK<</CA(drawn)>>/AP<</N 5 0 R>>", "<</CA(Send)>>", "Send"},
       {"/Ff 65536/AP<</N 5 0 R>>", "<</CA(Send)/I<<>>>>", "drawn"},  // an icon
+      {"/Ff 65536/AP<</N 5 0 R>>", "<</BG[1 0 0]>>", "drawn"},       // which has the only caption
       {"/Ff 65536/MK<</BG[1.0 .50 0]/CA(OK)>>/AP<</N 5 0 R>>", "<</BG[1 0.5 0]/CA<FEFF004F004B>>>", "drawn"},
   };
   for (auto const& test : cases) {

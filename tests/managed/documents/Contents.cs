@@ -507,7 +507,14 @@ static class Contents {
       Equal(false, other.Pages[0].GetAnnotation(0).PDFDict["AP"] == null);
       document.Save(SaveFlags.Full, file);
       Equal(false, field.PDFDict["AP"] == null);
+      var copied = other.Pages[0].GetAnnotation(0).PDFDict;
+      foreach (var shown in new[] { "******", "filled" }) {  // as a password, and no more
+        copied["Ff"] = new PDFInteger(shown == "filled" ? 0 : 8192, other, false);
+        other.Save(SaveFlags.Full, file + ".other");
+        using (var finder = new WordFinder(other)) Equal(shown, finder.GetWordList(0)[0].Text);
+      }
     }
+    File.Delete(file + ".other");
     File.Delete(file);
   }
 

@@ -75,7 +75,8 @@ class MarkedArea {
   double const size_;
 };
 
-constexpr double kMarked = 0.9;  // of a letter: programs draw their marks in boxes of different heights
+constexpr double kMarked = 0.9;   // of a letter: programs draw their marks in boxes of different heights
+constexpr double kWhole = 0.999;  // but for rounding
 
 }  // namespace
 
@@ -93,10 +94,12 @@ class MarkedWord {
   Part Take(MarkedArea const& area) {
     if (!IsIn(area)) return {};
     Read();
+    // The quad of a word ends where the page or a clip cuts the word. Its letters go on.
+    bool const isWhole = quads_.size() == 1 && area.CoverageOf(quads_[0]) > kWhole;
     Part marked;
     std::vector<Letter> rest;
     for (Letter const& letter : letters_) {
-      if (area.CoverageOf(letter.quad) < kMarked) {
+      if (!isWhole && area.CoverageOf(letter.quad) < kMarked) {
         rest.push_back(letter);
         continue;
       }
@@ -185,23 +188,34 @@ WString CTextMarkupAnnotation::GetAnnotatedText(bool separateLines) const {
   WString const lineEnd = separateLines ? u"\r\n" : u" ";
   std::vector<MarkedWord> words = WordsOf(GetPage());
   WString text, gap;  // the gap before what comes next
-  MarkedWord const* lastWord = nullptr;
-  size_t lastEnd = 0;
+  struct {
+    MarkedWord const* word = nullptr;
+    size_t start = 0, end = 0;  // letters of the word
+    size_t place = 0;           // in the text
+  } last;
   for (CQuad const& quad : GetQuads()) {
     MarkedArea const area(quad);
     if (!text.empty()) gap = lineEnd;
     for (MarkedWord& word : words) {
       auto const [marked, start, end] = word.Take(area);
       if (marked.empty()) continue;
-      // A word that is broken has a quad in each line, and those of some programs one for each letter.
-      bool const goesOn = lastWord == &word && lastEnd == start;
-      text += (goesOn ? WString() : gap) + marked;
-      lastWord = &word;
-      lastEnd = end;
+      if (last.word == &word && last.end == start) {
+        // A word that is broken has a quad in each line, and those of some programs one for each letter.
+        text += marked;
+        last.end = end;
+      } else if (last.word == &word && end == last.start) {
+        // The bracket before an English word stands behind it in an Arabic line.
+        text.insert(last.place, marked);
+        last.start = start;
+      } else {
+        text += gap;
+        last = {&word, start, end, text.size()};
+        text += marked;
+      }
       WordAttributes const attributes = word.Get().GetAttributes();
-      gap = Has(attributes, WordAttributes::LastOnLine)                            ? lineEnd
-            : Has(attributes, WordAttributes::SpaceAfter) && marked.back() != u' ' ? u" "
-                                                                                   : u"";
+      gap = Has(attributes, WordAttributes::LastOnLine)                          ? lineEnd
+            : Has(attributes, WordAttributes::SpaceAfter) && text.back() != u' ' ? u" "
+                                                                                 : u"";
     }
   }
   return text;

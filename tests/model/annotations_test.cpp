@@ -492,8 +492,17 @@ TEST_F(Annotations, MarksKnowTheirText) {
   letters.resize(5);
   mark.SetQuads(letters);
   EXPECT_EQ(mark.GetAnnotatedText(true), u"words");
+  mark.SetQuads({letters.rbegin(), letters.rend()});
+  EXPECT_EQ(mark.GetAnnotatedText(true), u"words")
+      << "a line from right to left shows some parts of words behind others";
   mark.SetQuads({letters[0], letters[1], letters[3], more[0]});
   EXPECT_EQ(mark.GetAnnotatedText(false), u"wo d and");
+  CRect const whole = *page.GetBox("MediaBox");
+  CRect const cut(0, 0, whole.URx, letters[2].BottomRight.V);
+  page.SetBox("MediaBox", &cut);
+  mark.SetQuads(CWordFinder(*document_, 0, nullptr).GetWordList(0)[1].GetQuads());
+  EXPECT_EQ(mark.GetAnnotatedText(false), u"words") << "at the edge of the page";
+  page.SetBox("MediaBox", &whole);
 
   CUnderlineAnnotation const line(page, words);
   auto const drawn = line.GenerateAppearance()->GetContent()->GetElement(0);

@@ -257,6 +257,15 @@ bool HasOnlyCaption(Document& document, QorObj widget) {
          !TextIn(document, GetEntry(GetEntry(widget, Names::AP), Names::N)).empty();
 }
 
+// Some draw the frame of a box nowhere else: it counts more than a new color of the sign.
+bool HasOnlyFrame(Document& document, QorObj button) {
+  QorObj const style = GetEntry(button, Names::MK);
+  bool const hasNewSign = !IsNew(button) && HasChanged(button, Names::MK);
+  if (hasNewSign || HasEntry(style, Names::BC) || HasEntry(style, Names::BG)) return false;
+  ShownByLook const shown = ShownBy(document, GetEntry(GetEntry(GetEntry(button, Names::AP), Names::N), Names::Off));
+  return shown.others || !shown.text.empty();
+}
+
 // Whether a look that was made for another shape of its field would be stretched, with its letters. One that grows or
 // shrinks as a whole, as on a page that does, stays what it is, and so does one with more than a new one would have,
 // such as a currency or a picture.
@@ -365,7 +374,7 @@ bool FilledFields::NeedsLook(QorObj widget) const {
 bool FilledFields::HasOldSign(QorObj button) const {
   if (!IsWidget(button) || !HasStates(button) || !HasNewStyle(button)) return false;
   QorObj const states = GetEntry(GetEntry(button, Names::AP), Names::N);
-  return IsDictionary(states) && !IsCallersOwn(GetEntry(states, StateOf(button)));
+  return IsDictionary(states) && !IsCallersOwn(GetEntry(states, StateOf(button))) && !HasOnlyFrame(document_, button);
 }
 
 // With what they show when they are pressed. Answers whether all are made.

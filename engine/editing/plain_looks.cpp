@@ -349,6 +349,14 @@ void PlainLook::Caret() {
            Spell({box_.right, box_.bottom}, "l") + "f ";
 }
 
+// Whether black lines are hard to see on it.
+static bool IsDark(std::vector<double> const& color) {
+  if (color.size() == 1) return color[0] < .4;
+  bool const isInk = color.size() == 4;
+  auto const light = [&](size_t part) { return isInk ? 1 - std::min(1., color[part] + color[3]) : color[part]; };
+  return color.size() >= 3 && .3 * light(0) + .59 * light(1) + .11 * light(2) < .4;
+}
+
 // A small sheet of paper with lines, which hides little of the page.
 void PlainLook::Note() {
   if (!hasArea_ || IsReply(annotation_)) return;
@@ -357,9 +365,7 @@ void PlainLook::Note() {
   double const side = room < kLeast ? kSide : std::min(room, kSide), unit = side / 10;
   Box const sheet{rectangle_.left, rectangle_.top - side, rectangle_.left + side, rectangle_.top};
   text_ += "[] 0 d " + Spell({unit / 2}, "w") + SpellPath(Rectangle(sheet.Grown(-unit))) + "0 G B ";
-  std::vector<double> const color = NumbersOf(Entry(Names::C));
-  bool const isDark = (color.size() == 1 || color.size() == 3) && *std::max_element(color.begin(), color.end()) < .5;
-  if (isDark) text_ += "1 G ";
+  if (IsDark(NumbersOf(Entry(Names::C)))) text_ += "1 G ";
   for (double const part : {.3, .5, .7}) {
     double const y = sheet.bottom + side * part;
     text_ += Spell({sheet.left + unit * 3, y}, "m") + Spell({sheet.right - unit * 3, y}, "l") + "S ";

@@ -124,12 +124,6 @@ static bool IsGroup(QorObj field) {
   return count && count <= kMostKids && HasEntry(GetItem(kids, 0), Names::T);
 }
 
-static void AddGroups(QorObj field, std::map<std::u16string, QorObj>& groups, int level = 0) {
-  if (level > kMostLevels || !IsGroup(field) || !groups.emplace(FullName(field), field).second) return;
-  QorObj const kids = GetEntry(field, Names::Kids);
-  for (int32_t i = 0; i < CountItems(kids); i++) AddGroups(GetItem(kids, i), groups, level + 1);
-}
-
 std::unordered_map<uint64_t, QorObj> FindFieldsOfSameForm(Document& source, std::vector<QorObj> const& pages,
                                                           Document& target) {
   Tolerance const theirDamage(source.Store(), Damage::Accept), ourDamage(target.Store(), Damage::Accept);
@@ -143,7 +137,7 @@ std::unordered_map<uint64_t, QorObj> FindFieldsOfSameForm(Document& source, std:
     std::optional<QorObj> const twin = FindOutermostField(target, GetText(field, Names::T));
     if (!twin) continue;
     if (!IsGroup(*twin)) return {};
-    AddGroups(*twin, there);
+    there.emplace(FullName(*twin), *twin);
   }
   return FindSame(source, pages, target, there, Going({}));
 }

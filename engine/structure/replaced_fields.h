@@ -14,8 +14,8 @@
 std::unordered_map<uint64_t, QorObj> FindFieldsOfReplaced(Document& source, std::vector<QorObj> const& pages,
                                                           Document& target, std::vector<QorObj> const& replaced);
 
-// The same for pages that come in addition: other pages of one form, each saved as a file of its own. None where any of
-// their fields would get another name.
+// The same for pages that come in addition: other pages of one form, each saved as a file of its own. None where the
+// outermost field has any of the same name below it already, as those of other forms often have: "form.Page1".
 std::unordered_map<uint64_t, QorObj> FindFieldsOfSameForm(Document& source, std::vector<QorObj> const& pages,
                                                           Document& target);
 

@@ -238,7 +238,7 @@ TEST_F(Drawings, CommentsShowThatHaveNoAppearance) {
   CPage const page = Open(
       "/Annots[<</Subtype/Highlight/Rect[0 0 1 1]/QuadPoints[12 5 18 5 12 0 18 0]/C[0 0 1]/RC(text)>>"
       "<</Subtype/FreeText/Rect[0 0 20 10]/DA(0 g /Helv 12 Tf)/RC(text)>>"
-      "<</Subtype/FileAttachment/Rect[0 0 10 10]/C[0 0 0]>>]");
+      "<</Subtype/FileAttachment/Rect[0 0 10 10]/C[0 0 0 1]>>]");
   CPageImageParams params;
   params.PageDrawFlags = DrawFlags::RegenerateAppearances;
   Pixels const pixels = page.GetImage(all_, params).GetData();

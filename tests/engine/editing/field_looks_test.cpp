@@ -404,6 +404,12 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
     EXPECT_EQ(test.words, WordsOf(Document::Of(document)));
     EXPECT_EQ(test.words, WordsInCopy(document));
   }
+  TestDocument const framed(  // in the looks alone
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+               "<</Subtype/Widget/Rect[0 0 90 90]/FT/Btn/T(a)/AS/Off/AP<</N<</On 5 0 R/Off 5 0 R>>>>>>", kDrawn}));
+  PutEntry(framed.Object(4), Names::DA, NewString({}, "/Helv 7 Tf 0 0 1 rg"));
+  EXPECT_EQ("drawn", WordsInCopy(framed));
   TestDocument const document(  // the caption is in an object of its own
       MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",

@@ -58,7 +58,7 @@ bool IsBritishCode(std::u16string_view first, std::u16string_view second) {
 
 // Such as "Springfield, IL 62701", "Springfield, Illinois 62701", "D-10115 Berlin", "3500 MJ Utrecht" and "SW1A 1AA".
 bool IsTown(Words const& words) {
-  constexpr size_t kMostWords = 7, kLongestState = 3;
+  constexpr size_t kMostWords = 7;
   if (words.size() < 2 || words.size() > kMostWords) return false;
   auto const areNames = [](auto begin, auto end) {
     return std::any_of(begin, end, IsName) &&
@@ -68,11 +68,12 @@ bool IsTown(Words const& words) {
   std::u16string_view const last = words.back(), before = words[words.size() - 2];
   auto const state = words.end() - 2;
   if (IsBritishCode(before, last)) return state == words.begin() || areNames(words.begin(), state);
-  bool const isShort = before.size() <= kLongestState && Count(before, IsCapitalLetter) == before.size(),
-             isBehindComma = state != words.begin() && std::prev(state)->back() == u',',
-             isYear = last.size() == 4;  // as in "Summary, May 2021"
-  return IsCodeOfTown(last) && (isShort || (isBehindComma && IsName(before) && !isYear)) &&
-         areNames(words.begin(), state);
+  if (!IsCodeOfTown(last) || !areNames(words.begin(), state)) return false;
+  // Others are years and models, as in "Summary, May 2021" and "Printer HP 4050".
+  if (last.size() == 4) return IsOneOf(before, {u"ACT", u"NSW", u"NT", u"QLD", u"SA", u"TAS", u"VIC", u"WA"});
+  bool const isShort = before.size() == 2 && Count(before, IsCapitalLetter) == 2,
+             isBehindComma = state != words.begin() && std::prev(state)->back() == u',';
+  return isShort || (isBehindComma && IsName(before));
 }
 
 bool IsOnline(Words const& words) {

@@ -333,6 +333,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "Bill to\nAnn Smith\n12 High Street\nSpringfield, IL 62701\nShip to\nBob Lee\nSeestr. 3\nD-10115 Berlin\n"
        "Carl Moss\nPO Box 12\nLondon SW1A 1AA\nTel. (020) 123 4567\nmoss@x.org\nwww.x.org\nAnn Moss\n12 High Street\n"
        "Austin, Texas 78701\nBill 3\nMay 2021\nPaid"},
+      {"rooms and models in a table",
+       Show("(Room 2) Tj 100 0 Td (Ann) Tj -100 -12 Td (Room 3) Tj 100 0 Td (Bob) Tj -100 -12 Td (Printer HP 4050) Tj "
+            "100 0 Td (Eve) Tj"),
+       "Room 2 Ann\nRoom 3 Bob\nPrinter HP 4050 Eve"},
       {"streets in a table",
        Show("(PREMISES) Tj 100 0 Td (OWNER) Tj -100 -12 Td (1232 WEST) Tj 100 0 Td (Ann) Tj -100 -12 Td (12215 NORTH) "
             "Tj 100 0 Td (Bob) Tj"),

@@ -151,7 +151,7 @@ void EmbedFonts(Document& document, std::vector<QorObj> const* fonts, EmbedFlags
   {
     CancelScope const scope([&] { return progress.IsCancelled(); });
     embedding.Find(fonts);
-    if (!embedding.IsNeeded()) return;
+    if (!embedding.IsNeeded()) return progress.Reach(document.Part<Pages>().Count());
     embedding.ReadText(progress);
   }
   embedding.Run(listener);

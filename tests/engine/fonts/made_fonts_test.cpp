@@ -344,6 +344,14 @@ TEST(EmbeddedPrograms, TellWhichCharactersTheyLack) {
   KXExtras::EmbedAllFonts(document, EmbedFlags::None, &record);
   EXPECT_EQ(reports, std::vector<std::string>{"Helvetica lacks ก"});
   EXPECT_TRUE(Font::Of(document.Object(5))->IsEmbedded());
+
+  int32_t reached = 0;
+  CoreProgressRecord progress;
+  progress.setValue = [](int32_t value, void* data) { *static_cast<int32_t*>(data) = value; };
+  record.monitor = &progress;
+  record.monitorData = &reached;
+  KXExtras::EmbedAllFonts(document, EmbedFlags::None, &record);
+  EXPECT_EQ(reached, 1) << "of one page, though nothing is left to do";
 }
 
 TEST(EmbeddedPrograms, AreGivenUpWithinAPage) {

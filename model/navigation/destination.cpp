@@ -141,8 +141,9 @@ CViewDestination::CViewDestination(Container const& owner, CoreViewDestination d
 CPDFArray CViewDestination::GetPDFArray() const { return {GetOwner(), GetArray()}; }
 
 std::unique_ptr<CViewDestination> MakeViewDestination(Container const& owner, QorObj destination, CoreDoc document) {
-  auto const hasNoPage = [](QorObj place) {
-    return Qor::TypeOf(place) == ObjectType::Array && Qor::TypeOf(Qor::GetItem(place, 0)) == ObjectType::Null;
+  auto const hasNoPage = [](QorObj place) {  // a copy may have come in place of the one that has gone
+    return Qor::TypeOf(place) == ObjectType::Array && Qor::TypeOf(Qor::GetItem(place, 0)) == ObjectType::Null &&
+           !RARuziv::IsViewDestinationValid(CoreViewDestination{place});
   };
   if (hasNoPage(destination)) return nullptr;
   CoreViewDestination const found = RARuziv::ResolveDestination(destination, document);

@@ -466,6 +466,18 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
   }
 }
 
+TEST_F(Navigation, BookmarksFollowPagesThatMoveAsCopies) {
+  Object const document = Open();
+  Object const page = CSharp_Document_GetPage(document, 0);
+  Object const root = CSharp_Document_BookmarkRoot_get(document);
+  Object const bookmark = CSharp_Bookmark_CreateNewChild__SWIG_0(root, page, Text("moved"));
+  CSharp_Document_InsertPages(document, PagePosition::Last, document, 0, 1, 0);
+  CSharp_Document_DeletePages(document, 0, 0);
+  EXPECT_EQ(PlaceOf(bookmark), std::to_string(CSharp_Document_NumPages_get(document) - 1));
+  CSharp_Document_DeletePages(document, PagePosition::Last, PagePosition::Last);
+  EXPECT_EQ(PlaceOf(bookmark), "-");
+}
+
 TEST_F(Navigation, BookmarksSayWhatTheyAre) {
   Object const document = Open();
   Object const root = CSharp_Document_BookmarkRoot_get(document);

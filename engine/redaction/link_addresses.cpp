@@ -32,6 +32,12 @@ std::u16string DigitsOf(std::u16string_view text) {
   return digits;
 }
 
+std::u16string WithoutSigns(std::u16string_view text) {
+  std::u16string letters;
+  std::copy_if(text.begin(), text.end(), std::back_inserter(letters), IsLetterOrDigit);
+  return letters;
+}
+
 void RemoveStart(std::u16string_view& text, std::u16string_view start) {
   if (text.substr(0, start.size()) == start) text.remove_prefix(start.size());
 }
@@ -58,6 +64,20 @@ std::u16string PlainAddress(std::u16string_view plain) {
   RemoveStart(plain, u"www.");
   size_t const dot = plain.find(u'.');
   return dot == plain.npos || DigitsOf(plain).size() + 1 >= plain.size() ? std::u16string() : std::u16string(plain);
+}
+
+// Of "example.com/smith/cv?page=2" also "example.com/smith/cv" and "example.com/smith", which it tells. Not a whole
+// site.
+std::vector<std::u16string> AddressesIn(std::u16string_view address) {
+  std::vector<std::u16string> all;
+  std::u16string plain = PlainAddress(address);
+  for (size_t end = 0; !plain.empty() && end != plain.npos;) {
+    all.push_back(plain);
+    end = plain.find_last_of(u"/?#");
+    bool const isSite = end != plain.npos && plain[end] == u'/' && plain.find(u'/') == end;
+    plain = isSite ? std::u16string() : PlainAddress(std::u16string_view(plain).substr(0, end));
+  }
+  return all;
 }
 
 // The end of a telephone number, also of one that a web page is asked to call.
@@ -103,8 +123,7 @@ std::vector<std::u16string> NamesIn(std::u16string_view address, AddressReader::
   constexpr size_t kShortest = 6;  // of two words
   std::vector<std::u16string> names;
   auto const add = [&names](std::u16string_view part) {
-    std::u16string name;
-    std::copy_if(part.begin(), part.end(), std::back_inserter(name), IsLetterOrDigit);
+    std::u16string name = WithoutSigns(part);
     while (!name.empty() && IsDigit(name.back())) name.pop_back();  // "johnsmith85"
     if (name.size() >= kShortest && std::none_of(name.begin(), name.end(), IsDigit)) names.push_back(std::move(name));
   };
@@ -145,7 +164,7 @@ std::string_view AddressOf(QorObj link) {
 void AddressReader::Want(std::string_view address) {
   std::u16string const text = Small(DecodeWhatever(address));
   if (std::u16string phone = PhoneIn(text); !phone.empty()) phones_.emplace(std::move(phone), false);
-  if (std::u16string plain = PlainAddress(text); !plain.empty()) addresses_.emplace(std::move(plain), false);
+  for (std::u16string& plain : AddressesIn(text)) addresses_.emplace(std::move(plain), false);
   for (std::u16string& name : NamesIn(WithoutAccents(text), ways_)) names_.emplace(std::move(name), false);
 }
 
@@ -201,16 +220,17 @@ void AddressReader::ReadNames(std::u16string_view text) {
   }
 }
 
-AddressReader::Telling AddressReader::Found(std::string_view address) const {
-  auto const has = [](Wanted const& wanted, std::u16string const& what) {
-    auto const found = wanted.find(what);
-    return found != wanted.end() && found->second;
+std::vector<std::u16string> AddressReader::Found(std::string_view address) const {
+  std::vector<std::u16string> all;
+  auto const add = [&all](Wanted const& wanted, std::vector<std::u16string> const& parts) {
+    for (std::u16string const& part : parts) {
+      if (auto const found = wanted.find(part); found != wanted.end() && found->second)
+        all.push_back(WithoutSigns(part));
+    }
   };
-  if (address.empty()) return Telling::Nothing;
   std::u16string const text = Small(DecodeWhatever(address));
-  if (has(phones_, PhoneIn(text)) || has(addresses_, PlainAddress(text))) return Telling::Whole;
-  std::vector<std::u16string> const names = NamesIn(WithoutAccents(text), ways_);
-  return std::any_of(names.begin(), names.end(), [&](std::u16string const& name) { return has(names_, name); })
-             ? Telling::Name
-             : Telling::Nothing;
+  add(addresses_, AddressesIn(text));
+  add(phones_, {PhoneIn(text)});
+  add(names_, NamesIn(WithoutAccents(text), ways_));
+  return all;
 }

@@ -4,12 +4,13 @@
 //   AddressReader redacted(AddressReader::Ways::Short);
 //   redacted.Want(AddressOf(link));  // for all links
 //   redacted.Read(text);             // of the marked areas
-//   if (redacted.Found(AddressOf(link)) == AddressReader::Telling::Whole) Note(link);
+//   if (!redacted.Found(AddressOf(link)).empty()) Note(link);
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "engine/document/document.h"
 
@@ -26,8 +27,8 @@ class AddressReader {
   void Want(std::string_view address);
   void Read(std::u16string_view text);
 
-  enum class Telling : uint8_t { Nothing, Name, Whole };
-  Telling Found(std::string_view address) const;
+  // What they have of an address, without its signs.
+  std::vector<std::u16string> Found(std::string_view address) const;
 
  private:
   void ReadNames(std::u16string_view text);

@@ -461,14 +461,19 @@ void Redaction::FindAnnotations() {
 // Those that lead to a redacted address, or one with a redacted name, although they lie beside it, as on "E-mail:" or a
 // picture. Where a page still shows that, they stay.
 void Redaction::FindLinks() {
-  using Telling = AddressReader::Telling;
   Tolerance const tolerance(document_.Store(), Damage::Accept);  // of pages that lose nothing else
   std::unordered_set<uint64_t> known;
   for (QorObj const annotation : gone_) known.insert(annotation.value);
   std::vector<QorObj> const pages = document_.Part<Pages>().All();
   constexpr size_t kFew = 20;
-  std::vector<std::u16string_view> const words = WordsOf(redactedText_);
-  bool const areNames = std::unordered_set<std::u16string_view>(words.begin(), words.end()).size() <= kFew;
+  std::unordered_set<std::u16string_view> words;  // without addresses
+  for (size_t begin = 0, end = 0; begin < redactedText_.size(); begin = end + 1) {
+    end = std::min(redactedText_.find(u' ', begin), redactedText_.size());
+    std::u16string_view const part = std::u16string_view(redactedText_).substr(begin, end - begin);
+    if (part.find_first_of(u"/@") != part.npos) continue;
+    for (std::u16string_view const word : WordsOf(part)) words.insert(word);
+  }
+  bool const areNames = words.size() <= kFew;
   AddressReader::Ways const ways = areNames ? AddressReader::Ways::All : AddressReader::Ways::Short;
   AddressReader redacted(ways), shown(ways);
   for (QorObj const page : pages) {
@@ -488,7 +493,7 @@ void Redaction::FindLinks() {
         links_.end());
     return links_.empty();
   };
-  if (drop([&](std::string_view address) { return redacted.Found(address) == Telling::Nothing; })) return;
+  if (drop([&](std::string_view address) { return redacted.Found(address).empty(); })) return;
   for (auto const& [page, link] : links_) shown.Want(AddressOf(link));
   for (QorObj const page : pages) {
     std::optional<PageWords> const seen = IfReadable([&] { return FindWords(document_, page, {}); });
@@ -496,7 +501,12 @@ void Redaction::FindLinks() {
     auto const marked = std::find(objects_.begin(), objects_.end(), page);
     shown.Read(TextBeside(*seen, marked == objects_.end() ? RedactedArea({}) : pages_[marked - objects_.begin()].area));
   }
-  drop([&](std::string_view address) { return shown.Found(address) >= redacted.Found(address); });
+  drop([&](std::string_view address) {
+    std::vector<std::u16string> const seen = shown.Found(address), lost = redacted.Found(address);
+    return std::all_of(lost.begin(), lost.end(), [&seen](std::u16string const& part) {
+      return std::any_of(seen.begin(), seen.end(), [&part](auto const& one) { return one.find(part) != one.npos; });
+    });
+  });
   for (auto const& [page, link] : links_) {
     structure_.AddObject(link);
     ReadSurroundings(link);

@@ -122,11 +122,12 @@ class Heirs {
   void FindCutTexts(Parts const& runs);
   void FindTextsOfRuns(Parts const& texts);
   void Take(Element& old, Element& now);
-  void KeepTogether(Elements const& old, Elements& now) const;
+  void KeepTogether(Elements const& old, Elements& now);
   Ref<TextElement> Join(Elements const& now, size_t first, size_t last, std::vector<Element*> const& oldRuns) const;
 
   std::unordered_map<Element const*, Element*> heirs_;  // by the old ones
   std::unordered_set<Element const*> taken_;            // the heirs
+  std::vector<Ref<Element>> joined_;                    // heirs that others have replaced: old elements may come twice
 };
 
 void Heirs::Find(Elements const& old, Elements& now) {
@@ -243,7 +244,7 @@ Ref<TextElement> Heirs::Join(Elements const& now, size_t first, size_t last,
 }
 
 // Puts what has come from a group or text that callers hold into one again.
-void Heirs::KeepTogether(Elements const& old, Elements& now) const {
+void Heirs::KeepTogether(Elements const& old, Elements& now) {
   struct Whole {
     size_t first, last;  // of what it takes the place of
     Ref<Element> element;
@@ -273,6 +274,7 @@ void Heirs::KeepTogether(Elements const& old, Elements& now) const {
       whole = Join(now, first, last, parts);
       if (!whole) continue;
       textHeir->second->PassCallersTo(*whole);
+      joined_.insert(joined_.end(), now.begin() + first, now.begin() + last + 1);
     } else {
       auto const group = MakeRef<ContainerElement>(ElementType::Group);
       for (size_t j = first; j <= last; j++) group->content->elements.push_back(now[j]);

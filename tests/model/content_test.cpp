@@ -273,6 +273,23 @@ TEST_F(Content, ContainersMoveTheirElementsOnce) {
   EXPECT_EQ(CSharp_Rect_Left_get(Object(CSharp_Element_BoundingBox_get(path))), before + 5);
 }
 
+// Flattening writes each run of the text as a text of its own, once for each container.
+TEST_F(Content, ContainersMayShareTheirContent) {
+  Object const content = Open(), text = CSharp_Content_GetElement(content, 6), state = CSharp_new_GraphicState(),
+               shared = CSharp_new_Content__SWIG_1(text);
+  CSharp_Text_SplitTextRunAtCharacter(text, 2);
+  CSharp_GraphicState_ExtendedGraphicState_set(state, Object(CSharp_new_ExtendedGraphicState()));
+  CSharp_TextRun_GraphicState_set(Object(CSharp_Text_GetRun(text, 1)), state);
+  CSharp_Content_RemoveElement(content, 6);
+  for (int i = 0; i < 2; i++) {
+    Object const container = CSharp_new_Container__SWIG_0();
+    CSharp_Container_Content_set(container, shared);
+    CSharp_Content_AddElement__SWIG_0(content, container);
+  }
+  CSharp_Page_FlattenOptionalContent__SWIG_0(Object(CSharp_Document_GetPage(document_, 0)));
+  EXPECT_EQ(CSharp_Text_NumberOfRuns_get(text), 2);
+}
+
 TEST_F(Content, LayersStayWhatTheyAre) {
   {
     Object const content = Open(), container = CSharp_Content_GetElement(content, 2);

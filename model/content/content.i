@@ -7,6 +7,11 @@
 #include "content/shading.h"
 %}
 
+// A result begins empty: a new one would be made in the engine first, on a thread that may have none.
+%feature("valuewrapper") CClip;
+%feature("valuewrapper") CContent;
+%feature("valuewrapper") CGraphicState;
+
 // ---- Segments of paths ----------------------------------------------------------------------------------------------
 
 // A point of a segment: callers see the very one, and set it by making a segment.

@@ -51,6 +51,7 @@ TEST(Exports, FailuresAreReportedOnceAndAnswerNothing) {
       {[&] { CSharp_Style_ToString(nullptr); }, "ArgumentNullException: Attempt to dereference null CStyle *"},
       {[&] { CSharp_StyleTransition_ToString(nullptr); },
        "ArgumentNullException: Attempt to dereference null CStyleTransition *"},
+      {[&] { CSharp_Page_Content_get(nullptr); }, "ArgumentNullException: Attempt to dereference null CPage *"},
       {[&] { CSharp_Image_Save__SWIG_1(nullptr, nullptr, 1); },
        "ArgumentNullException: Attempt to dereference null CImage *"},
       {[&] { CSharp_PDFOptimizer_GetOption(nullptr, 0); },

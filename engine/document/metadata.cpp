@@ -34,8 +34,21 @@ std::u16string GetInfo(Document& document, Atom key) {
 
 bool IsTrapped(std::u16string const& value) { return value == u"True" || value == u"False" || value == u"Unknown"; }
 
+// Some programs write an entry once more as their own, "ABCD:Keywords".
+void RemoveCopies(QorObj info, Atom key) {
+  std::string const end = ':' + std::string(AtomText(key));
+  std::vector<Atom> copies;
+  EnumerateEntries(info, [&](QorObj name, QorObj) {
+    std::string_view const text = AtomText(GetName(name));
+    if (text.size() > end.size() && text.substr(text.size() - end.size()) == end) copies.push_back(GetName(name));
+    return true;
+  });
+  for (Atom const copy : copies) RemoveEntry(info, copy);
+}
+
 void PutInfo(Document& document, Atom key, std::u16string const& value) {
   QorObj const info = document.Store().InfoDictionary();
+  if (value.empty() || GetInfo(document, key) != value) RemoveCopies(info, key);
   if (value.empty()) {
     RemoveEntry(info, key);
   } else if (key == Names::Trapped) {

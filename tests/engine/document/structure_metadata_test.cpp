@@ -176,6 +176,17 @@ TEST_F(Metadata, KeywordsAreMerged) {
   EXPECT_EQ("", merged());
 }
 
+TEST_F(Metadata, KeywordsReplaceCopiesThatProgramsHaveOfThem) {
+  TestDocument const document(
+      MakePdf({kCatalog, kPages, "<</Keywords(a, b)/ABCD:Keywords[(a)(b)]/Company(c)>>"}, "/Root 1 0 R/Info 3 0 R"));
+  QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(document));
+  SetInfo(document, "Keywords", "a, b");
+  EXPECT_TRUE(HasEntry(info, Core::MakeAtom("ABCD:Keywords")));
+  SetInfo(document, "Keywords", "new");
+  EXPECT_FALSE(HasEntry(info, Core::MakeAtom("ABCD:Keywords")));
+  EXPECT_EQ("c", InfoOf(document, "Company"));
+}
+
 TEST_F(Metadata, TitlesChangeInEachLanguageThatSaidTheSame) {
   TestDocument const document(MakePdf({kCatalog, kPages}));
   std::string const languages =

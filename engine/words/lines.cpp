@@ -694,8 +694,14 @@ bool LineFinder::Belong(Piece& left, Piece& right) {
   auto const isRepeated = [&] {
     return !options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other));
   };
-  // Drawings have hidden names of parts over the values that are seen.
-  if (IsInvisible(left) != IsInvisible(right)) return isRepeated();
+  // Drawings have hidden names of parts beside and over the values that are seen. Where one goes on where the other one
+  // ends, they are a line whose text stands for pictures.
+  if (IsInvisible(left) != IsInvisible(right)) {
+    float const near = 0.05F * size;
+    bool const goesOn =
+        std::abs(gap) < near && std::abs(left.base - right.base) < near && std::abs(left.size - right.size) < near;
+    return goesOn || isRepeated();
+  }
   uint32_t next = left.end;
   while (next < right.begin && page_.glyphs[next].kind == CharacterKind::Double) next++;
   bool const isNext = next == right.begin;

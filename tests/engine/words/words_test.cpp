@@ -133,7 +133,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"an address stretched at its hyphens", Show("[(the-) -110 (end-) -100 (of-) -110 (the-) -105 (last/)] TJ"),
        "the-end-of-the-last/"},
       {"hidden names of parts in drawings, over their values and beside them",
-       Show("(10K) Tj 3 Tr 60 Tz 2 0 Td (PIR1) Tj 40 0 Td (COR1) Tj 0 Tr 100 Tz (R1) Tj"), "10K PIR1 COR1 R1"},
+       Show("(10K) Tj 3 Tr 60 Tz 2 0 Td (PIR1) Tj 40 0 Td (COR1) Tj 0 Tr 100 Tz 15 0 Td (R1) Tj"), "10K PIR1 COR1 R1"},
+      {"hidden text for a ligature drawn as a picture", Show("(con) Tj 3 Tr (fi) Tj 0 Tr (dential) Tj"),
+       "confidential"},
       {"cells of a table that cut off what has no room",
        "q 20 190 36 20 re W n " + Show("(Johnson) Tj") + " Q q 56 190 30 20 re W n " + Show("38.5 0 Td (Ann) Tj") +
            " Q",

@@ -77,10 +77,11 @@ void CompleteProfiles(Document& document, Standard standard);  // for callers' n
 void DropGlyphLists(QorObj descriptor);
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
 void CompleteFonts(Document& document, Standard standard);  // callers' new ones in a finished copy
-// Those of them that are not embedded. Answers whether there were any.
-bool EmbedNewFonts(Document& document);
-// Those of them that are embedded, but not as the standard wants it. Answers whether there were any.
-bool RenewFonts(Document& document, Standard standard);
+std::vector<QorObj> NewFonts(Document& document);           // which these are
+// Those of these fonts that are not embedded. Answers whether there were any.
+bool EmbedMissingFonts(Document& document, std::vector<QorObj> fonts);
+// Those that are embedded, but not as the standard wants it. Answers whether there were any.
+bool RenewFonts(Document& document, std::vector<QorObj> const& fonts, Standard standard);
 // By a list of them, or by codes or names that all readers know.
 bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes);
 // What some programs say of codes that mean no character.

@@ -172,20 +172,6 @@ void ConformFont(QorObj font, std::vector<FontCode> const& codes, Standard stand
   if (standard.needsCharacters) TellCharacters(font, codes);
 }
 
-// Those of callers in a finished copy.
-std::vector<QorObj> NewFonts(Document& document) {
-  std::vector<QorObj> fonts;
-  for (QorObj const changed : document.Store().ChangedObjects()) {
-    if (!IsNew(changed)) continue;
-    ForEachContainer(changed, [&](QorObj font) {
-      bool const isFont = GetName(GetEntry(font, Names::Type)) == Names::Font &&
-                          !IsOneOf(GetName(GetEntry(font, Names::Subtype)), {"CIDFontType0", "CIDFontType2"});
-      if (isFont) fonts.push_back(font);
-    });
-  }
-  return fonts;
-}
-
 // Fonts of which a letter has no place of its own, but stands where the one before has ended.
 struct FollowedFonts : Sink {
   std::unordered_set<uint64_t> all;
@@ -263,13 +249,26 @@ bool TellsCharacters(QorObj font, std::vector<FontCode> const& codes) {
   });
 }
 
-// Every reader has the standard ones, which new text and pages from elsewhere may therefore only name.
-bool EmbedNewFonts(Document& document) {
+std::vector<QorObj> NewFonts(Document& document) {
   std::vector<QorObj> fonts;
-  for (QorObj const font : NewFonts(document)) {
-    Ref<Font> const known = Font::Of(font);
-    if (SystemFontOf(*known) || !known->IsEmbedded()) fonts.push_back(font);
+  for (QorObj const changed : document.Store().ChangedObjects()) {
+    if (!IsNew(changed)) continue;
+    ForEachContainer(changed, [&](QorObj font) {
+      bool const isFont = GetName(GetEntry(font, Names::Type)) == Names::Font &&
+                          !IsOneOf(GetName(GetEntry(font, Names::Subtype)), {"CIDFontType0", "CIDFontType2"});
+      if (isFont) fonts.push_back(font);
+    });
   }
+  return fonts;
+}
+
+// Every reader has the standard ones, which new text and pages from elsewhere may therefore only name.
+bool EmbedMissingFonts(Document& document, std::vector<QorObj> fonts) {
+  auto const isThere = [](QorObj font) {
+    Ref<Font> const known = Font::Of(font);
+    return !SystemFontOf(*known) && known->IsEmbedded();
+  };
+  fonts.erase(std::remove_if(fonts.begin(), fonts.end(), isThere), fonts.end());
   if (!fonts.empty()) EmbedFonts(document, &fonts, EmbedFlags::None, nullptr);
   return !fonts.empty();
 }
@@ -293,14 +292,14 @@ void CompleteFonts(Document& document, Standard standard) {
   }
 }
 
-bool RenewFonts(Document& document, Standard standard) {
+bool RenewFonts(Document& document, std::vector<QorObj> const& all, Standard standard) {
   std::vector<QorObj> fonts, ofFields;  // but for those that callers or people may go on writing with
   QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
   EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
     ofFields.push_back(font);
     return true;
   });
-  for (QorObj const font : NewFonts(document)) {
+  for (QorObj const font : all) {
     Ref<Font> const known = Font::Of(font);
     bool const isOpen = SystemFontOf(*known) || std::find(ofFields.begin(), ofFields.end(), font) != ofFields.end();
     if (known->Type() != FontKind::Type3 && known->IsEmbedded() && !isOpen) fonts.push_back(font);

@@ -370,6 +370,14 @@ std::string FaultOfChanges(Document& document, Standard standard) {
     if (AsksForLooks(document)) saved.emplace(document);
     faults = FindFaults(document, changed, standard);
   }
+  std::optional<std::vector<std::string>> known;
+  auto const newFaultAmong = [&](std::vector<std::string> const& all) {
+    if (!all.empty() && !known) known = FaultsBefore(document, standard);
+    auto const fault = std::find_if(all.begin(), all.end(), [&](std::string const& one) {
+      return std::find(known->begin(), known->end(), one) == known->end();
+    });
+    return fault == all.end() ? std::string() : *fault;
+  };
   std::vector<Atom> const keys = ChangedKeys(document.Store().Catalog());
   bool const hasNewOutput = std::find(keys.begin(), keys.end(), Names::OutputIntents) != keys.end();
   std::vector<QorObj> const pages = hasNewOutput ? document.Part<Pages>().All() : ChangedPages(document);
@@ -388,24 +396,27 @@ std::string FaultOfChanges(Document& document, Standard standard) {
     if (standard.IsOld()) DropIdleTransparency(document, pages);
     if (!standard.IsForArchives()) CompleteBoxes(document, pages);
     // As they will be read, whatever callers hold of them.
-    std::vector<std::string> shown = FaultsOf(*DocumentCopy(document, pages), standard);
-    if (!shown.empty()) {
+    DocumentCopy const copy(document, pages);
+    std::vector<std::string> shown = FaultsOf(*copy, standard);
+    std::string reasonOfFonts;
+    auto const renewFonts = [&](Document& owner, std::vector<QorObj> const& fonts) {
       bool hasRenewed = false;
-      std::string const reasonOfFonts = ReasonAgainst([&] {
-        hasRenewed = EmbedNewFonts(document);
-        if (standard.IsForArchives() && RenewFonts(document, standard)) hasRenewed = true;
+      reasonOfFonts = ReasonAgainst([&] {
+        hasRenewed = EmbedMissingFonts(owner, fonts);
+        if (standard.IsForArchives() && RenewFonts(owner, fonts, standard)) hasRenewed = true;
       });
-      if (!reasonOfFonts.empty()) return reasonOfFonts;
-      if (hasRenewed) shown = FaultsOf(*DocumentCopy(document, pages), standard);
+      return hasRenewed && reasonOfFonts.empty();
+    };
+    // Tried there first: where it does not help, people go on seeing the fonts that they have.
+    if (!shown.empty() && renewFonts(*copy, FontsOf(*copy))) {
+      shown = FaultsOf(*copy, standard);
+      bool const helps = newFaultAmong(faults).empty() && newFaultAmong(shown).empty();
+      if (helps && renewFonts(document, NewFonts(document))) shown = FaultsOf(*DocumentCopy(document, pages), standard);
     }
+    if (!reasonOfFonts.empty()) return reasonOfFonts;
     faults.insert(faults.end(), shown.begin(), shown.end());
   }
-  if (faults.empty()) return {};
-  std::vector<std::string> const known = FaultsBefore(document, standard);
-  auto const fault = std::find_if(faults.begin(), faults.end(), [&](std::string const& one) {
-    return std::find(known.begin(), known.end(), one) == known.end();
-  });
-  return fault == faults.end() ? std::string() : *fault;
+  return newFaultAmong(faults);
 }
 
 bool HasLostXmpTitle(Document& document) {

@@ -210,6 +210,10 @@ trailer <</Root 1 0 R>>");
       copy.Pages[0].Content.AddElement(text);
       copy.Pages[0].UpdateContent();
     };
+    Action<Document> writeBesideGlass = copy => {
+      write(copy);
+      stamp(0.5f)(copy);
+    };
     Action<Document> appendWritten = copy => {
       using (var other = new Document()) {
         other.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
@@ -267,6 +271,7 @@ trailer <</Root 1 0 R>>");
       new { Type = PdfAType.A2b, Change = appendUnwritten, Follows = false },
       new { Type = PdfAType.A1b, Change = write, Follows = true },
       new { Type = PdfAType.A2u, Change = write, Follows = true },
+      new { Type = PdfAType.A1b, Change = writeBesideGlass, Follows = false },
       new { Type = PdfAType.A2b, Change = appendWritten, Follows = true },
     };
     using (var document = new Document()) {
@@ -285,6 +290,9 @@ trailer <</Root 1 0 R>>");
               Equal(one.Follows, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
               if (one.Change == unseenMark)
                 Equal(true, copy.Pages[0].Annotations[0].Flags.HasFlag(AnnotationFlags.Invisible));
+              // Fonts are embedded for the standard's sake alone.
+              if (one.Change == writeBesideGlass)
+                Equal(true, OutputOf("pdffonts " + In("changed.pdf")).Contains("\nHelvetica "));
               // Which the standard wants of them.
               if (one.Change == attach && one.Follows) Equal(true, copy.Root["AF"] is PDFArray);
               if (one.Change == invoice || one.Change == trap) Equal(true, copy.XMPMetadata.Contains("pdfaProperty:name"));

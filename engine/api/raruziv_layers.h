@@ -89,7 +89,7 @@ inline constexpr Slot<Table::RARuziv, 450, void(CoreOCContext context, DrawOptio
 
 // ---- Configurations: what the file says -----------------------------------------------------------------------------
 
-// Null when the document has no optional content.
+// Null when the document has no optional content. A missing one is made and stored: callers could not make it.
 inline constexpr Slot<Table::RARuziv, 463, CoreOCConfig(CoreDoc doc)> GetDefaultConfiguration{};
 
 // The default one first, then the others in file order.

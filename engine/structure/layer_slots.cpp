@@ -123,7 +123,11 @@ void FillContextSlots() {
 
 void FillConfigurationSlots() {
   Fill(RARuziv::GetDefaultConfiguration, [](CoreDoc doc) {
-    return HandleOf<CoreOCConfig>(FindDictionary(GetEntry(LayerProperties(Document::Of(doc)), Names::D)));
+    Document& document = Document::Of(doc);
+    QorObj const found = LayerProperties(document);
+    bool const hasLayers = !GroupsIn(GetEntry(found, Names::OCGs)).empty();
+    QorObj const properties = hasLayers ? NeedLayerProperties(document) : found;
+    return HandleOf<CoreOCConfig>(FindDictionary(GetEntry(properties, Names::D)));
   });
   Fill(RARuziv::EnumConfigurations, [](CoreDoc doc, CoreConfigProc procedure, void* data) {
     if (!procedure) Fail(EngineError::BadArgument);

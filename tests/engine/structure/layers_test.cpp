@@ -207,6 +207,15 @@ TEST_F(Layers, AreMadeWithTheirEntries) {
   EXPECT_FALSE(Qor::HasKey(RARuziv::GetGroupObject(group), "Intent"));
 }
 
+TEST_F(Layers, CanBeHiddenWhereTheFileHasNoConfiguration) {
+  TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[3 0 R]>>>>",
+                                       "<</Type/Pages/Count 0/Kids[]>>", "<</Type/OCG/Name(A)>>"}));
+  EXPECT_EQ("A+", StatesIn(RARuziv::GetDocumentContext(document)));
+  CoreOCG const none[] = {{}}, all[] = {GroupsOf(document)[0], {}};
+  RARuziv::SetConfigurationState(RARuziv::GetDefaultConfiguration(document), BaseState::On, none, all);
+  EXPECT_EQ("A-", StatesIn(RARuziv::GetDocumentContext(document)));
+}
+
 TEST_F(Layers, ConfigurationsKeepWhatIsNotGiven) {
   TestDocument const document(WithLayers({"<</Name(Print)/ON[]/Order[(x)4 0 R]>>"}, "/OFF[5 0 R]/ListMode/AllPages"));
   CoreOCConfig const defaults = RARuziv::GetDefaultConfiguration(document);

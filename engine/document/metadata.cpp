@@ -259,6 +259,8 @@ std::vector<std::string> MergedKeywords(Document& document, XmpPacket const& pac
 }
 
 std::string Join(std::vector<std::string> const& keywords) {
+  // Alone, it would be read as several.
+  if (keywords.size() == 1 && keywords[0].find(',') != std::string::npos) return '"' + keywords[0] + '"';
   std::string text;
   for (std::string const& keyword : keywords) text += (text.empty() ? "" : "; ") + keyword;
   return text;

@@ -174,6 +174,10 @@ TEST_F(Metadata, KeywordsAreMerged) {
   EXPECT_EQ("Doe, Ann; \"x\" and y", merged());
   SetInfo(document, "Keywords", "");
   EXPECT_EQ("", merged());
+  SetProperty(document, kDc, "subject", "Doe, Ann");
+  for (int i = 0; i < 2; i++) PDMetadata::MergeKeywords(document);
+  EXPECT_EQ("\"Doe, Ann\"", InfoOf(document, "Keywords"));
+  EXPECT_EQ("Doe, Ann", PropertyOf(document, kDc, "subject"));
 }
 
 TEST_F(Metadata, KeywordsReplaceCopiesThatProgramsHaveOfThem) {

@@ -148,7 +148,7 @@ namespace {
 
 WordFinderConfig MakeConfig() {
   WordFinderConfig config;
-  config.noXYSort = config.preserveSpaces = 1;
+  config.preserveSpaces = 1;
   return config;
 }
 

@@ -476,8 +476,8 @@ TEST_F(Annotations, MarksKnowTheirText) {
   CTextState state;
   state.SetFontSize(10);
   CText text;
-  text.AddRun(CTextRun(u"Some words here", CFont(u"Helvetica"), CGraphicState(), state, {0, 1, -1, 0, 100, 100}));
   text.AddRun(CTextRun(u"and there", CFont(u"Helvetica"), CGraphicState(), state, {0, 1, -1, 0, 120, 100}));
+  text.AddRun(CTextRun(u"Some words here", CFont(u"Helvetica"), CGraphicState(), state, {0, 1, -1, 0, 100, 100}));
   content.AddElement(text);
   page.UpdateContent();
 
@@ -497,6 +497,10 @@ TEST_F(Annotations, MarksKnowTheirText) {
       << "a line from right to left shows some parts of words behind others";
   mark.SetQuads({letters[0], letters[1], letters[3], more[0]});
   EXPECT_EQ(mark.GetAnnotatedText(false), u"wo d and");
+  CQuad const first = finder.GetWordList(0)[0].GetQuads()[0], last = finder.GetWordList(0)[2].GetQuads()[0];
+  CPoint const below = more[0].BottomLeft;
+  mark.SetQuads({{first.TopLeft, last.TopRight, below, {below.H, last.TopRight.V}}});
+  EXPECT_EQ(mark.GetAnnotatedText(false), u"Some words here and there") << "as it is read, not as it is drawn";
   CRect const whole = *page.GetBox("MediaBox");
   CRect const cut(0, 0, whole.URx, letters[2].BottomRight.V);
   page.SetBox("MediaBox", &cut);

@@ -46,7 +46,10 @@ class UnseenTexts {
       }
     }
     CopiedFields& fields = document.Part<CopiedFields>();
-    for (QorObj const list : lists_) fields.AcceptLook(list);
+    for (QorObj const list : lists_) {
+      fields.AcceptLook(list);
+      fields.AcceptStyle(list);
+    }
   }
 
  private:

@@ -464,14 +464,13 @@ bool IsChosenAgain(QorObj button) {
 
 }  // namespace
 
-uint32_t HashOfValue(QorObj value) {
-  auto const hashOf = [](QorObj one) {  // texts come in different encodings
-    bool const isText = TypeOf(one) == ObjectType::String;
-    return isText ? static_cast<uint32_t>(std::hash<std::u16string>()(DecodeTextString(GetString(one)))) : GetHash(one);
-  };
-  if (!IsArray(value)) return hashOf(value);
+uint32_t HashOfValue(QorObj value, int levels) {
+  if (TypeOf(value) == ObjectType::String) {  // texts come in different encodings
+    return static_cast<uint32_t>(std::hash<std::u16string>()(DecodeTextString(GetString(value))));
+  }
+  if (!IsArray(value) || !levels) return GetHash(value);
   uint32_t hash = 1;
-  for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + hashOf(GetItem(value, i));
+  for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + HashOfValue(GetItem(value, i), levels - 1);
   return hash;
 }
 
@@ -841,7 +840,7 @@ void CopiedFields::Add(QorObj widget, Shows shows) {
 
 void CopiedFields::AcceptLook(QorObj widget) {
   Note(values_, widget, HashOfValue(ValueOf(widget)));
-  AcceptStyle(widget);
+  if (IsNew(widget)) AcceptStyle(widget);  // of others, the file tells
   AcceptOldLook(widget);
 }
 

@@ -50,7 +50,7 @@ QorObj InheritedEntry(QorObj field, Atom key);
 // set since counts.
 QorObj HolderOfValue(QorObj field);
 QorObj ValueOf(QorObj field);
-uint32_t HashOfValue(QorObj value);  // the same for equal ones, also for lists of choices
+uint32_t HashOfValue(QorObj value, int levels = 2);  // the same for equal ones, also for lists of choices with texts
 
 // In a default appearance, such as "/Helv 12 Tf 0 0 1 rg"; empty: black.
 std::vector<double> ColorOfText(QorObj appearance);
@@ -120,7 +120,7 @@ class CopiedFields : public DocumentPart {
 
   enum class Shows : bool { Value, OlderValue };
   void Add(QorObj widget, Shows shows);
-  void AcceptLook(QorObj widget);     // it shows what is now the value, in today's style
+  void AcceptLook(QorObj widget);     // it shows what is now the value
   void AcceptOldLook(QorObj widget);  // it does not, and is not the callers' own
   void AcceptStyle(QorObj widget);    // it has the font and the colors that the field names now
   // Whether it still has; null when only the file can tell.

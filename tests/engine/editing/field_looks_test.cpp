@@ -1230,6 +1230,16 @@ TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
     PutEntry(alone, Names::V, {});
     expect("");
   }
+  TestDocument const choice(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+       "<</Subtype/Widget/Rect[0 0 90 20]/FT/Ch/Ff 131072/T(a)/V(CA)/Opt[[(CA)(drawn)]]/AP<</N 5 0 R>>>>", kDrawn}));
+  RARuziv::InsertPages(choice, -1, choice, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+  Document& opened = Document::Of(choice);
+  QorObj const copy = GetItem(GetEntry(opened.Part<Pages>().At(0), Names::Annots), 0);
+  EXPECT_EQ("drawn", WordsOf(opened));
+  PutItem(GetItem(GetEntry(copy, Names::Opt), 0), 1, NewString({}, "California"));
+  EXPECT_EQ("California", WordsOf(opened));
 }
 
 std::string LeftToViewers() {

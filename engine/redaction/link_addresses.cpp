@@ -123,27 +123,29 @@ std::vector<std::u16string> NamesIn(std::u16string_view address, AddressReader::
   constexpr size_t kShortest = 6;  // of two words
   std::vector<std::u16string> names;
   auto const add = [&names](std::u16string_view part) {
-    std::u16string name = WithoutSigns(part);
+    std::u16string name;
+    for (size_t i = 0; i < part.size(); i += part[i] == u'%' ? 3 : 1) {  // "john%20smith"
+      if (IsLetterOrDigit(part[i])) name += part[i];
+    }
     while (!name.empty() && IsDigit(name.back())) name.pop_back();  // "johnsmith85"
     if (name.size() >= kShortest && std::none_of(name.begin(), name.end(), IsDigit)) names.push_back(std::move(name));
   };
-  address = address.substr(0, address.find_first_of(u"?#"));
-  if (size_t const at = address.find(u'@'); at != address.npos) {
-    address = address.substr(0, at);
+  std::u16string_view const page = address.substr(0, address.find_first_of(u"?#"));
+  if (size_t const at = page.find(u'@'); at != page.npos) {
+    address = page.substr(0, at);
     add(address.substr(address.find(u':') + 1));
     return names;
   }
-  size_t const scheme = address.find(u"://");
-  if (scheme == address.npos) return names;
-  address.remove_prefix(scheme + 3);
+  if (ways == AddressReader::Ways::Short) address = page;
+  if (size_t const scheme = address.find(u"://"); scheme != address.npos) address.remove_prefix(scheme + 3);
   while (!address.empty() && address.back() == u'/') address.remove_suffix(1);
-  std::u16string_view host = address.substr(0, address.find(u'/')), way = address.substr(host.size());
+  std::u16string_view host = address.substr(0, address.find_first_of(u"/?#")), way = address.substr(host.size());
   bool const isLong = std::count(way.begin(), way.end(), u'/') > 2 || way.find_first_of(u"._") != way.npos;
   if (isLong && ways == AddressReader::Ways::Short) return names;
   RemoveStart(host, u"www.");
   add(host.substr(0, host.rfind(u'.')));
   while (!way.empty()) {
-    size_t const begin = way.rfind(u'/');
+    size_t const begin = way.find_last_of(u"/?#&=");
     std::u16string_view const part = way.substr(begin);
     size_t const number = part.rfind(u'-');
     bool const isNumbered = number != part.npos && !DigitsOf(part.substr(number)).empty();

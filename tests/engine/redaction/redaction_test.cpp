@@ -1209,6 +1209,8 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"JOHN SMITH", "https://johnsmith.com", false, "JOHNSMITH.COM"},
       {"JOHNSMITH.COM", "https://johnsmith.com", true, "JOHN SMITH"},
       {"JOHN SMITH", "https://example.com/ash-elm/john-smith", true, "ASH ELM"},
+      {"JOHN SMITH", "www.example.com/john%20smith", true},
+      {"JOHN SMITH", "https://example.com?user=John+Smith&page=2", true},
       {"JOHN", "https://example.com/john-smith", false},
       {"were linked in the appendix", "https://linkedin.com", false},
       {"Smith: Linked in May", "https://linkedin.com", false},

@@ -40,14 +40,17 @@ bool ArePutTogetherInEnglish(std::u16string_view first, std::u16string_view seco
                                         u"tri",  u"uni",   u"sub",   u"over",  u"under", u"inter", u"intra",  u"extra",
                                         u"poly", u"multi", u"super", u"hyper", u"anti",  u"semi",  u"counter"});
   if (isPrefix) return false;
-  return IsOneOf(second, {u"based",     u"related",   u"specific",   u"level",     u"dependent",  u"independent",
-                          u"valued",    u"induced",   u"driven",     u"aware",     u"generated",  u"dimensional",
-                          u"defined",   u"provided",  u"controlled", u"oriented",  u"facing",     u"precision",
-                          u"sensitive", u"speaking",  u"focused",    u"centric",   u"compatible", u"structured",
-                          u"running",   u"qualified", u"modified",   u"backed",    u"derived",    u"performance",
-                          u"term",      u"known",     u"purpose",    u"effective", u"efficient",  u"conditioned",
-                          u"intensive", u"friendly",  u"terminated", u"looking",   u"minded",     u"separated",
-                          u"funded",    u"hosted",    u"managed",    u"operated",  u"enabled",    u"year"});
+  return IsOneOf(
+      second,
+      {u"based",       u"related",     u"specific",    u"level",      u"dependent",   u"independent", u"valued",
+       u"induced",     u"driven",      u"aware",       u"generated",  u"dimensional", u"defined",     u"provided",
+       u"controlled",  u"oriented",    u"facing",      u"precision",  u"sensitive",   u"speaking",    u"focused",
+       u"centric",     u"compatible",  u"structured",  u"running",    u"qualified",   u"modified",    u"backed",
+       u"derived",     u"performance", u"term",        u"known",      u"purpose",     u"effective",   u"efficient",
+       u"conditioned", u"intensive",   u"friendly",    u"terminated", u"looking",     u"minded",      u"separated",
+       u"funded",      u"hosted",      u"managed",     u"operated",   u"enabled",     u"year",        u"source",
+       u"scale",       u"world",       u"readable",    u"grained",    u"prone",       u"critical",    u"tolerant",
+       u"resistant",   u"supplied",    u"constrained", u"consuming",  u"heavy"});
 }
 
 std::u16string InSmallLetters(std::u16string_view text) {

@@ -227,9 +227,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        "neither",
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, the Cloud-) Tj 0 -12 Td (based "
             "two-) Tj 0 -12 Td (sided inter-) Tj 0 -12 Td (related con-) Tj 0 -12 Td (centric seven-) Tj 0 -12 Td "
-            "(ties, photo-) Tj 0 -12 Td (sensitive floating-) Tj 0 -12 Td (point)  Tj"),
+            "(ties, photo-) Tj 0 -12 Td (sensitive floating-) Tj 0 -12 Td (point open-) Tj 0 -12 Td (source re-) Tj 0 "
+            "-12 Td (source)  Tj"),
        "reply, remark, alone, the Cloud-based two-sided interrelated concentric seventies, photosensitive "
-       "floating-point"},
+       "floating-point open-source resource"},
       {"one word again and again, as in the cells of a table",
        Show(
            "(wide: condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (long: Condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (high: condi-) "

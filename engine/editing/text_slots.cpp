@@ -177,6 +177,15 @@ std::u16string TextOf(Font const& font, std::string_view codes) {
   return text;
 }
 
+// As its dictionary is now. Embedding, which archives also want when they are saved, leaves fonts of files the letters
+// that are shown, and callers may hold them from before.
+Ref<Font> AsItIsNow(Ref<Font> font) {
+  bool const isOfFile = !SystemFontOf(*font) && Document::Find(font->Dictionary());
+  return isOfFile ? Font::Of(font->Dictionary()) : font;
+}
+
+Ref<Font> FontOf(CoreFont handle) { return AsItIsNow(Ref<Font>(&CountedOf<Font>(handle))); }
+
 // Raises CharacterMissing, which names the first character that the font lacks.
 std::string Encode(Font const& font, std::u16string_view text) {
   size_t missing = 0;
@@ -281,7 +290,7 @@ Ref<TextRun> NewRun(RunStyle const& style, EncodeCodes encode) {
   Need(style.matrix);
   auto run = MakeRef<TextRun>();
   GraphicState& state = run->ChangeState();
-  state.text.font = Ref<Font>(&CountedOf<Font>(style.font));
+  state.text.font = FontOf(style.font);
   FromRecord(*style.textState, state.text);
   std::string const codes = encode(*state.text.font);
   run->pieces = SpaceWords(codes, state.text);
@@ -332,7 +341,7 @@ void FillNewTextSlots() {
   Fill(KXExtras::CanShowText, [](CoreFont font, CoreTextHandle handle, int32_t* firstMissing) {
     std::u16string const& text = TextOf(handle);
     size_t missing = 0;
-    bool const canShow = font ? CountedOf<Font>(font).Encode(text, &missing).has_value() : text.empty();
+    bool const canShow = font ? FontOf(font)->Encode(text, &missing).has_value() : text.empty();
     if (!canShow && firstMissing) *firstMissing = static_cast<int32_t>(missing);
     return Bool16(canShow);
   });
@@ -359,8 +368,7 @@ void FillNewTextSlots() {
              return Encode(shown, glyphs);
            }));
   });
-  Fill(ZURIdidWrite::SetRunFont,
-       [](CoreElement run, CoreFont font) { SetFont(As<TextRun>(run), Ref<Font>(&CountedOf<Font>(font))); });
+  Fill(ZURIdidWrite::SetRunFont, [](CoreElement run, CoreFont font) { SetFont(As<TextRun>(run), FontOf(font)); });
   Fill(KXExtras::GetRunText, [](CoreElement handle, CoreTextHandle text) {
     TextRun const& run = As<TextRun>(handle);
     Ref<Font> const& font = run.state->text.font;
@@ -369,6 +377,9 @@ void FillNewTextSlots() {
   Fill(KXExtras::SetRunText, [](CoreElement handle, CoreTextHandle text) {
     TextRun& run = As<TextRun>(handle);
     Need(run.state->text.font.Get());
+    if (Ref<Font> now = AsItIsNow(run.state->text.font); now != run.state->text.font) {
+      run.ChangeState().text.font = std::move(now);
+    }
     ReplaceCodes(run, CodesFor(TextOf(text), *run.state->text.font, run.Codes()));
   });
   Fill(ZURIdidRead::GetTextWidth, [](CoreFont handle, uint8_t const* bytes, uint32_t length) {

@@ -440,6 +440,33 @@ static class Changes {
     }
   }
 
+  // They then have the letters that were shown alone.
+  static void FontsFromBeforeTheyWereEmbeddedWriteAllLetters() {
+    var path = Path.GetTempFileName();
+    File.WriteAllText(path, @"%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>> endobj
+4 0 obj <</Length 28>> stream
+BT /F 9 Tf 9 9 Td (a) Tj ET
+endstream endobj
+5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>> endobj
+trailer <</Root 1 0 R>>");
+    using (var document = new Document(path)) {
+      var page = document.Pages[0];
+      var run = ((Text)page.Content.GetElement(0)).GetRun(0);
+      var font = run.Font;
+      document.EmbedFonts();
+      Equal(false, ErrorOf(() => run.Text = "M") == "none");
+      var text = new Text();
+      text.AddRun(new TextRun("M", font, new GraphicState(), new TextState(), new Matrix(20, 0, 0, 20, 50, 50)));
+      page.Content.AddElement(text);
+      page.UpdateContent();
+      using (var image = page.GetImage(new Rect(50, 50, 70, 70))) Equal(true, image.Data.Min() < 128);
+    }
+    File.Delete(path);
+  }
+
   static void PrintingIsFollowedAndStopped() {
     var file = Path.GetTempFileName();
     using (var document = new Document()) {
@@ -530,6 +557,7 @@ static class Changes {
     LayersComeAndGo();
     ListsKnowWhatHasChanged();
     FontsAreEmbedded();
+    FontsFromBeforeTheyWereEmbeddedWriteAllLetters();
     PrintingIsFollowedAndStopped();
     PicturesAreMovedAndTurned(corpus + "/jpeg-baseline.jpg");
     AnnotationsAreCopiedAndStamped();

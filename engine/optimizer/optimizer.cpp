@@ -156,6 +156,7 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
   if (isInFile && SignsFile(document)) {
     // It signs the bytes. Any other copy fails where something is lost, and so shall this one.
     if (Has(document.Flags(), DocumentFlags::WasRepaired)) DocumentCopy{document};
+    progress(1);
     return copyAsItIs();
   }
 

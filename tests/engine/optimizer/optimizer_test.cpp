@@ -17,7 +17,10 @@ namespace {
 
 std::string Optimized(std::string const& pdf, OptimizerSettings const& settings = {}) {
   TestDocument const opened(pdf);
-  return BytesOf(*Optimize(Document::Of(opened.doc), settings, [](double) {}));
+  double reached = 0;
+  std::string bytes = BytesOf(*Optimize(Document::Of(opened.doc), settings, [&](double share) { reached = share; }));
+  EXPECT_DOUBLE_EQ(reached, 1);
+  return bytes;
 }
 
 // Objects 1 to 4.

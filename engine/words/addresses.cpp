@@ -149,6 +149,17 @@ std::vector<uint32_t> Addresses::AddressIn(std::vector<uint32_t> const& column,
     bool const areMost = online > 0 && telephones > 0 && (online + telephones) * 2 >= column.size();
     return areMost ? column : std::vector<uint32_t>();
   }
+  // Such as "Phase 1", "2021 Budget" and "Phase 2", and "Level 1", "1010 Algebra" and "1020 Calculus".
+  auto const withoutDigits = [&](uint32_t line) {
+    std::u16string text = TextOf(At(line));
+    text.erase(std::remove_if(text.begin(), text.end(), IsDigit), text.end());
+    return text;
+  };
+  std::u16string const likeStreet = withoutDigits(column[street]);
+  bool const isNumbered =
+      std::count_if(column.begin(), column.end(), [&](uint32_t line) { return withoutDigits(line) == likeStreet; }) > 1;
+  std::u16string const below = town + 1 < column.size() ? TextOf(At(column[town + 1])) : std::u16string();
+  if (isNumbered || IsTown(WordsIn(below))) return {};
   // The rows of a table may stand right above or below.
   auto const hasNumber = [&](size_t i) {
     Line const* const behind = BesideOf(column[i], byHeight).behind;

@@ -40,6 +40,11 @@ bool ArePutTogetherInEnglish(std::u16string_view first, std::u16string_view seco
                                         u"tri",  u"uni",   u"sub",   u"over",  u"under", u"inter", u"intra",  u"extra",
                                         u"poly", u"multi", u"super", u"hyper", u"anti",  u"semi",  u"counter"});
   if (isPrefix) return false;
+  std::u16string const whole = std::u16string(first).append(second);
+  bool const isSingle =
+      EndsWithOneOf(whole, {u"resource"}) || IsOneOf(whole, {u"ressource", u"datasource", u"crowdsource", u"grayscale",
+                                                             u"greyscale", u"timescale", u"downscale", u"diacritical"});
+  if (isSingle) return false;
   return IsOneOf(
       second,
       {u"based",       u"related",     u"specific",    u"level",      u"dependent",   u"independent", u"valued",

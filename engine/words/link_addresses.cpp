@@ -67,10 +67,10 @@ bool LinkAddresses::GoOn(std::u16string_view word, std::u16string_view next) {
   if (!addresses_) Read();
   if (addresses_->empty() || word.size() > kLongest) return false;
   std::u16string const begun = InSmallLetters(word), behind = InSmallLetters(next);
-  // Such as a sentence, and "2 x.org/a12" below "1 x.org/a1".
+  // Such as a sentence, and "2 x.org/a12" below "1 x.org/a1", unlike "File.pdf".
   constexpr size_t kLongestNumber = 3;
-  bool const mayBeginAnew =
-      !next.empty() && (IsCapitalLetter(next[0]) || (IsDigit(next[0]) && next.size() <= kLongestNumber));
+  bool const mayBeginAnew = !next.empty() && !HasSignOfAddress({}, next) &&
+                            (IsCapitalLetter(next[0]) || (IsDigit(next[0]) && next.size() <= kLongestNumber));
   for (size_t i = 0; i <= begun.size(); i++) {
     if (i > 0 && IsLetterOrDigit(begun[i - 1])) continue;
     bool const isBehindScheme = i >= kScheme.size() && begun.compare(i - kScheme.size(), kScheme.size(), kScheme) == 0;

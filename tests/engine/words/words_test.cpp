@@ -228,9 +228,9 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(re-) Tj 0 -12 Td (ply, re-) Tj 0 -12 Td (mark, a-) Tj 0 -12 Td (lone, the Cloud-) Tj 0 -12 Td (based "
             "two-) Tj 0 -12 Td (sided inter-) Tj 0 -12 Td (related con-) Tj 0 -12 Td (centric seven-) Tj 0 -12 Td "
             "(ties, photo-) Tj 0 -12 Td (sensitive floating-) Tj 0 -12 Td (point open-) Tj 0 -12 Td (source re-) Tj 0 "
-            "-12 Td (source)  Tj"),
+            "-12 Td (source gray-) Tj 0 -12 Td (scale)  Tj"),
        "reply, remark, alone, the Cloud-based two-sided interrelated concentric seventies, photosensitive "
-       "floating-point open-source resource"},
+       "floating-point open-source resource grayscale"},
       {"one word again and again, as in the cells of a table",
        Show(
            "(wide: condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (long: Condi-) Tj 0 -12 Td (tion) Tj 0 -30 Td (high: condi-) "
@@ -340,6 +340,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(Room 2) Tj 100 0 Td (Ann) Tj -100 -12 Td (Room 3) Tj 100 0 Td (Bob) Tj -100 -12 Td (Printer HP 4050) Tj "
             "100 0 Td (Eve) Tj"),
        "Room 2 Ann\nRoom 3 Bob\nPrinter HP 4050 Eve"},
+      {"numbered phases and courses in a table",
+       Show("(Phase 1) Tj 100 0 Td (Plan) Tj -100 -12 Td (2021 Budget) Tj 100 0 Td (Write) Tj -100 -12 Td (Phase 2) Tj "
+            "100 0 Td (Build) Tj -100 -12 Td (2022 Budget) Tj 100 0 Td (Test) Tj -100 -40 Td (Course) Tj 100 0 Td (By) "
+            "Tj -100 -12 Td (Level 1) Tj 100 0 Td (Ann) Tj -100 -12 Td (1010 Algebra) Tj 100 0 Td (Bob) Tj -100 -12 Td "
+            "(1020 Calculus) Tj 100 0 Td (Eve) Tj"),
+       "Phase 1 Plan\n2021 Budget Write\nPhase 2 Build\n2022 Budget Test\nCourse By\nLevel 1 Ann\n1010 Algebra "
+       "Bob\n1020 Calculus Eve"},
       {"streets in a table",
        Show("(PREMISES) Tj 100 0 Td (OWNER) Tj -100 -12 Td (1232 WEST) Tj 100 0 Td (Ann) Tj -100 -12 Td (12215 NORTH) "
             "Tj 100 0 Td (Bob) Tj"),
@@ -1146,6 +1153,8 @@ TEST(Words, GoOnInTheNextLineWhereLinksSaySo) {
       {"https://example.org/files", "(example.org/ ) Tj 0 -12 Td (files) Tj", "example.org/files"},
       {"https://privatefiles.org", "(Private) Tj 0 -12 Td (files) Tj", "Private\nfiles"},
       {"https://example.org/4", "(example.org/) Tj 0 -12 Td (42) Tj", "example.org/\n42"},
+      {"https://example.org/a https://example.org/a/File.pdf", "(example.org/a/) Tj 0 -12 Td (File.pdf) Tj",
+       "example.org/a/File.pdf"},
       {"https://example.org/1 https://example.org/12",
        "(1 example.org/1) Tj 0 -12 Td (2 example.org/2) Tj 0 -12 Td (example.org/) Tj 0 -12 Td (12) Tj",
        "1 example.org/1\n2 example.org/2\nexample.org/12"},

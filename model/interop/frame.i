@@ -385,13 +385,14 @@ SWIGEXPORT uint64_t SWIGSTDCALL VXKLVersionOf##NAME(void *object) {
   }
 %enddef
 
-// The same for handles without SameTypeEquals: they stand for the same thing when their PARTs are equal.
+// The same for handles without SameTypeEquals: they stand for the same thing when their PARTs are equal. A PART may have
+// gone from its document, as colors of what was redacted.
 %define EQUAL_BY(CLASS, PART)
   %proxycode {
   internal override bool IsSame(NativeObject other) {
-    return other is $typemap(cstype, CLASS) && PART.Equals((($typemap(cstype, CLASS))other).PART);
+    return other is $typemap(cstype, CLASS) && Equals(PART, (($typemap(cstype, CLASS))other).PART);
   }
-  public override int GetHashCode() { return PART.GetHashCode(); }
+  public override int GetHashCode() { return PART?.GetHashCode() ?? 0; }
   }
 %enddef
 

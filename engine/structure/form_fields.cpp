@@ -465,8 +465,12 @@ bool IsChosenAgain(QorObj button) {
 }  // namespace
 
 uint32_t HashOfValue(QorObj value, int levels) {
-  if (TypeOf(value) == ObjectType::String) {  // texts come in different encodings
+  ObjectType const type = TypeOf(value);
+  if (type == ObjectType::String) {  // texts come in different encodings, and numbers with different digits
     return static_cast<uint32_t>(std::hash<std::u16string>()(DecodeTextString(GetString(value))));
+  }
+  if (type == ObjectType::Integer || type == ObjectType::Real) {
+    return static_cast<uint32_t>(std::hash<double>()(GetDouble(value)));
   }
   if (!IsArray(value) || !levels) return GetHash(value);
   uint32_t hash = 1;
@@ -817,7 +821,7 @@ uint32_t HashOfStyle(QorObj widget) {
 }  // namespace
 
 void CopiedFields::Add(QorObj widget, Shows shows) {
-  if (QorObj const look = NormalLook(widget); !IsNull(look)) looks_.insert(look.value);
+  AcceptOldLook(widget);
   bool const isOlder = shows == Shows::OlderValue && GetName(InheritedEntry(widget, Names::FT)) != Names::Btn;
   uint32_t const none = HashOfValue({});
   uint32_t value = none;
@@ -864,7 +868,7 @@ std::optional<uint32_t> CopiedFields::Find(KnownLooks const& looks, QorObj widge
 }
 
 void CopiedFields::AcceptOldLook(QorObj widget) {
-  if (QorObj const look = NormalLook(widget); !IsNull(look)) looks_.insert(look.value);
+  ForEachLook(widget, [this](Look const& look) { looks_.insert(look.form.value); });
 }
 
 void CopiedFields::GoOnAskingForLooks() {

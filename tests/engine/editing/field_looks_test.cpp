@@ -400,9 +400,13 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
       PutEntry(document.Object(4), Names::DA, NewString({}, "/Helv 7 Tf 0 g"));
     }
     EXPECT_EQ("drawn", WordsInCopy(document));
-    PutEntry(document.Object(4), Names::MK, NewFromText(test.style));
+    TestDocument const merged(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+    RARuziv::InsertPages(merged, -1, document, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    QorObj const copy = GetItem(GetEntry(Document::Of(merged).Part<Pages>().At(0), Names::Annots), 0);
+    for (QorObj const button : {document.Object(4), copy}) PutEntry(button, Names::MK, NewFromText(test.style));
     EXPECT_EQ(test.words, WordsOf(Document::Of(document)));
     EXPECT_EQ(test.words, WordsInCopy(document));
+    EXPECT_EQ(test.words, WordsOf(Document::Of(merged)));
   }
   TestDocument const framed(  // in the looks alone
       MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",

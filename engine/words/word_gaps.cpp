@@ -38,11 +38,11 @@ float WordGaps::SpacingBehind(Line const& line, uint32_t place) {
   return spacing_.added;
 }
 
-// Whether the next letter of a word stands where a blank began, or nearly so.
+// Whether the next letter of a word stands where a blank began, or nearly so. Where letters stand tight, that is a gap.
 bool WordGaps::IsClosed(Glyph const& before, Glyph const& blank, Glyph const& next) const {
   float const size = page_.LookOf(before).size;
   return blank.kind == CharacterKind::Blank && AreAlike(before, next) && blank.end - blank.start > 0.1F * size &&
-         std::abs(next.start - before.end) < 0.03F * size;
+         std::abs(next.start - before.end) < 0.03F * size && next.start - before.next < 0.06F * size;
 }
 
 // Old typesetting programs kern with blanks within words, all over a page. Elsewhere such a one is between two words.

@@ -403,6 +403,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a blank on a ligature", Show("/H 10 Tf (Y) Tj /F 10 Tf 2.5 0 Td 60 Tz ( ) Tj 3.1 0 Td 100 Tz (led) Tj"),
        "filed"},
       {"letters that a narrow blank kerns", Show("-1.3 Tc -4.5 Tw (VA T) Tj"), "VAT"},
+      {"words of a large heading with tight letters", Show("/F 24 Tf -2 Tc -9.7 Tw (report of the group) Tj"),
+       "report of the group"},
       {"words of a heading with tight letters", Show("-2 Tc -2.5 Tw (end of the full city) Tj"),
        "end of the full city"},
       {"small capitals whose letter spacing is taken back", Show("-4 Tc [(c) -400 (a) -400 (p)] TJ"), "cap"},

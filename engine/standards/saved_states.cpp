@@ -17,9 +17,9 @@ struct DeepestStates : Sink {
   void TakeOperator(Operator const& op) override { states.Take(op); }
 };
 
-// Takes out each pair of "q" and "Q" behind which the state around it is restored at once, and each "q" that no "Q"
-// answers: what they save is never seen. Of several "q" in a row, each moves behind the "Q" of the next one, where the
-// state is the same.
+// Takes out each pair of "q" and "Q" behind which the state around it is restored before anything shows, and each "q"
+// that no "Q" answers: what they save is never seen. Of several "q" in a row, each moves behind the "Q" of the next
+// one, where the state is the same.
 class FewerStates : public OperatorFilter {
  public:
   using OperatorFilter::OperatorFilter;
@@ -33,6 +33,7 @@ class FewerStates : public OperatorFilter {
   struct Content {
     std::vector<Save> open = {};
     std::optional<std::pair<Save, Range>> last = {};  // if nothing has come since that shows
+    bool hasChangedSince = false;                     // the state
     bool isBehindSave = false;
   };
 
@@ -51,8 +52,11 @@ class FewerStates : public OperatorFilter {
         Drop(content.last->second);
       }
       content.last = {content.open.back(), op.range};
+      content.hasChangedSince = false;
       content.open.pop_back();
-    } else if (op.name != "EMC") {
+    } else if (IsIdle(op)) {
+      content.hasChangedSince |= op.info.Does(OperatorInfo::kSetsState);
+    } else {
       KeepLast();
       if (op.info.Does(OperatorInfo::kSaves)) {
         content.open.push_back({op.range, content.isBehindSave});
@@ -61,6 +65,13 @@ class FewerStates : public OperatorFilter {
       }
     }
     content.isBehindSave = false;
+  }
+
+  // Whether it shows nothing, and means the same in any state: colors need the space that they are of.
+  static bool IsIdle(Operator const& op) {
+    bool const needsSpace =
+        op.info.Does(OperatorInfo::kSetsFill | OperatorInfo::kSetsStroke) && !op.info.Does(OperatorInfo::kSetsSpace);
+    return (op.info.Does(OperatorInfo::kSetsState) && !needsSpace) || op.name == "EMC" || op.name == "n";
   }
 
   void KeepLast() {
@@ -73,7 +84,7 @@ class FewerStates : public OperatorFilter {
     Save& around = content.open.back();
     Drop(around.place);
     around.movedTo = restore.end;
-    content.isBehindSave = true;
+    content.isBehindSave = !content.hasChangedSince;
   }
 
   std::vector<Content> contents_;

@@ -305,8 +305,11 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
                     inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]",
                     layer = "/OCProperties<</OCGs[]/D<<";
-  std::string manyTexts, manyNames, saves, restores, steps, long_(200, 'x');
-  for (int i = 0; i < 40; i++) saves += "q ", restores += " Q", steps += "0 0 5 5 re f Q ";
+  std::string manyTexts, manyNames, saves, restores, steps, tree, treeEnd, long_(200, 'x');
+  for (int i = 0; i < 40; i++) {
+    saves += "q ", restores += " Q", steps += "0 0 5 5 re f Q ";
+    tree += "q 1 0 0 1 0 1 cm 0 0 5 5 re f ", treeEnd += "Q n 1 0 0 1 0 -1 cm ";
+  }
   for (int i = 0; i < 5000; i++) manyTexts += "() 0 ", manyNames += "(" + std::to_string(10000 + i) + ")[]";
   struct {
     std::string content, catalog;
@@ -333,6 +336,7 @@ TEST(Standards, MendWhatMeansTheSame) {
       {saves + "0 0 5 5 re f", "", kArchive, "0 0 5 5 re", "q q"},
       {saves + "0 0 5 5 re f" + restores, "", kArchive, "0 0 5 5 re", "q q"},
       {saves + steps, "", kArchive, "Q q 0 0 5 5 re", "q q"},
+      {tree + treeEnd, "", kArchive, "0 0 5 5 re", "re f q"},  // as TeX draws them
       {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
       {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI /W"},
       {"BI /W 1 /H 1 /BPC 8 /CS /G /Foo 99999999999 ID a EI", "", kArchive, "/Image", "99999999999"},

@@ -132,7 +132,8 @@ class Inspection : private Sink {
     ShownCodes const shown(document_, fonts);
     for (QorObj const font : fonts) {
       std::vector<FontCode> const& codes = shown.Of(font);
-      if (codes.empty() && standard_.IsForArchives()) continue;  // no text has it
+      bool const isIdle = codes.empty() && !shown.IsSeen(font);  // judges count empty texts, too
+      if (isIdle && standard_.IsForArchives()) continue;
       bool const isUntold = standard_.needsCharacters && !TellsCharacters(font, codes);
       if (!isUntold && Font::Of(font)->Type() == FontKind::Type3) continue;
       std::string const fault =

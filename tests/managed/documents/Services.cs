@@ -317,8 +317,8 @@ trailer <</Root 1 0 R>>");
   // Archives may lack the font of invisible text, or of none, but not one of the same name that is seen and that nobody
   // has.
   static void ScansNameTheirStandardUntilTheirFontIsSeen() {
-    const string seen = "0 Tr (A)";
-    foreach (string text in new[] { "3 Tr (A)", "0 Tr () ", seen }) {  // that of the scan comes first
+    const string idle = "0 Tr ET %";  // without any text
+    foreach (string text in new[] { "3 Tr (A)", idle, "0 Tr () ", "0 Tr (A)" }) {  // that of the scan comes first
       File.WriteAllText(In(text + ".pdf"), @"%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R/Metadata 6 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>> endobj
@@ -338,7 +338,7 @@ trailer <</Root 1 0 R/Info 7 0 R>>");
         scan.InsertPages(PagePosition.Last, other, 0, 1, InsertFlags.None);
         scan.Save(SaveFlags.Full, In("changed.pdf"));
       }
-      Equal(text != seen, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
+      Equal(text[0] == '3' || text == idle, OutputOf("pdfinfo -meta " + In("changed.pdf")).Contains("pdfaid:part"));
     }
   }
 

@@ -65,14 +65,14 @@ bool HasNewStyleObject(QorObj widget) {
 }
 
 bool HasNewFlags(QorObj field) {
-  int32_t const old = GetInteger(SavedEntry(field, Names::Ff)), now = GetInteger(GetEntry(field, Names::Ff));
+  int32_t const old = SavedInteger(field, Names::Ff), now = GetInteger(GetEntry(field, Names::Ff));
   return static_cast<uint32_t>(old ^ now) & kFlagsOfLooks;
 }
 
 // Boxes that can be ticked keep the signs of their form where callers give all fields another font.
 bool HasNewFont(QorObj field, bool hasStates) {
   if (!hasStates) return HasChanged(field, Names::DA);
-  return ColorOfText(SavedEntry(field, Names::DA)) != ColorOfText(GetEntry(field, Names::DA));
+  return ColorOfText(SavedString(field, Names::DA)) != ColorOfText(GetString(GetEntry(field, Names::DA)));
 }
 
 // Font, colors, border, alignment, lines, cells or choices, which callers may change without the value.

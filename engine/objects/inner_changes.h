@@ -2,6 +2,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <string>
 
 #include "engine/objects/object.h"
 
@@ -9,8 +10,9 @@
 // The keys lead there, from the outer one's to the entry's.
 bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path);
 
-// The text or the whole number that an entry was when the document was opened or saved; null: nothing, or another kind.
-QorObj SavedEntry(QorObj dictionary, Atom key);
+// What an entry was when the document was opened or saved; 0 and nothing for one of another kind.
+int32_t SavedInteger(QorObj dictionary, Atom key);
+std::string SavedString(QorObj dictionary, Atom key);
 
 // Whether the "V" of an indirect one has been set, be it to what it was.
 bool HasSetValue(QorObj dictionary);

@@ -745,19 +745,34 @@ bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path) {
   return !isSame;
 }
 
-QorObj SavedEntry(QorObj dictionary, Atom key) {
-  if (!HasChanged(dictionary)) return GetEntry(dictionary, key);
+// Of a changed dictionary. What is read lives as long as `read` looks at it.
+template <class Read>
+static void ReadSavedEntry(QorObj dictionary, Atom key, Read const& read) {
   Found const found = objects::Resolve(dictionary);
   Value const saved = found.body->ParseSaved(found.entry);
   Node* const node = saved.AsNode();
   bool const isDictionary = node && node->kind == Node::Kind::Dictionary;
   Value const* const place = isDictionary ? objects::Nodes::Find(static_cast<DictionaryNode&>(*node), key) : nullptr;
-  Value const value = place ? found.body->Follow(*place) : Value();
-  QorObj entry;
-  if (TypeOf(value) == ObjectType::Integer) entry = NewInteger({}, static_cast<int32_t>(NumberOf(value)));
-  if (TypeOf(value) == ObjectType::String) entry = NewString({}, BytesOf(value));
+  read(place ? found.body->Follow(*place) : Value());
   found.body->parser.Discard(saved);
-  return entry;
+}
+
+int32_t SavedInteger(QorObj dictionary, Atom key) {
+  if (!HasChanged(dictionary)) return GetInteger(GetEntry(dictionary, key));
+  int32_t integer = 0;
+  ReadSavedEntry(dictionary, key, [&integer](Value value) {
+    if (TypeOf(value) == ObjectType::Integer) integer = static_cast<int32_t>(NumberOf(value));
+  });
+  return integer;
+}
+
+std::string SavedString(QorObj dictionary, Atom key) {
+  if (!HasChanged(dictionary)) return std::string(GetString(GetEntry(dictionary, key)));
+  std::string bytes;
+  ReadSavedEntry(dictionary, key, [&bytes](Value value) {
+    if (TypeOf(value) == ObjectType::String) bytes = BytesOf(value);
+  });
+  return bytes;
 }
 
 std::vector<Atom> ChangedKeys(QorObj dictionary) {

@@ -308,8 +308,8 @@ bool HasStates(QorObj field) {
   return GetName(InheritedEntry(field, Names::FT)) == Names::Btn && !(flags & kPushButton);
 }
 
-std::vector<double> ColorOfText(QorObj appearance) {
-  std::vector<double> color = ReadDefaultAppearance(GetString(appearance)).color;
+std::vector<double> ColorOfText(std::string_view appearance) {
+  std::vector<double> color = ReadDefaultAppearance(appearance).color;
   std::vector<double> const black =
       color.size() == 4 ? std::vector<double>{0, 0, 0, 1} : std::vector<double>(color.size());
   if (color == black) color.clear();
@@ -797,7 +797,7 @@ uint32_t HashOfStyle(QorObj widget) {
   uint32_t hash = 1;
   auto const add = [&hash](QorObj value) { hash = 31 * hash + HashOfValue(value); };
   if (HasStates(widget)) {
-    for (double const part : ColorOfText(InheritedEntry(widget, Names::DA)))
+    for (double const part : ColorOfText(GetString(InheritedEntry(widget, Names::DA))))
       hash = 31 * hash + std::hash<double>()(part);
   } else {
     add(InheritedEntry(widget, Names::DA));

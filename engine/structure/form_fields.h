@@ -53,7 +53,7 @@ QorObj ValueOf(QorObj field);
 uint32_t HashOfValue(QorObj value, int levels = 2);  // the same for equal ones, also for lists of choices with texts
 
 // In a default appearance, such as "/Helv 12 Tf 0 0 1 rg"; empty: black.
-std::vector<double> ColorOfText(QorObj appearance);
+std::vector<double> ColorOfText(std::string_view appearance);
 
 // Of a text field that has one for each character; else 0.
 int CountCells(QorObj field);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <string>
 #include <string_view>
 
 inline utf8proc_category_t CategoryOf(char32_t character) {
@@ -44,6 +45,12 @@ inline char32_t Composed(char32_t letter, char32_t mark) {
   utf8proc_ssize_t const count =
       utf8proc_normalize_utf32(characters, 2, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
   return count == 1 ? static_cast<char32_t>(characters[0]) : 0;
+}
+
+inline std::u16string InSmallLetters(std::u16string_view text) {
+  std::u16string small(text);
+  for (char16_t& unit : small) unit = static_cast<char16_t>(utf8proc_tolower(unit));
+  return small;
 }
 
 inline bool IsOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words) {

@@ -22,7 +22,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
-#include "engine/redaction/link_addresses.h"
+#include "engine/redaction/address_reader.h"
 #include "engine/redaction/marked_letters.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
@@ -252,6 +252,7 @@ class Redaction {
   void FindUnseenPlaces();
   void FindWordsBesidePages();
   void FindAnnotations();
+  void ReadUnmarked(AddressReader& shown) const;  // what pages go on showing
   void FindLinks();
   void FindUses();
 
@@ -458,25 +459,37 @@ void Redaction::FindAnnotations() {
   }
 }
 
+// Whether a redacted text has few words besides addresses: then these are names.
+static bool HasFewWords(std::u16string_view text) {
+  constexpr size_t kFew = 20;
+  std::unordered_set<std::u16string_view> words;
+  for (size_t begin = 0, end = 0; begin < text.size(); begin = end + 1) {
+    end = std::min(text.find(u' ', begin), text.size());
+    std::u16string_view const part = text.substr(begin, end - begin);
+    if (part.find_first_of(u"/@") != part.npos) continue;
+    for (std::u16string_view const word : WordsOf(part)) words.insert(word);
+  }
+  return words.size() <= kFew;
+}
+
+void Redaction::ReadUnmarked(AddressReader& shown) const {
+  for (QorObj const page : document_.Part<Pages>().All()) {
+    std::optional<PageWords> const seen = IfReadable([&] { return FindWords(document_, page, {}); });
+    if (!seen) continue;  // nobody sees it
+    auto const marked = std::find(objects_.begin(), objects_.end(), page);
+    shown.Read(TextBeside(*seen, marked == objects_.end() ? RedactedArea({}) : pages_[marked - objects_.begin()].area));
+  }
+}
+
 // Those that lead to a redacted address, or one with a redacted name, although they lie beside it, as on "E-mail:" or a
 // picture. Where a page still shows that, they stay.
 void Redaction::FindLinks() {
   Tolerance const tolerance(document_.Store(), Damage::Accept);  // of pages that lose nothing else
   std::unordered_set<uint64_t> known;
   for (QorObj const annotation : gone_) known.insert(annotation.value);
-  std::vector<QorObj> const pages = document_.Part<Pages>().All();
-  constexpr size_t kFew = 20;
-  std::unordered_set<std::u16string_view> words;  // without addresses
-  for (size_t begin = 0, end = 0; begin < redactedText_.size(); begin = end + 1) {
-    end = std::min(redactedText_.find(u' ', begin), redactedText_.size());
-    std::u16string_view const part = std::u16string_view(redactedText_).substr(begin, end - begin);
-    if (part.find_first_of(u"/@") != part.npos) continue;
-    for (std::u16string_view const word : WordsOf(part)) words.insert(word);
-  }
-  bool const areNames = words.size() <= kFew;
-  AddressReader::Ways const ways = areNames ? AddressReader::Ways::All : AddressReader::Ways::Short;
+  AddressReader::Ways const ways = HasFewWords(redactedText_) ? AddressReader::Ways::All : AddressReader::Ways::Short;
   AddressReader redacted(ways), shown(ways);
-  for (QorObj const page : pages) {
+  for (QorObj const page : document_.Part<Pages>().All()) {
     QorObj const list = GetEntry(page, Names::Annots);
     for (int32_t i = 0; i < CountItems(list); i++) {
       QorObj const link = GetItem(list, i);
@@ -495,12 +508,7 @@ void Redaction::FindLinks() {
   };
   if (drop([&](std::string_view address) { return redacted.Found(address).empty(); })) return;
   for (auto const& [page, link] : links_) shown.Want(AddressOf(link));
-  for (QorObj const page : pages) {
-    std::optional<PageWords> const seen = IfReadable([&] { return FindWords(document_, page, {}); });
-    if (!seen) continue;  // nobody sees it
-    auto const marked = std::find(objects_.begin(), objects_.end(), page);
-    shown.Read(TextBeside(*seen, marked == objects_.end() ? RedactedArea({}) : pages_[marked - objects_.begin()].area));
-  }
+  ReadUnmarked(shown);
   drop([&](std::string_view address) {
     std::vector<std::u16string> const seen = shown.Found(address), lost = redacted.Found(address);
     return std::all_of(lost.begin(), lost.end(), [&seen](std::u16string const& part) {

@@ -58,12 +58,6 @@ bool ArePutTogetherInEnglish(std::u16string_view first, std::u16string_view seco
        u"resistant",   u"supplied",    u"constrained", u"consuming",  u"heavy"});
 }
 
-std::u16string InSmallLetters(std::u16string_view text) {
-  std::u16string small(text);
-  for (char16_t& unit : small) unit = static_cast<char16_t>(utf8proc_tolower(unit));
-  return small;
-}
-
 }  // namespace
 
 Word const& EndHyphens::WordAt(size_t unit) const {

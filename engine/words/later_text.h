@@ -1,11 +1,11 @@
 // Puts what programs draw behind all other text of a page where it belongs: cells of spreadsheets, and marks of lists.
 #pragma once
 
-#include "engine/words/addresses.h"
+#include "engine/words/postal_addresses.h"
 
-class LaterText : public Addresses {
+class LaterText : public PostalAddresses {
  public:
-  using Addresses::Addresses;
+  using PostalAddresses::PostalAddresses;
 
  protected:
   void PutLaterCellsIntoRows(std::vector<uint32_t>& lines);

@@ -6,10 +6,10 @@
 #include "engine/base/cancel.h"
 #include "engine/base/letters.h"
 #include "engine/document/visible_box.h"
+#include "engine/words/broken_addresses.h"
 #include "engine/words/end_hyphens.h"
 #include "engine/words/line_ends.h"
 #include "engine/words/line_texts.h"
-#include "engine/words/link_addresses.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/straight_scan.h"
 #include "engine/words/upright_columns.h"
@@ -21,7 +21,7 @@ constexpr size_t kLongestWord = 16000;  // UTF-16 units; what is longer is cut
 
 class WordFinder {
  public:
-  WordFinder(PageWords& found, Lines const& lines, LinkAddresses& links)
+  WordFinder(PageWords& found, Lines const& lines, BrokenAddresses& addresses)
       : found_(found),
         page_(found.page),
         options_(found.options),
@@ -30,7 +30,7 @@ class WordFinder {
         gaps_(page_, lines_, options_),
         ends_(page_, lines_),
         hyphens_(found),
-        links_(links) {}
+        addresses_(addresses) {}
 
   void Find();
 
@@ -61,7 +61,7 @@ class WordFinder {
   WordGaps gaps_;
   LineEnds ends_;
   EndHyphens hyphens_;
-  LinkAddresses& links_;
+  BrokenAddresses& addresses_;
   std::vector<uint32_t> row_;           // glyphs of a line with the gaps between its words
   std::vector<uint32_t> placesInRows_;  // of glyphs: how many words and blanks stand on their left in rows to be turned
   bool isInWord_ = false;
@@ -317,7 +317,7 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
   if (text.size() < 2 || next->begin == next->end) return false;
   if (next->direction != line.direction || next->owner != line.owner) return false;
   if (!ends_.MeetInOneSize(line, *next)) return false;
-  if (links_.GoOn(text, ends_.FirstWordOf(*next))) {  // even behind a blank, where a program has broken the line
+  if (addresses_.GoOn(text, ends_.FirstWordOf(*next))) {  // even behind a blank, where a program has broken the line
     isInWord_ = true;
     word.hasSpaceAfter = false;
     found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
@@ -465,8 +465,8 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options,
     StraightScan const scan(found.page);
     Lines lines = FindLines(found.page, options);
     FitBetweenLines(found.page, lines);
-    LinkAddresses links(page);
-    WordFinder(found, lines, links).Find();
+    BrokenAddresses addresses(page);
+    WordFinder(found, lines, addresses).Find();
   }
   NoteParts(found.page);
   CoverDoubles(found.page);

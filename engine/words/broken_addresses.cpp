@@ -1,27 +1,22 @@
-#include "engine/words/link_addresses.h"
+#include "engine/words/broken_addresses.h"
 
 #include <algorithm>
 
 #include "engine/base/letters.h"
 #include "engine/base/names.h"
+#include "engine/base/web_address.h"
 #include "engine/document/containers.h"
 
 constexpr size_t kShortest = 4;  // letters that tell
 constexpr size_t kLongest = 2000;
 constexpr std::u16string_view kScheme = u"://";
 
-static std::u16string InSmallLetters(std::u16string_view text) {
-  std::u16string small(text);
-  for (char16_t& unit : small) unit = unit >= 'A' && unit <= 'Z' ? unit + 32 : unit;
-  return small;
-}
-
 static bool IsLetterOrDigit(char16_t unit) { return IsLetter(unit) || IsDigit(unit); }
 
 // Pages show them without the beginning that all have.
-void LinkAddresses::Read() {
+void BrokenAddresses::Read() {
   constexpr int32_t kMost = 10000;
-  constexpr std::u16string_view kMail = u"mailto:", kHost = u"www.";
+  constexpr std::u16string_view kMail = u"mailto:";
   static Atom const uri = MakeAtom("URI");
   Tolerance const tolerance(page_, Damage::Accept);
   addresses_.emplace();
@@ -33,10 +28,10 @@ void LinkAddresses::Read() {
       address.resize(std::min(address.find(u'?'), address.size()));
       address.erase(0, kMail.size());
     }
-    if (size_t const scheme = address.find(kScheme); scheme != address.npos) address.erase(0, scheme + kScheme.size());
-    while (!address.empty() && address.back() == '/') address.pop_back();
-    if (address.compare(0, kHost.size(), kHost) == 0) addresses_->push_back(address.substr(kHost.size()));
-    addresses_->push_back(std::move(address));
+    std::u16string_view plain = WithoutScheme(address);
+    while (!plain.empty() && plain.back() == '/') plain.remove_suffix(1);
+    addresses_->emplace_back(plain);
+    addresses_->emplace_back(WithoutWww(plain));
   }
   std::sort(addresses_->begin(), addresses_->end());
   addresses_->erase(std::unique(addresses_->begin(), addresses_->end()), addresses_->end());
@@ -58,12 +53,12 @@ static bool HasSignOfAddress(std::u16string_view start, std::u16string_view rest
 }
 
 // Whether a link leads there, and not only farther.
-bool LinkAddresses::IsWhole(std::u16string_view start) const {
+bool BrokenAddresses::IsWhole(std::u16string_view start) const {
   while (!start.empty() && start.back() == '/') start.remove_suffix(1);
   return !start.empty() && std::binary_search(addresses_->begin(), addresses_->end(), start);
 }
 
-bool LinkAddresses::GoOn(std::u16string_view word, std::u16string_view next) {
+bool BrokenAddresses::GoOn(std::u16string_view word, std::u16string_view next) {
   if (!addresses_) Read();
   if (addresses_->empty() || word.size() > kLongest) return false;
   std::u16string const begun = InSmallLetters(word), behind = InSmallLetters(next);

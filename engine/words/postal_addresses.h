@@ -1,4 +1,4 @@
-// Addresses, as letters and bills have them beside other texts. Many programs draw both line by line.
+// Postal addresses, as letters and bills have them beside other texts. Many programs draw both line by line.
 #pragma once
 
 #include <unordered_set>
@@ -6,7 +6,7 @@
 
 #include "engine/words/wrapped_cells.h"
 
-class Addresses : public WrappedCells {
+class PostalAddresses : public WrappedCells {
  public:
   using WrappedCells::WrappedCells;
 
@@ -21,6 +21,9 @@ class Addresses : public WrappedCells {
   Beside BesideOf(uint32_t number, std::vector<uint32_t> const& byHeight) const;
   std::vector<uint32_t> ColumnFrom(uint32_t first, std::vector<uint32_t> const& byHeight) const;
   std::vector<uint32_t> AddressIn(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight) const;
+  bool IsNumbered(std::vector<uint32_t> const& column, size_t place) const;
+  std::vector<uint32_t> AddressAround(size_t street, size_t town, std::vector<uint32_t> const& column,
+                                      std::vector<uint32_t> const& byHeight) const;
   bool IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight,
                      std::unordered_set<Line const*> const& inAddresses) const;
 };

@@ -1,4 +1,4 @@
-#include "engine/words/addresses.h"
+#include "engine/words/postal_addresses.h"
 
 #include <string>
 
@@ -101,7 +101,7 @@ bool IsTelephone(Words const& words) {
 }  // namespace
 
 // Lines of one size that stand below each other at one distance.
-std::vector<uint32_t> Addresses::ColumnFrom(uint32_t first, std::vector<uint32_t> const& byHeight) const {
+std::vector<uint32_t> PostalAddresses::ColumnFrom(uint32_t first, std::vector<uint32_t> const& byHeight) const {
   constexpr size_t kMost = 20;
   std::vector<uint32_t> column{first};
   for (float step = 0; column.size() < kMost;) {
@@ -125,8 +125,8 @@ std::vector<uint32_t> Addresses::ColumnFrom(uint32_t first, std::vector<uint32_t
 }
 
 // Lines in which a street and a town follow a name, or half of which say where somebody is reached, online and not.
-std::vector<uint32_t> Addresses::AddressIn(std::vector<uint32_t> const& column,
-                                           std::vector<uint32_t> const& byHeight) const {
+std::vector<uint32_t> PostalAddresses::AddressIn(std::vector<uint32_t> const& column,
+                                                 std::vector<uint32_t> const& byHeight) const {
   constexpr size_t kMostWords = 5;
   constexpr size_t kLongestNumber = 3, kShortestCode = 5;  // digits, where both begin their lines: others are a list
   size_t online = 0, telephones = 0, street = 0, town = 0;
@@ -149,18 +149,26 @@ std::vector<uint32_t> Addresses::AddressIn(std::vector<uint32_t> const& column,
     bool const areMost = online > 0 && telephones > 0 && (online + telephones) * 2 >= column.size();
     return areMost ? column : std::vector<uint32_t>();
   }
-  // Such as "Phase 1", "2021 Budget" and "Phase 2", and "Level 1", "1010 Algebra" and "1020 Calculus".
-  auto const withoutDigits = [&](uint32_t line) {
+  std::u16string const below = town + 1 < column.size() ? TextOf(At(column[town + 1])) : std::u16string();
+  if (IsNumbered(column, street) || IsTown(WordsIn(below))) return {};
+  return AddressAround(street, town, column, byHeight);
+}
+
+// Whether others differ from a line in numbers alone: "Phase 1", "2021 Budget" and "Phase 2" are no address, and
+// neither are "Level 1", "1010 Algebra" and "1020 Calculus".
+bool PostalAddresses::IsNumbered(std::vector<uint32_t> const& column, size_t place) const {
+  auto const withoutDigits = [this](uint32_t line) {
     std::u16string text = TextOf(At(line));
     text.erase(std::remove_if(text.begin(), text.end(), IsDigit), text.end());
     return text;
   };
-  std::u16string const likeStreet = withoutDigits(column[street]);
-  bool const isNumbered =
-      std::count_if(column.begin(), column.end(), [&](uint32_t line) { return withoutDigits(line) == likeStreet; }) > 1;
-  std::u16string const below = town + 1 < column.size() ? TextOf(At(column[town + 1])) : std::u16string();
-  if (isNumbered || IsTown(WordsIn(below))) return {};
-  // The rows of a table may stand right above or below.
+  std::u16string const wanted = withoutDigits(column[place]);
+  return std::count_if(column.begin(), column.end(), [&](uint32_t line) { return withoutDigits(line) == wanted; }) > 1;
+}
+
+// The rows of a table may stand right above or below.
+std::vector<uint32_t> PostalAddresses::AddressAround(size_t street, size_t town, std::vector<uint32_t> const& column,
+                                                     std::vector<uint32_t> const& byHeight) const {
   auto const hasNumber = [&](size_t i) {
     Line const* const behind = BesideOf(column[i], byHeight).behind;
     return IsNumber(At(column[i])) || (behind && IsNumber(*behind));
@@ -181,7 +189,7 @@ std::vector<uint32_t> Addresses::AddressIn(std::vector<uint32_t> const& column,
   return {column.begin() + static_cast<std::ptrdiff_t>(begin), column.begin() + static_cast<std::ptrdiff_t>(end)};
 }
 
-Addresses::Beside Addresses::BesideOf(uint32_t number, std::vector<uint32_t> const& byHeight) const {
+PostalAddresses::Beside PostalAddresses::BesideOf(uint32_t number, std::vector<uint32_t> const& byHeight) const {
   Line const& line = At(number);
   float const near = 0.4F * line.size;
   auto other = std::partition_point(byHeight.begin(), byHeight.end(),
@@ -199,8 +207,8 @@ Addresses::Beside Addresses::BesideOf(uint32_t number, std::vector<uint32_t> con
 }
 
 // Whether names such as "Address 1" stand before its lines, or numbers behind them, or many cells beside them.
-bool Addresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight,
-                              std::unordered_set<Line const*> const& inAddresses) const {
+bool PostalAddresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<uint32_t> const& byHeight,
+                                    std::unordered_set<Line const*> const& inAddresses) const {
   constexpr size_t kMostBeside = 3;  // of a line
   size_t names = 0, numbers = 0, count = 0;
   for (uint32_t const line : column) {
@@ -212,7 +220,7 @@ bool Addresses::IsPartOfTable(std::vector<uint32_t> const& column, std::vector<u
   return names > 1 || numbers * 2 >= column.size() || count > kMostBeside * column.size();
 }
 
-void Addresses::PutAddressesTogether(std::vector<uint32_t>& lines) {
+void PostalAddresses::PutAddressesTogether(std::vector<uint32_t>& lines) {
   if (isRightToLeft_) return;
   std::vector<uint32_t> byHeight = lines;
   std::stable_sort(byHeight.begin(), byHeight.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });

@@ -1,4 +1,4 @@
-#include "engine/redaction/link_addresses.h"
+#include "engine/redaction/address_reader.h"
 
 #include <utf8proc.h>
 
@@ -7,7 +7,9 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/letters.h"
 #include "engine/base/names.h"
+#include "engine/base/web_address.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/redacted_words.h"
 
@@ -16,7 +18,6 @@ namespace {
 constexpr size_t kDigits = 7;       // of a telephone, which is written with the code of its country or without
 constexpr size_t kDigitsOfWeb = 9;  // in other addresses, which have dates and numbers of pages, too
 
-bool IsDigit(char16_t unit) { return unit >= '0' && unit <= '9'; }
 bool IsLetterOrDigit(char16_t unit) {
   return IsDigit(unit) || ((unit | 32) >= 'a' && (unit | 32) <= 'z') || (unit >= 0xC0 && unit < 0x2000) ||
          unit > 0x3040;
@@ -38,16 +39,6 @@ std::u16string WithoutSigns(std::u16string_view text) {
   return letters;
 }
 
-void RemoveStart(std::u16string_view& text, std::u16string_view start) {
-  if (text.substr(0, start.size()) == start) text.remove_prefix(start.size());
-}
-
-std::u16string Small(std::u16string_view text) {
-  std::u16string small(text);
-  for (char16_t& unit : small) unit += unit >= 'A' && unit <= 'Z' ? 32 : 0;
-  return small;
-}
-
 // "smith@example.com" of "(e-mail:smith@example.com)", "example.com/smith" of "https://www.example.com/smith/".
 // Nothing for what is no address.
 std::u16string PlainAddress(std::u16string_view plain) {
@@ -56,12 +47,12 @@ std::u16string PlainAddress(std::u16string_view plain) {
     while (begin > 0 && IsOfMail(plain[begin - 1])) begin--;
     while (end < plain.size() && IsOfMail(plain[end])) end++;
     plain = plain.substr(begin, end - begin);
-  } else if (size_t const scheme = plain.find(u"://"); scheme != plain.npos) {
-    plain.remove_prefix(scheme + 3);
+  } else {
+    plain = WithoutScheme(plain);
   }
   while (!plain.empty() && !IsLetterOrDigit(plain.front())) plain.remove_prefix(1);
   while (!plain.empty() && !IsLetterOrDigit(plain.back())) plain.remove_suffix(1);
-  RemoveStart(plain, u"www.");
+  plain = WithoutWww(plain);
   size_t const dot = plain.find(u'.');
   return dot == plain.npos || DigitsOf(plain).size() + 1 >= plain.size() ? std::u16string() : std::u16string(plain);
 }
@@ -137,12 +128,12 @@ std::vector<std::u16string> NamesIn(std::u16string_view address, AddressReader::
     return names;
   }
   if (ways == AddressReader::Ways::Short) address = page;
-  if (size_t const scheme = address.find(u"://"); scheme != address.npos) address.remove_prefix(scheme + 3);
+  address = WithoutScheme(address);
   while (!address.empty() && address.back() == u'/') address.remove_suffix(1);
   std::u16string_view host = address.substr(0, address.find_first_of(u"/?#")), way = address.substr(host.size());
   bool const isLong = std::count(way.begin(), way.end(), u'/') > 2 || way.find_first_of(u"._") != way.npos;
   if (isLong && ways == AddressReader::Ways::Short) return names;
-  RemoveStart(host, u"www.");
+  host = WithoutWww(host);
   add(host.substr(0, host.rfind(u'.')));
   while (!way.empty()) {
     size_t const begin = way.find_last_of(u"/?#&=");
@@ -164,7 +155,7 @@ std::string_view AddressOf(QorObj link) {
 }
 
 void AddressReader::Want(std::string_view address) {
-  std::u16string const text = Small(DecodeWhatever(address));
+  std::u16string const text = InSmallLetters(DecodeWhatever(address));
   if (std::u16string phone = PhoneIn(text); !phone.empty()) phones_.emplace(std::move(phone), false);
   for (std::u16string& plain : AddressesIn(text)) addresses_.emplace(std::move(plain), false);
   for (std::u16string& name : NamesIn(WithoutAccents(text), ways_)) names_.emplace(std::move(name), false);
@@ -174,7 +165,7 @@ void AddressReader::Read(std::u16string_view text) {
   auto const note = [](Wanted& wanted, std::u16string const& what) {
     if (auto const found = wanted.find(what); found != wanted.end()) found->second = true;
   };
-  std::u16string const small = Small(text);
+  std::u16string const small = InSmallLetters(text);
   for (size_t begin = 0; begin < small.size() && !addresses_.empty();) {
     size_t const end = std::min(small.find(u' ', begin), small.size());
     std::u16string_view const word = std::u16string_view(small).substr(begin, end - begin);
@@ -212,7 +203,7 @@ void AddressReader::ReadNames(std::u16string_view text) {
     std::copy_if(begin, end, std::back_inserter(letters),
                  [](char16_t unit) { return IsLetterOrDigit(unit) && !IsDigit(unit); });
     if (letters.size() < 2) continue;  // an initial
-    Part part{Small(letters), utf8proc_category(letters[0]) != UTF8PROC_CATEGORY_LL};
+    Part part{InSmallLetters(letters), utf8proc_category(letters[0]) != UTF8PROC_CATEGORY_LL};
     if (part.isCapital && before[1].isCapital) {
       note(before[1].small + part.small);
       note(part.small + before[1].small);
@@ -230,7 +221,7 @@ std::vector<std::u16string> AddressReader::Found(std::string_view address) const
         all.push_back(WithoutSigns(part));
     }
   };
-  std::u16string const text = Small(DecodeWhatever(address));
+  std::u16string const text = InSmallLetters(DecodeWhatever(address));
   add(addresses_, AddressesIn(text));
   add(phones_, {PhoneIn(text)});
   add(names_, NamesIn(WithoutAccents(text), ways_));

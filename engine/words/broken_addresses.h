@@ -8,9 +8,9 @@
 
 #include "engine/api/types.h"
 
-class LinkAddresses {
+class BrokenAddresses {
  public:
-  explicit LinkAddresses(QorObj page) : page_(page) {}
+  explicit BrokenAddresses(QorObj page) : page_(page) {}
 
   // Whether an address begins in a word at the end of a line, and has its rest, or more of it, in the first word of the
   // next one.

@@ -81,9 +81,9 @@ std::u16string PhoneIn(std::u16string_view address) {
   return digits.size() >= size ? digits.substr(digits.size() - size) : std::u16string();
 }
 
-// As addresses have names: "Jose Muller" of "José Müller".
+// As addresses have names: "Jose Muller" of "José Müller", "Weiss" of "Weiß".
 std::u16string WithoutAccents(std::u16string_view text) {
-  constexpr std::u16string_view kWhole = u"ØøŁłĐđı", kPlain = u"OoLlDdi";  // which do not come apart
+  constexpr std::u16string_view kWhole = u"ØøŁłĐđıß", kPlain = u"OoLlDdis";  // which do not come apart
   std::u16string plain;
   for (char16_t const unit : text) {
     utf8proc_int32_t parts[4] = {unit};
@@ -93,6 +93,7 @@ std::u16string WithoutAccents(std::u16string_view text) {
       utf8proc_decompose_char(unit, parts, 4, UTF8PROC_DECOMPOSE, nullptr);
     }
     if (utf8proc_category(parts[0]) != UTF8PROC_CATEGORY_MN) plain += static_cast<char16_t>(parts[0]);
+    if (unit == u'ß') plain += u's';
   }
   return plain;
 }

@@ -208,6 +208,7 @@ void AddressReader::ReadNames(std::u16string_view text) {
     if (part.isCapital && before[1].isCapital) {
       note(before[1].small + part.small);
       note(part.small + before[1].small);
+      if (before[0].isCapital) note(before[0].small + part.small);  // without the middle name
     }
     if (part.isCapital && before[0].isCapital) note(before[0].small + before[1].small + part.small);
     before[0] = std::exchange(before[1], std::move(part));

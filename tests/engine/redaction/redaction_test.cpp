@@ -1215,6 +1215,7 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"were signed up in the appendix", "https://signedup.com", false},
       {"Smith: Signed up in May", "https://signedup.com", false},
       {"Ludwig van Smith", "https://example.com/LudwigVanSmith85", true},
+      {"John Michael Smith", "https://example.com/john-smith", true},
       {"Anne-Marie O'Smith2", "https://example.com/anne-marie-osmith", true},
       {"Jos\\351 Garc\\355a", "https://example.com/jose-garcia", true},
       {"Jos\\351 Garc\\355a", "https://example.com/jos%C3%A9-garc%C3%ADa", true},

@@ -38,11 +38,11 @@ float WordGaps::SpacingBehind(Line const& line, uint32_t place) {
   return spacing_.added;
 }
 
-// Whether the next letter of a word stands where a blank began, or nearly so. Where letters stand tight, that is a gap.
+// Whether the next letter of a word stands where a blank began, or nearly so.
 bool WordGaps::IsClosed(Glyph const& before, Glyph const& blank, Glyph const& next) const {
   float const size = page_.LookOf(before).size;
   return blank.kind == CharacterKind::Blank && AreAlike(before, next) && blank.end - blank.start > 0.1F * size &&
-         std::abs(next.start - before.end) < 0.03F * size && next.start - before.next < 0.06F * size;
+         std::abs(next.start - before.end) < 0.03F * size;
 }
 
 // Old typesetting programs kern with blanks within words, all over a page. Elsewhere such a one is between two words.
@@ -51,7 +51,9 @@ bool WordGaps::ClosesBlanks() {
   if (closesBlanks_) return *closesBlanks_;
   int closed = 0;
   for (size_t i = 2; i < page_.glyphs.size(); i++) {
-    closed += IsClosed(page_.glyphs[i - 2], page_.glyphs[i - 1], page_.glyphs[i]);
+    Glyph const &before = page_.glyphs[i - 2], &next = page_.glyphs[i];
+    bool const isTight = next.start - before.next > 0.06F * page_.LookOf(before).size;  // all letters, unlike words
+    closed += !isTight && IsClosed(before, page_.glyphs[i - 1], next);
   }
   closesBlanks_ = closed >= kFewest;
   return *closesBlanks_;

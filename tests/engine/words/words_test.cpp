@@ -126,7 +126,7 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"letters of formulas with the room that TeX gives those that lean, and words as close",
        Show("[(newT) -139 (ime) -300 (P) -150 (time)] TJ"), "newTime P time"},
       {"blanks with which a typesetting program kerns all words of a page",
-       Show("[(wit ) 580 (h al ) 590 (l func ) 610 (tion)] TJ"), "with all function"},
+       Show("[(wit ) 580 (h al ) 590 (l func ) 610 (tion To) 97 ( ) 493 (ol)] TJ"), "with all function Tool"},
       {"a single one, between two words", Show("[(line 3 or ) 580 (equal)] TJ"), "line 3 or equal"},
       {"a line so full that its words nearly touch",
        Show("[(the) -110 (end) -100 (of) -110 (the) -105 (\\(last\\))] TJ"), "the end of the (last)"},

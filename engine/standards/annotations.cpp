@@ -196,6 +196,10 @@ class AnnotationsOfPage {
         PutEntry(states, GetName(state), isGiven ? Own(form) : LookOfState(annotation, state));
         return true;
       });
+      // Many forms leave the frame of an empty box to viewers.
+      if (QorObj const shown = LookOf(annotation); !HasEntry(states, StateOf(annotation)) && !IsNull(shown)) {
+        PutEntry(states, StateOf(annotation), Own(shown));
+      }
       normal = states;
     } else {
       normal = NewDictionary(document_.Store().Handle());

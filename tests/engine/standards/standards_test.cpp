@@ -81,6 +81,8 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
       {"/Subtype/Widget/F 2/FT/Tx/V(Case 7)/AP<</N 6 0 R>>", "/AcroForm<</Fields[5 0 R]>>", kArchive, "(Case 7)",
        "20 20 re"},
       {"/Subtype/Widget/F 2/FT/Tx/AP<</N 6 0 R>>", "/AcroForm<</Fields[5 0 R]>>", kArchive, "/Page", "/Widget"},
+      {"/Subtype/Widget/FT/Btn/MK<</BC[1 0 0]>>/AP<</N<</Yes<<>>>>>>", "/AcroForm<</NeedAppearances true>>", kArchive,
+       "/Off #", "/NeedAppearances"},  // the frame of an empty box
       // Drawn into the page, but a mark for a redaction would cover text that is still there.
       {"/Subtype/Movie/AP<</N 6 0 R>>", "", kArchive, "/Form", "/Movie"},
       {"/Subtype/Redact/AP<</N 6 0 R>>", "", {Standard::A1}, "/Page", "/Form"},

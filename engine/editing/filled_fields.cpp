@@ -229,6 +229,7 @@ std::u16string WithoutBlanks(std::u16string text) {  // which are often but dist
 struct ShownByLook {
   std::u16string text;
   int others = 0;  // lines, areas and pictures
+  bool hasPicture = false;
 };
 
 ShownByLook ShownBy(Document& document, QorObj form) {
@@ -239,7 +240,10 @@ ShownByLook ShownBy(Document& document, QorObj form) {
       text.ForEachPlace([&](FontCode code, Point, Point) { shown.text += font.TextOf(code); });
     }
     void TakePath(PaintedPath const&) override { shown.others++; }
-    void TakeImage(ShownImage const&) override { shown.others++; }
+    void TakeImage(ShownImage const&) override {
+      shown.others++;
+      shown.hasPicture = true;
+    }
     void TakeShading(PaintedShading const&) override { shown.others++; }
     ShownByLook shown;
   } parts;
@@ -251,10 +255,15 @@ ShownByLook ShownBy(Document& document, QorObj form) {
 
 std::u16string TextIn(Document& document, QorObj form) { return WithoutBlanks(ShownBy(document, form).text); }
 
-// Some programs write the caption of a push button nowhere else.
-bool HasOnlyCaption(Document& document, QorObj widget) {
-  return !HasText(widget) && !HasEntry(GetEntry(widget, Names::MK), Names::CA) &&
-         !TextIn(document, GetEntry(GetEntry(widget, Names::AP), Names::N)).empty();
+// What a new look would lose: some programs write the caption of a push button nowhere else, or put a photo or the
+// picture of a signature into a button or an empty field.
+bool HasOnlyLabel(Document& document, QorObj widget) {
+  constexpr size_t kMost = 1 << 20;
+  bool const hasText = HasText(widget);
+  if (hasText && (HasNewValue(widget) || !TextOfValue(ValueOf(widget), kMost).empty())) return false;
+  ShownByLook const shown = ShownBy(document, GetEntry(GetEntry(widget, Names::AP), Names::N));
+  if (shown.hasPicture) return true;
+  return !hasText && !HasEntry(GetEntry(widget, Names::MK), Names::CA) && !WithoutBlanks(shown.text).empty();
 }
 
 // Some draw the frame of a box nowhere else: it counts more than a new color of the sign.
@@ -368,7 +377,7 @@ bool FilledFields::NeedsLook(QorObj widget) const {
   if (HasOwnLook(widget)) return false;
   bool const isOld = HasNewValue(widget) || HasNewStyle(widget) || IsUndrawn(widget) ||
                      IsStretched(document_, widget) || IsSetAgain(document_, widget);
-  return isOld && !HasOnlyCaption(document_, widget);
+  return isOld && !HasOnlyLabel(document_, widget);
 }
 
 bool FilledFields::HasOldSign(QorObj button) const {

@@ -414,6 +414,20 @@ TEST(FilledFields, ShowTheNewColorsAndCaptionOfAButton) {
                "<</Subtype/Widget/Rect[0 0 90 90]/FT/Btn/T(a)/AS/Off/AP<</N<</On 5 0 R/Off 5 0 R>>>>>>", kDrawn}));
   PutEntry(framed.Object(4), Names::DA, NewString({}, "/Helv 7 Tf 0 0 1 rg"));
   EXPECT_EQ("drawn", WordsInCopy(framed));
+  for (std::string const field : {"/FT/Btn/Ff 65536/MK<</CA(none)>>", "/FT/Tx"}) {
+    TestDocument const photo(  // some programs put it into a button that names no icon, or into an empty field
+        MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+                 "<</Subtype/Widget/Rect[0 0 90 90]/T(a)" + field + "/AP<</N 5 0 R>>>>",
+                 "<</Subtype/Form/BBox[0 0 90 90]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>"
+                 "/Length 71>>stream\n"
+                 "BI /W 1 /H 1 /CS /G /BPC 8 ID x EI BT /F 10 Tf 9 9 Td (drawn) Tj ET    \nendstream"}));
+    PutEntry(photo.Object(4), Names::DA, NewString({}, "/Helv 7 Tf 0 0 1 rg"));
+    EXPECT_EQ("drawn", WordsInCopy(photo)) << field;
+    if (field != "/FT/Tx") continue;
+    PutEntry(photo.Object(4), Names::V, NewString({}, "new"));
+    EXPECT_EQ("new", WordsInCopy(photo));
+  }
   TestDocument const document(  // the caption is in an object of its own
       MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",

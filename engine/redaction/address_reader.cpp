@@ -208,6 +208,10 @@ void AddressReader::ReadNames(std::u16string_view text) {
     if (part.isCapital && before[1].isCapital) {
       note(before[1].small + part.small);
       note(part.small + before[1].small);
+      if (ways_ == Ways::All) {  // "jsmith"
+        note(before[1].small.substr(0, 1) + part.small);
+        note(part.small.substr(0, 1) + before[1].small);
+      }
       if (before[0].isCapital) note(before[0].small + part.small);  // without the middle name
     }
     if (part.isCapital && before[0].isCapital) note(before[0].small + before[1].small + part.small);

@@ -1224,6 +1224,7 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"Jos\\351 Garc\\355a", "https://example.com/jos%C3%A9-garc%C3%ADa", true},
       {"J\\374rgen M\\374ller", "https://example.com/juergen-mueller", true},
       {"J\\374rgen M\\374ller", "https://example.com/jurgen-muller", true},
+      {"\\311ric Garc\\355a", "https://example.com/%C3%89ric-Garc%C3%ADa", true},
       {"J\\374rgen Wei\\337", "https://example.com/juergen-weiss", true},
       {"JOHN SMITH", "https://example.com/john-smith/repository/readme.html", true},
       {"JOHN SMITH A1 B1 C1 D1 E1 F1 G1 H1 I1 J1 K1 L1 M1 N1 O1 P1 Q1 R1 S1 T1 U1",  // no names, but a paragraph

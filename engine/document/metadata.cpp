@@ -34,8 +34,10 @@ std::u16string GetInfo(Document& document, Atom key) {
 
 bool IsTrapped(std::u16string const& value) { return value == u"True" || value == u"False" || value == u"Unknown"; }
 
-// Some programs write an entry once more as their own, "ABCD:Keywords".
+// Some programs write an entry that all have once more as their own, "ABCD:Keywords".
 void RemoveCopies(QorObj info, Atom key) {
+  std::initializer_list<Atom> const all = {Names::Title, Names::Author, Names::Subject, Names::Keywords};
+  if (std::find(all.begin(), all.end(), key) == all.end()) return;
   std::string const end = ':' + std::string(AtomText(key));
   std::vector<Atom> copies;
   EnumerateEntries(info, [&](QorObj name, QorObj) {

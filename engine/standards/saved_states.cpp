@@ -71,7 +71,8 @@ class FewerStates : public OperatorFilter {
   static bool IsIdle(Operator const& op) {
     bool const needsSpace =
         op.info.Does(OperatorInfo::kSetsFill | OperatorInfo::kSetsStroke) && !op.info.Does(OperatorInfo::kSetsSpace);
-    return (op.info.Does(OperatorInfo::kSetsState) && !needsSpace) || op.name == "EMC" || op.name == "n";
+    bool const setsState = op.info.Does(OperatorInfo::kSetsState) && !op.info.Does(OperatorInfo::kShowsText);
+    return (setsState && !needsSpace) || op.name == "EMC" || op.name == "n";
   }
 
   void KeepLast() {

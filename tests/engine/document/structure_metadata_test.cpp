@@ -189,6 +189,13 @@ TEST_F(Metadata, KeywordsReplaceCopiesThatProgramsHaveOfThem) {
   SetInfo(document, "Keywords", "new");
   EXPECT_FALSE(HasEntry(info, Core::MakeAtom("ABCD:Keywords")));
   EXPECT_EQ("c", InfoOf(document, "Company"));
+  SetInfo(document, "Keywords", "");
+  PutEntry(info, Core::MakeAtom("ABCD:Keywords"), NewString({}, "a"));
+  SetInfo(document, "Keywords", "");  // of which only the copy is left
+  EXPECT_FALSE(HasEntry(info, Core::MakeAtom("ABCD:Keywords")));
+  PutEntry(info, Core::MakeAtom("Review:Status"), NewString({}, "a"));  // a program's own
+  SetInfo(document, "Status", "b");
+  EXPECT_TRUE(HasEntry(info, Core::MakeAtom("Review:Status")));
 }
 
 TEST_F(Metadata, TitlesChangeInEachLanguageThatSaidTheSame) {

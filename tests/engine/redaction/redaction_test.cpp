@@ -1227,6 +1227,8 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
       {"\\311ric Garc\\355a", "https://example.com/%C3%89ric-Garc%C3%ADa", true},
       {"J\\374rgen Wei\\337", "https://example.com/juergen-weiss", true},
       {"JOHN SMITH", "https://example.com/john-smith/repository/readme.html", true},
+      {"JOHN SMITH x.org/a1-b1-c1-d1-e1-f1-g1-h1-i1-j1-k1-l1-m1-n1-o1-p1-q1-r1-s1-t1-u1",  // a name and its address
+       "https://example.com/john-smith/repository/readme.html", true},
       {"JOHN SMITH A1 B1 C1 D1 E1 F1 G1 H1 I1 J1 K1 L1 M1 N1 O1 P1 Q1 R1 S1 T1 U1",  // no names, but a paragraph
        "https://example.com/john-smith/repository/readme.html", false},
   };

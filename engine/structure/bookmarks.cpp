@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ctime>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -17,6 +18,7 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
+#include "engine/document/date.h"
 #include "engine/document/handles.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
@@ -349,8 +351,17 @@ class Outline : public DocumentPart {
     QorObj const root = Root();
     if (IsIndirect(root)) return root;
     standIn_ = root;
+    NeedInformation();
     PutEntry(document_.Store().Catalog(), Names::Outlines, Copy(root, document_.Store().Handle(), Indirect::Yes));
     return Root();
+  }
+
+  // Some programs drop the bookmarks of files that say nothing of themselves, as new ones.
+  void NeedInformation() {
+    QorObj const info = document_.Store().InfoDictionary();
+    bool const isEmpty = EnumerateEntries(info, [](QorObj, QorObj) { return false; });
+    if (!isEmpty || HasEntry(document_.Store().Catalog(), Names::Metadata)) return;
+    PutEntry(info, Names::ModDate, NewString({}, FormatDate(std::time(nullptr))));
   }
 
   int32_t VisibleIn(QorObj item) { return 1 + std::max(CountOf(item), 0); }

@@ -5,6 +5,7 @@
 #include "engine/api/brio_support.h"
 #include "engine/api/codes_color.h"
 #include "tests/corpus.h"
+#include "tests/engine/save_support.h"
 #include "tests/engine/structure_support.h"
 
 namespace {
@@ -150,7 +151,8 @@ TEST_F(Bookmarks, GetTheirRootWithTheFirstOfThem) {
   RARuziv::CreateChildBookmark(root, CallersText("B"));
   EXPECT_TRUE(RARuziv::IsSameBookmark(root, RARuziv::GetBookmarkRoot(document)));
   EXPECT_EQ("A B", TreeBelow(root));
-  EXPECT_EQ("<</Type/Outlines/First 4 0 R/Last 6 0 R/Count 2>>", TextOf(RARuziv::GetBookmarkObject(root)));
+  EXPECT_EQ("<</Type/Outlines/First 4 0 R/Last 7 0 R/Count 2>>", TextOf(RARuziv::GetBookmarkObject(root)));
+  EXPECT_NE(ReadFile(SavedCopy(document).path).find("/Info"), std::string::npos) << "without it some drop them";
 
   // One that is closed before it has children stays so.
   CoreBookmark const first = RARuziv::GetFirstChildBookmark(root);

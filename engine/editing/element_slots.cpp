@@ -31,11 +31,6 @@
 
 namespace {
 
-bool Mixes(Effects const& effects) {
-  return effects.fillOpacity < 1 || effects.strokeOpacity < 1 || effects.blendMode != BlendMode::Normal ||
-         !IsNull(effects.softMask);
-}
-
 ElementList& ListOf(CoreContent handle) { return CountedOf<ElementList>(handle); }
 
 FormElement& FormOf(CoreElement handle, ElementType type = ElementType::Form) {
@@ -330,10 +325,10 @@ void FillPartSlots() {
     NeedSize(size, sizeof *record);
     Element& element = ElementOf(handle);
     if (!element.state) Fail(EngineError::BadArgument);
-    bool const hasMixed = Mixes(*element.state->effects);
+    bool const wasOpaque = IsOpaque(*element.state, true, true);
     element.TakeState(*record);
-    if (element.Type() != ElementType::Form || hasMixed || !Mixes(*element.state->effects)) return;
-    static_cast<FormElement&>(element).MixAsWhole();
+    bool const beginsToMix = wasOpaque && !IsOpaque(*element.state, true, true);
+    if (beginsToMix && element.Type() == ElementType::Form) static_cast<FormElement&>(element).MixAsWhole();
   });
   Fill(ZURIdidRead::GetDefaultGraphicState, [](CoreGraphicStateRecord* record, uint32_t size) {
     Need(record);

@@ -796,16 +796,16 @@ namespace {
 uint32_t HashOfStyle(QorObj widget) {
   uint32_t hash = 1;
   auto const add = [&hash](QorObj value) { hash = 31 * hash + HashOfValue(value); };
+  auto const addNumber = [&hash](double number) { hash = 31 * hash + std::hash<double>()(number); };
   if (HasStates(widget)) {
-    for (double const part : ColorOfText(GetString(InheritedEntry(widget, Names::DA))))
-      hash = 31 * hash + std::hash<double>()(part);
+    for (double const part : ColorOfText(GetString(InheritedEntry(widget, Names::DA)))) addNumber(part);
   } else {
     add(InheritedEntry(widget, Names::DA));
   }
   if (GetName(InheritedEntry(widget, Names::FT)) != Names::Btn) {
     for (Atom const key : {Names::Q, Names::Opt}) add(InheritedEntry(widget, key));
-    add(NewInteger({}, GetInteger(InheritedEntry(widget, Names::Ff)) & static_cast<int32_t>(kFlagsOfLooks)));
-    add(NewInteger({}, CountCells(widget)));
+    addNumber(static_cast<uint32_t>(GetInteger(InheritedEntry(widget, Names::Ff))) & kFlagsOfLooks);
+    addNumber(CountCells(widget));
   }
   add(GetEntry(widget, Names::Border));
   for (Atom const key : {Names::BS, Names::MK}) {

@@ -1240,17 +1240,17 @@ TEST(Redaction, TakesLinksToAddressesThatAreGone) {
     };
     std::string const link =
         "<</Type/Annot/Subtype/Link/Rect[70 70 80 80]/A<</S/URI/URI(" + std::string(test.address) + ")>>>>";
-    TestDocument const document(
-        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>",
-                 page("/Contents 5 0 R/Annots[7 0 R 8 0 R]"), page("/Contents 6 0 R/Annots[9 0 R]"),
-                 Stream("BT /F 1.6 Tf 22 26 Td (" + std::string(test.text) + ") Tj ET"),
-                 Stream("BT /F 4 Tf 9 9 Td (" + std::string(test.otherPage) + ") Tj ET"),
-                 "<</Type/Annot/Subtype/Redact/Rect[20 20 99 40]>>", link, link}));
+    TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>",
+                                         page("/Contents 5 0 R/Annots[7 0 R 8 0 R]"),
+                                         page("/Contents 6 0 R/Annots[8 0 R 9 0 R]"),  // the first on both
+                                         Stream("BT /F 1.6 Tf 22 26 Td (" + std::string(test.text) + ") Tj ET"),
+                                         Stream("BT /F 4 Tf 9 9 Td (" + std::string(test.otherPage) + ") Tj ET"),
+                                         "<</Type/Annot/Subtype/Redact/Rect[20 20 99 40]>>", link, link}));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     for (int32_t i = 0; i < 2; i++) {
       QorObj const links = GetEntry(Document::Of(document).Part<Pages>().At(i), Names::Annots);
-      EXPECT_EQ(CountItems(links), !test.isGone) << test.text << " " << test.address << " " << i;
+      EXPECT_EQ(CountItems(links), test.isGone ? 0 : i + 1) << test.text << " " << test.address << " " << i;
     }
   }
 }

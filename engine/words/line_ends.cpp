@@ -194,16 +194,6 @@ bool LineEnds::MayHaveRest(std::vector<ReadLine> const& order, size_t place, boo
   return isAligned && !order[place + 1].endsRegion;  // below a picture
 }
 
-// As cells of a table do that say the same.
-bool LineEnds::EndAlike(Line const& line, Line const& other) const {
-  constexpr uint32_t kLetters = 4;
-  if (std::min(line.end - line.begin, other.end - other.begin) < kLetters) return false;
-  auto const textOf = [&](uint32_t i) { return page_.At(lines_.glyphs[i]).Text(); };
-  uint32_t same = 0;
-  while (same < kLetters && textOf(line.end - 1 - same) == textOf(other.end - 1 - same)) same++;
-  return same == kLetters;
-}
-
 bool LineEnds::IsStretched(std::vector<ReadLine> const& order, size_t place) const {
   constexpr size_t kMost = 10;  // lines on each side
   Line const& line = lines_.lines[order[place].line];
@@ -211,7 +201,7 @@ bool LineEnds::IsStretched(std::vector<ReadLine> const& order, size_t place) con
   return std::any_of(order.begin() + first, order.begin() + end, [&](ReadLine const& read) {
     Line const& other = lines_.lines[read.line];
     return &other != &line && other.direction == line.direction &&
-           std::abs(other.right - line.right) < 0.01F * line.size && !EndAlike(line, other);
+           std::abs(other.right - line.right) < 0.01F * line.size;
   });
 }
 

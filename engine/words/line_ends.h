@@ -47,7 +47,6 @@ class LineEnds {
   void NoteBlanksAtEnds();
   bool IsDrawnBelow(Line const& next, Line const& line) const;
   bool EndsWithBlank(Line const* line) const;
-  bool EndAlike(Line const& line, Line const& other) const;
   bool IsFull(std::vector<ReadLine> const& order, size_t place) const;
   bool EndsWithCell(std::vector<ReadLine> const& order, size_t place) const;
   bool IsValue(Line const& line) const;

@@ -355,7 +355,7 @@ bool WordFinder::GoesOn(std::vector<ReadLine> const& order, size_t place) {
                isUnclear = !isLeftOut && mayBeMade && !isPath && !IsAddress(text) && !IsAddress(rest);
     constexpr uint32_t kLongestName = 30;  // glyphs, with what stands before it
     bool const isInHeading =
-        isUnclear && !isInWord && ends_.IsStretched(order, place) && line.end - line.begin > kLongestName;
+        isUnclear && !isInWord && line.end - line.begin > kLongestName && ends_.IsStretched(order, place);
     hyphens_.Note({read.line, found_.words.back().begin, unit, isLeftOut, isInAddress && !isPath && isLong, isUnclear,
                    isInHeading});
   }

@@ -73,7 +73,7 @@ std::string FileWithAll(size_t distance) {
       "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 1 1]/Function 8 0 R>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
   for (std::string& object : objects) object += "\n%" + std::string(distance, ' ');
-  return MakePdf(objects);
+  return MakePdf(objects, "/Root 1 0 R/Info<</Title(All)>>");
 }
 
 class Opened {

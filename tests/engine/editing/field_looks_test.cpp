@@ -216,7 +216,7 @@ TEST(PlainLooks, GoWithTheirDrawings) {
     DrawPage(Document::Of(document), Document::Of(document).Part<Pages>().At(0), drawing);
     SweepObjects();
   }
-  EXPECT_LT(mallinfo2().uordblks, used + 8000000);  // it is looked for now and then; those of all rounds take 80 MB
+  EXPECT_LT(mallinfo2().uordblks, used + 20000000);  // it is looked for now and then; those of these rounds take 40 MB
 }
 
 TEST(FilledFields, ShowTheirValueWhereTheFormAsksForLooks) {

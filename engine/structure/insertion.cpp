@@ -139,6 +139,23 @@ class Copying {
     }
   }
 
+  // Links of a page that was saved alone lead nowhere since. Where it comes back with all of its text, and perhaps a
+  // stamp, they lead where those of the old one did.
+  void KeepLinksOf(std::vector<QorObj> const& replaced) {
+    if (!copies_) return;
+    SamePages const pages(source_, target_);
+    for (size_t i = 0; i < replaced.size(); i++) {
+      std::vector<QorObj> lost;
+      for (QorObj const link : pages_[i].annotations) {
+        if (IsLink(link) && !HasEntry(link, Names::A) && !HasEntry(link, Names::Dest)) lost.push_back(link);
+      }
+      if (lost.empty()) continue;
+      if (!pages.HasAllText(source_.Part<Pages>().IndexOf(pages_[i].from), target_.Part<Pages>().IndexOf(replaced[i])))
+        continue;
+      for (QorObj const link : lost) PutEntry(link, Names::Dest, FindPlace(replaced[i], GetEntry(link, Names::Rect)));
+    }
+  }
+
   // What stayed the same since an older edition came is there already.
   void FindInOtherEdition() {
     if (!copies_ || !Copies::HaveOtherEdition(source_, target_)) return;
@@ -309,6 +326,28 @@ class Copying {
       return true;
     });
     return numbers;
+  }
+
+  static bool IsLink(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Link; }
+
+  static bool IsWithin(Box const& box, Box const& other) {
+    constexpr double kRounding = 0.5;  // by programs that wrote the page
+    return other.Grown(kRounding).Intersection(box) == box;
+  }
+
+  // Where the link in that rectangle of a page of the target leads to.
+  QorObj FindPlace(QorObj page, QorObj rectangle) {
+    std::optional<Box> const box = ReadBox(rectangle);
+    QorObj place;
+    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj link) {
+      std::optional<Box> const other = IsLink(link) ? ReadBox(GetEntry(link, Names::Rect)) : std::nullopt;
+      if (!box || !other || !IsWithin(*box, *other) || !IsWithin(*other, *box)) return true;
+      QorObj const action = GetEntry(link, Names::A);
+      bool const isAction = GetName(GetEntry(action, Names::S)) == Names::GoTo;
+      place = ResolveDestination(target_, isAction ? GetEntry(action, Names::D) : GetEntry(link, Names::Dest));
+      return IsNull(place);
+    });
+    return IsNull(place) ? QorObj() : ::Copy(place, store_, Indirect::No);
   }
 
   // Pages that do not come along, with those that say the same in the target. Some are about to be replaced there.
@@ -762,6 +801,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.KeepNeighbours(pages, start - source.first);
   copying.CopyEntries(progress);
+  copying.KeepLinksOf(pages);
   undo.IncludeChanges();
   copying.JoinFields();
 

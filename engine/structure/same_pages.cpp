@@ -117,6 +117,12 @@ bool SamePages::IsAnother(int32_t page, int32_t inTarget) const {
   return false;
 }
 
+bool SamePages::HasAllText(int32_t page, int32_t inTarget) const {
+  Pairs const& there = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
+  Pairs const& here = target_.Part<PagePairs>().Of(target_.Part<Pages>().At(inTarget));
+  return !here.empty() && std::includes(there.begin(), there.end(), here.begin(), here.end());
+}
+
 bool SamePages::AreUnlike(int32_t page, int32_t inTarget) const {
   constexpr size_t kFewest = 10;  // fewer pairs of words tell nothing
   constexpr double kLeast = 0.1;

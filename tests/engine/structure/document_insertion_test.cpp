@@ -1828,6 +1828,36 @@ TEST_F(PageCopies, CorrectedContentsLeadToTheSameChapters) {
   }
 }
 
+// Somebody takes a page out, turns or stamps it, and puts it back: its links know nothing of the other pages any more.
+TEST_F(PageCopies, SavedAloneComeBackWithTheLinksOfTheOldOnes) {
+  auto const make = [](std::string const& kids, std::string const& link, std::string const& text) {
+    return MakePdf({"<</Type/Catalog/Pages 2 0 R>>",
+                    "<</Type/Pages/Kids[" + kids + "]/Count " + (kids.size() > 5 ? "2" : "1") +
+                        "/MediaBox[0 0 9 9]/Resources<</Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
+                    "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Annots[<</Subtype/Link/Rect[1 1 2 2]>> " + link + "]>>",
+                    "<</Type/Page/Parent 2 0 R>>", Stream("BT/F 1 Tf(" + text + ")Tj ET")});
+  };
+  struct {
+    char const *link, *text;
+    bool isKept;
+  } const cases[] = {
+      {"<</Subtype/Link/Rect[3 1 5.004 2]>>", "see the next page", true},
+      {"<</Subtype/Link/Rect[3 1 5.004 2]>>", "see the next page)Tj 0 1 Td(received in May", true},
+      {"<</Subtype/Link/Rect[3 1 5.004 2]>>", "see the last page", false},
+      {"<</Subtype/Link/Rect[3 3 5.004 4]>>", "see the next page", false},
+      {"<</Subtype/Square/Rect[3 1 5.004 2]>>", "see the next page", false},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(std::string(test.link) + test.text);
+    TestDocument const book(
+        make("3 0 R 4 0 R", "<</Subtype/Link/Rect[3 1 5 2]/A<</S/GoTo/D[4 0 R/Fit]>>>>", "see the next page")),
+        alone(make("3 0 R", test.link, test.text));
+    RARuziv::ReplacePages(book, 0, alone, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_FALSE(Qor::HasKey(At(Page(book, 0), "Annots/0"), "Dest")) << "which led nowhere before";
+    EXPECT_EQ(test.isKept, Qor::AreEqual(Page(book, 1), At(Page(book, 0), "Annots/1/Dest/0")));
+  }
+}
+
 // A program brings the contents page of the newer edition that it finds in the same place.
 TEST_F(PageCopies, OfANewerEditionLeadToWhatHasStayed) {
   Folder const folder;

@@ -87,14 +87,14 @@ std::string SharedData::NameOf(std::string_view data) {
   if (seen_.insert(digest).second || data.size() > kMostAll - size_) return {};
   size_ += data.size();
   data_.emplace_back(data);
-  return names_[digest] = "G" + std::to_string(data_.size());
+  return names_[digest] = "Data" + std::to_string(data_.size());
 }
 
 std::string SharedData::Program(Dialect const& dialect) const {
   Dialect plain = dialect;
   plain.shared = nullptr;
   ProgramText text;
-  for (size_t i = 0; i < data_.size(); i++) AddData(text, "/G" + std::to_string(i + 1) + " ", "G", data_[i], plain);
+  for (size_t i = 0; i < data_.size(); i++) AddData(text, "/Data" + std::to_string(i + 1) + " ", "G", data_[i], plain);
   return text.Take();
 }
 

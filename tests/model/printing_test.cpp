@@ -534,15 +534,19 @@ TEST_F(Printing, PrintersOfInksPrintThemOverOthers) {
   }
 }
 
-// The first one stands on its page, the second one before all pages.
+// The first one stands on its page, the second one before all pages. Below it are letters that have names, too.
 TEST_F(Printing, PicturesThatOccurOftenAreWrittenTwiceAtMost) {
   std::string noise;
   for (uint32_t i = 0, value = 1; i < 64 * 64; i++) noise += char((value = value * 1103515245 + 12345) >> 16);
   Bytes file(
       "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
-      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>> "
-      "endobj\n"
-      "4 0 obj <</Length 23>> stream\n20 0 0 20 0 0 cm /I Do \nendstream endobj\n5 0 obj <</Subtype/Image/Width 64"
+      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>"
+      "/Font<</F 6 0 R>>>>>> endobj\n"
+      "4 0 obj <</Length 45>> stream\nBT /F 2 Tf (ab) Tj ET 20 0 0 20 0 0 cm /I Do \nendstream endobj\n"
+      "6 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[.1 0 0 .1 0 0]/FirstChar 97/LastChar 98"
+      "/Widths[9 9]/Encoding<</Differences[97/a/b]>>/CharProcs<</a 7 0 R/b 8 0 R>>>> endobj\n"
+      "7 0 obj <</Length 27>> stream\n9 0 0 0 9 9 d1 0 0 9 9 re f\nendstream endobj\n"
+      "8 0 obj <</Length 27>> stream\n9 0 0 0 9 9 d1 0 0 5 5 re f\nendstream endobj\n5 0 obj <</Subtype/Image/Width 64"
       "/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Length 4096>> stream\n" +
       noise + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
   CDocument document(&file);
@@ -550,7 +554,7 @@ TEST_F(Printing, PicturesThatOccurOftenAreWrittenTwiceAtMost) {
   params_.PrintParams.record.setPageSize = params_.PrintParams.record.useExecForm = 1;
   params_.record.psLevel = 3;
   document.ExportAsPostScript(params_, u"often.ps");
-  EXPECT_GT(4 * noise.size(), Read("often.ps").size());
+  EXPECT_GT(5 * noise.size(), Read("often.ps").size());
   Drawn const first("often");
   for (int page = 2; page <= 5; page++) Drawn("often", page).Expect(first.At(3, 7), 3, 7);
   EXPECT_NE(255, first.At(3, 7).red);

@@ -178,6 +178,14 @@ Font::Body::CodeNames Font::Body::ReadEncoding() {
       if (names.byCode[i].empty()) names.byCode[i] = other[i];
     }
   }
+  if (known == GlyphEncoding::PdfDoc || known == GlyphEncoding::MacRoman) {
+    // Many programs take the one for the standard encoding, and leave signs of formulas out of the other.
+    GlyphNames const &standard = EncodingOf(GlyphEncoding::Standard), &letters = EncodingOf(GlyphEncoding::PdfDoc);
+    for (size_t i = 0x80; i < names.byCode.size(); i++) {
+      bool const isLetter = std::find(letters.begin(), letters.end(), names.byCode[i]) != letters.end();
+      names.areUnsure[i] = known == GlyphEncoding::PdfDoc ? names.byCode[i] != standard[i] : !isLetter;
+    }
+  }
   names.isKnown = bool(known);
 
   QorObj const differences = GetEntry(encoding, Names::Differences);
@@ -741,8 +749,10 @@ void Font::Body::ReadCodes() {
   };
   if (font.kind_ != FontKind::Composite) {
     CodeNames const& names = GlyphNamesByCode();
+    constexpr int kMicrosoft = 3, kUnicode = 1;
+    bool const goesByCodes = program && !program->HasTable(kMicrosoft, kUnicode);  // which leave no doubt
     for (uint32_t i = 0; i < 256; i++) {
-      if (!names.areUnsure[i]) add({i, i, 1});
+      if (goesByCodes || !names.areUnsure[i]) add({i, i, 1});
     }
   } else {
     bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();

@@ -740,10 +740,18 @@ TEST(Fonts, NewTextGetsTheCodesOfItsFont) {
     EXPECT_EQ(missing, row.missing);
   }
   // Viewers would show something else, or nothing.
-  TestDocument const silent(MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Arial>>"}));
-  size_t missing = 0;
-  EXPECT_FALSE(Font::Of(silent.Object(2))->Encode(u"Có", &missing));
-  EXPECT_EQ(missing, 1u);
+  TestDocument const unsure(MakePdf({
+      "<</Type/Catalog>>",
+      "<</Subtype/TrueType/BaseFont/Arial>>",
+      "<</Subtype/Type1/BaseFont/Helvetica/Encoding<</BaseEncoding/PDFDocEncoding>>>>",
+      "<</Subtype/TrueType/BaseFont/Arial/Encoding/MacRomanEncoding>>",
+  }));
+  std::pair<int32_t, std::u16string_view> const texts[] = {{2, u"Có"}, {3, u"Có"}, {4, u"óπ"}};
+  for (auto const& [object, text] : texts) {
+    size_t missing = 0;
+    EXPECT_FALSE(Font::Of(unsure.Object(object))->Encode(text, &missing)) << object;
+    EXPECT_EQ(missing, 1u);
+  }
 }
 
 // Each font has another code for the letter, or a glyph without a shape, where a guess would find it.

@@ -31,7 +31,9 @@ float WordGaps::SpacingBehind(Line const& line, uint32_t place) {
   for (uint32_t i = begin; i < end && i + 1 < line.end; i++) {
     if (!isLetter(i) || !isLetter(i + 1)) continue;  // dots that lead to a number may be spaced while words are not
     pairs++;
-    spaced += std::abs(at(i + 1).start - at(i).end) > std::abs(added) / 2;
+    // Letters that stand apart are not spaced closely, while kana are kerned more than they are spaced.
+    float const ofAdded = (at(i + 1).start - at(i).end) / added;
+    spaced += (added > 0 && IsUpright(at(i)) ? std::abs(ofAdded) : ofAdded) > 0.5F;
   }
   bool const isOfLetters = end - begin > 2 && added < line.size && spaced * 3 > pairs * 2;
   spacing_ = {begin, end, isOfLetters ? added : 0};
@@ -59,6 +61,21 @@ bool WordGaps::ClosesBlanks() {
   return *closesBlanks_;
 }
 
+// Some typesetting programs draw a blank behind each letter of a word, and take its width back with the spacing of
+// letters. Where that is meant for the letters, those that have no blank between them stand as close.
+bool WordGaps::IsSpacedBack(Line const& line, uint32_t blank) const {
+  auto const at = [&](uint32_t i) -> Glyph const& { return page_.At(lines_.glyphs[i]); };
+  Glyph const &glyph = at(blank), &before = at(blank - 1), &next = at(blank + 1);
+  float const added = before.next - before.end;
+  if (added > -0.05F * line.size || std::abs(glyph.start - before.next) > 0.01F * line.size) return false;
+  auto const areClose = [&](uint32_t i) {
+    bool const isPair = IsOfWord(at(i)) && IsOfWord(at(i + 1));  // signs may be kerned so
+    return isPair && at(i).next - at(i).end < added / 2 && at(i + 1).start - at(i).end < added / 2;
+  };
+  return next.look == before.look && next.start - before.end < kCapitalGap * line.size &&
+         !(blank > line.begin + 1 && areClose(blank - 2)) && !(blank + 2 < line.end && areClose(blank + 1));
+}
+
 // Whether a word goes on where a blank begins, as browsers draw joiners and other signs without a width, or the blank
 // lies on a single letter before it, as some programs set ligatures. Words that were recognised in a scan may also
 // begin there.
@@ -78,6 +95,7 @@ bool WordGaps::IsTakenBack(Line const& line, uint32_t blank) {
   bool const isAtLetter = std::abs(before.end - glyph.start) < little;  // letters may be spaced
   if (isAtLetter && std::abs(next.start - glyph.start) < same) return true;
   if (isAtLetter && IsClosed(before, glyph, next) && ClosesBlanks()) return true;
+  if (IsSpacedBack(line, blank)) return true;
   // Printed files that became PDF have kerned letters as narrow blanks, such as "VA T".
   bool const isWithinLetter = glyph.start > before.end - kWidestKerning * line.size && glyph.start < before.end;
   return isWithinLetter && next.start < before.end && std::abs(next.start - glyph.start) < little;

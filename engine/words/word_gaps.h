@@ -46,6 +46,7 @@ class WordGaps {
   float SpacingBehind(Line const& line, uint32_t place);
   bool IsClosed(Glyph const& before, Glyph const& blank, Glyph const& next) const;
   bool ClosesBlanks();
+  bool IsSpacedBack(Line const& line, uint32_t blank) const;
   bool IsTakenBack(Line const& line, uint32_t blank);
   bool IsUnderline(Line const& line, uint32_t blank) const;
   bool AreInTwoCells(uint32_t before, uint32_t next) const;

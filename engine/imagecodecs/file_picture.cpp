@@ -255,6 +255,36 @@ class Plainer {
   std::array<uint8_t, 256> levels_;
 };
 
+// Colors that nobody sees are black in many logos, and readers that shrink them mix that into the edges: a gray line
+// around everything. So points beside what is seen get its color.
+void HideBlack(PlainPicture& picture) {
+  PictureShape const& shape = picture.shape;
+  constexpr int kMostComponents = 3;  // no ink is white
+  if (picture.opacity.empty() || shape.components > kMostComponents || shape.bits < 8) return;
+  constexpr uint8_t kReach = 12;  // points
+  constexpr uint8_t kSeen = 32;   // the opacity from which files have exact colors
+  size_t const width = shape.width, bytes = shape.components * shape.bits / 8, count = picture.opacity.size();
+  PictureBytes distances(count);  // to what is seen; more than the reach: it stays as it is
+  for (size_t i = 0; i < count; i++) {
+    uint8_t const* const color = &picture.colors[i * bytes];
+    bool const isBlack = std::all_of(color, color + bytes, [](uint8_t byte) { return byte == 0; });
+    distances[i] = picture.opacity[i] >= kSeen ? 0 : !picture.opacity[i] && isBlack ? kReach : kReach + 1;
+  }
+  auto const take = [&](size_t to, size_t from) {
+    if (distances[to] > kReach || distances[from] + 1 >= distances[to]) return;
+    distances[to] = distances[from] + 1;
+    std::copy_n(&picture.colors[from * bytes], bytes, &picture.colors[to * bytes]);
+  };
+  for (size_t i = 0; i < count; i++) {
+    if (i % width) take(i, i - 1);
+    if (i >= width) take(i, i - width);
+  }
+  for (size_t i = count; i-- > 0;) {
+    if ((i + 1) % width) take(i, i + 1);
+    if (i + width < count) take(i, i + width);
+  }
+}
+
 }  // namespace
 
 PlainPicture ReadPlain(FilePicture const& picture, int mostBits) {
@@ -270,6 +300,7 @@ PlainPicture ReadPlain(FilePicture const& picture, int mostBits) {
     rows->Next(row.data());
     plainer.Make(row.data(), &plain.colors[y * rowBytes], plain.opacity.empty() ? nullptr : &plain.opacity[y * width]);
   }
+  HideBlack(plain);
   return plain;
 }
 

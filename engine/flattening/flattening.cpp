@@ -58,7 +58,7 @@ class FlatteningFilter : public OperatorFilter {
   FlatteningFilter(Document& document, FlatteningSettings const& settings)
       : OperatorFilter(document),
         settings_(settings),
-        mixingColors_(document, settings.profile),
+        mixingColors_(document, settings.profile, settings.keepsSpots),
         painter_(document, mixingColors_, settings.pictures),
         mixing_(Running()) {}
 

@@ -19,6 +19,7 @@ struct FlatteningSettings {
   bool isWhole = false;  // each page becomes one picture
   std::chrono::steady_clock::duration mostTime{};  // a page that takes longer does; 0: no limit
   bool keepsOverprint = true;
+  bool keepsSpots = true;    // each mixes with itself alone, as on plates, which can look unlike what screens show
   bool dropsGroups = false;  // also those of pages without transparency, for formats that know none
 };
 

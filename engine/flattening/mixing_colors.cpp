@@ -156,7 +156,7 @@ MixingColors PageColors::Make(QorObj page, SeenColors seen) const {
     colors.format = profile_->Components() == 4 ? PageBitmap::Cmyk : PageBitmap::Rgb;
     colors.profile = profile_;
   }
-  if (Has(seen, SeenColors::Spots)) {
+  if (keepsSpots_ && Has(seen, SeenColors::Spots)) {
     colors.inks = ProcessInks();
     for (Ink const& ink : InksOf(document_, page)) {
       if (!ink.isProcess) colors.inks.push_back(ink);

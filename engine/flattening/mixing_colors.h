@@ -49,8 +49,9 @@ struct MixingColors {
 
 class PageColors {
  public:
-  // A null profile: the device colors that fit the page.
-  PageColors(Document& document, Profile profile) : document_(document), profile_(std::move(profile)) {}
+  // A null profile: the device colors that fit the page. Spots that are not kept mix as what screens show for them.
+  PageColors(Document& document, Profile profile, bool keepsSpots)
+      : document_(document), profile_(std::move(profile)), keepsSpots_(keepsSpots) {}
 
   // Gives the colors in which the page mixes them, if it says so; else those of what is there. RGB alone always mixes
   // in RGB: among other things that look the same, what comes from inks would stand out.
@@ -65,6 +66,7 @@ class PageColors {
 
   Document& document_;
   Profile const profile_;
+  bool const keepsSpots_;
   std::map<std::pair<uint64_t, SeenColors>, MixingColors> known_;  // by page and what is seen
   std::map<std::string, QorObj> spaces_;                           // that were made, by what they are
 };

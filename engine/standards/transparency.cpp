@@ -33,8 +33,11 @@ static void DropIdleParts(Document& document, int32_t firstPage, int32_t lastPag
 }
 
 void RemoveTransparency(Document& document, Standard standard, ConversionOptions const& options) {
-  if (standard.IsForArchives() && IsForScreens(document, standard, options)) MixAsShown(document);
   FlatteningSettings settings;
+  if (standard.IsForArchives() && IsForScreens(document, standard, options)) {
+    MixAsShown(document);
+    settings.keepsSpots = false;
+  }
   settings.dropsGroups = true;
   constexpr double kMostDpi = 1200;
   auto const raise = [&](double& dpi) { dpi = std::clamp<double>(options.resolution, dpi, kMostDpi); };

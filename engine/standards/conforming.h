@@ -149,6 +149,9 @@ constexpr size_t kLongestName = 127, kLongestOldArray = 8191;
 inline size_t LongestString(Standard standard) { return standard.IsOld() ? 65535 : 32767; }
 inline bool AreUsualBits(int32_t bits) { return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16; }
 
+// Takes texts out of an information dictionary that are longer than any may be.
+void DropLongTexts(QorObj information, Standard standard);
+
 // Whether a hexadecimal string has an odd number of digits. A 0 is missing then, which judges take for a fault.
 bool LacksDigit(std::string_view spelling);
 

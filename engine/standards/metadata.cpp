@@ -72,6 +72,7 @@ void ConformMetadata(Document& document, Standard standard) {
     }
   });
   QorObj const info = document.Store().InfoDictionary();
+  DropLongTexts(info, standard);  // which the packet has whole
   for (std::string_view const key : {"GTS_PDFXVersion", "GTS_PDFXConformance"}) RemoveEntry(info, KeyIn(info, key));
   if (standard.kind == Standard::X1a) PutText(info, KeyIn(info, "GTS_PDFXVersion"), u"PDF/X-1a:2003");
   if (standard.kind == Standard::X3) PutText(info, KeyIn(info, "GTS_PDFXVersion"), u"PDF/X-3:2003");

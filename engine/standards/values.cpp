@@ -55,6 +55,12 @@ void RecodeKeys(QorObj dictionary) {
 
 }  // namespace
 
+void DropLongTexts(QorObj information, Standard standard) {
+  for (Atom const key : {Names::Title, Names::Author, Names::Subject, Names::Keywords}) {
+    if (GetString(GetEntry(information, key)).size() > LongestString(standard)) RemoveEntry(information, key);
+  }
+}
+
 bool LacksDigit(std::string_view spelling) {
   return std::count_if(spelling.begin(), spelling.end(), [](char c) { return syntax::HexDigit(c) >= 0; }) % 2;
 }
@@ -88,6 +94,9 @@ static void ConformValuesIn(QorObj container, Standard standard) {
     }
     return true;
   });
+  // TeX keeps what the files of figures say of themselves, and programs for diagrams write whole ones there.
+  QorObj const ofFigure = IsArray(container) ? QorObj() : GetEntry(container, KeyIn(container, "PTEX.InfoDict"));
+  if (IsDictionary(ofFigure)) DropLongTexts(ofFigure, standard);
   if (IsArray(container)) {
     Atom const family = GetName(GetItem(container, 0));
     if (family == Names::Separation) RecodeValues(container);

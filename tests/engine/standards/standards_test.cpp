@@ -282,16 +282,22 @@ TEST(Standards, EmbedTheFontOfNotesOnce) {
 
 TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
   std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f", gold = "/Gold cs 1 scn 0 0 9 9 re f",
-                    stamped = "1 0 0 rg 50 50 9 9 re f 0 1 0 0 k 0 0 9 9 re f 0 g " + half;
+                    stamped = "1 0 0 rg 50 50 9 9 re f 0 1 0 0 k 0 0 9 9 re f 0 g " + half,
+                    shadow = "1 0 0 rg 50 50 9 9 re f " + gold + " /Half gs 0 1 0 0 k 0 0 9 9 re f";
   struct {
     std::string const& content;
     Standard standard;
     char const *has, *lacks;
   } const cases[] = {
-      {half, {Standard::A1}, "0.501961 g", "/ca"},          {half, {Standard::A2}, "/ca", "/Image"},
-      {half, {Standard::X3}, "0.501961 g", "/ca"},          {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
-      {red, {Standard::X3}, "/GTS_PDFX", "/Image"},         {gold, {Standard::X1a}, "/Gold", "/DeviceRGB"},
+      {half, {Standard::A1}, "0.501961 g", "/ca"},
+      {half, {Standard::A2}, "/ca", "/Image"},
+      {half, {Standard::X3}, "0.501961 g", "/ca"},
+      {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
+      {red, {Standard::X3}, "/GTS_PDFX", "/Image"},
+      {gold, {Standard::X1a}, "/Gold", "/DeviceRGB"},
       {stamped, {Standard::A1}, " rg 0 0 9 9 re f", "/ca"},
+      {shadow, {Standard::X3}, "/DeviceN[", "/ca"},
+      {shadow, {Standard::A1}, " rg 0 0 9 9 re f", "/DeviceN["},  // as screens show it
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.content + std::to_string(test.standard.kind));
@@ -307,7 +313,7 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
                     inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]",
                     layer = "/OCProperties<</OCGs[]/D<<";
-  std::string manyTexts, manyNames, saves, restores, steps, tree, treeEnd, long_(200, 'x');
+  std::string manyTexts, manyNames, saves, restores, steps, tree, treeEnd, long_(200, 'x'), diagram(33000, 'x');
   for (int i = 0; i < 40; i++) {
     saves += "q ", restores += " Q", steps += "0 0 5 5 re f Q ";
     tree += "q 1 0 0 1 0 1 cm 0 0 5 5 re f ", treeEnd += "Q n 1 0 0 1 0 -1 cm ";
@@ -347,6 +353,7 @@ TEST(Standards, MendWhatMeansTheSame) {
        "0)",
        "<123>"},
       {"", "/PieceInfo<</A 0." + std::string(50, '0') + "1>>", kArchive, "/A 0", "000000001"},
+      {"", "/PieceInfo<</PTEX.InfoDict<</Subject(" + diagram + ")/Title(a)>>>>", kArchive, "/Title(a)", "xxx"},
       {"", inks, kArchive, "/#C3#9C", "/#DC"},
       {"", "/PieceInfo[/DeviceN[/Spot]/DeviceCMYK" + tint.substr(0, tint.size() - 1) + "/Odd]", kArchive, "/Colorants",
        "/Odd"},
@@ -400,6 +407,9 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string named = PdfWith("");
   named.replace(named.find("Unheard"), 7, "Un#E4rd");
   EXPECT_NE(Converted(named, kArchive).find("+Un_"), std::string::npos);
+  std::string drawn = PdfWith("", "", "", "<</Subject(" + diagram + ")>>");  // as programs for diagrams write them
+  drawn.insert(drawn.find("/Root"), "/Info 7 0 R");
+  EXPECT_NE(Converted(drawn, kArchive), "nothing");
   std::string lost = PdfWith("");  // a font whose program is something else
   lost.insert(lost.find("/BaseFont/Unheard"), "/FontDescriptor<</Type/FontDescriptor/FontName/Unheard/FontFile[1]>>");
   EXPECT_NE(Converted(lost, kArchive), "nothing");

@@ -44,7 +44,9 @@ void LineEnds::NoteBlanksAtEnds() {
   }
   constexpr size_t kFewest = 5;
   bool const isKnown = lines >= kFewest && !page_.Has(CharacterKind::RightToLeft);  // those end at the other side
-  endsLinesWithBlanks_ = isKnown && (lines - blanks) * 50 <= lines;
+  if (!isKnown) return;
+  size_t const others = lines - blanks;
+  linesWithoutBlank_ = others > 1 ? static_cast<float>(others) / static_cast<float>(lines) : 0;  // one may be a stamp
 }
 
 // As the next line of the same cell or paragraph is.
@@ -70,12 +72,14 @@ bool LineEnds::EndsWithBlank(Line const* line) const {
 // Japanese ones have no blanks: all of a text would be one.
 bool LineEnds::IsBrokenForRoom(Line const& line, Line const& next, std::u16string_view lastWord) const {
   uint32_t const last = lines_.glyphs[line.end - 1], first = lines_.glyphs[next.begin];
-  if (!endsLinesWithBlanks_ || !IsDrawnBelow(next, line) || !EndsWithBlank(&next)) return false;
+  constexpr float kMost = 0.1F, kMostKorean = 0.2F;
+  if (linesWithoutBlank_ > kMostKorean || !IsDrawnBelow(next, line) || !EndsWithBlank(&next)) return false;
   if (page_.LookOf(page_.At(last)).isInvisible || page_.At(last).Text().empty() || page_.At(first).Text().empty())
     return false;
   char16_t const end = page_.At(last).Text().back(), start = page_.At(first).Text()[0];
   auto const isKorean = [](char16_t unit) { return unit >= 0xAC00 && unit <= 0xD7A3; };
   if (isKorean(end) && isKorean(start)) return true;
+  if (linesWithoutBlank_ > kMost) return false;
   if (CategoryOf(end) == UTF8PROC_CATEGORY_LO || CategoryOf(start) == UTF8PROC_CATEGORY_LO) return false;
   if (line.right - line.left + page_.At(first).end - page_.At(first).start < next.right - next.left) return false;
   std::u16string const word = FirstWordOf(line), rest = FirstWordOf(next);

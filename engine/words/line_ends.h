@@ -57,5 +57,5 @@ class LineEnds {
 
   PageGlyphs const& page_;
   Lines const& lines_;
-  bool endsLinesWithBlanks_ = false;
+  float linesWithoutBlank_ = 1;  // at their ends, of all that have several words
 };

@@ -11,6 +11,24 @@
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 
+// The list gives characters for private use to letters in other shapes, such as small capitals and raised ones, and to
+// pieces of large signs, though nobody searches for those.
+char16_t UsualCharacter(char16_t listed) {
+  constexpr char16_t kFirstShape = 0xF700, kLastShape = 0xF7FF, kFirstRaised = 0xF6DF, kFirstPiece = 0xF8E5;
+  constexpr std::u16string_view kRaised = u"¢¢,,$$--..abdeilmorst";  // and lowered ones
+  constexpr std::u16string_view kPieces = u"‾⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦⎫⎬⎭";
+  constexpr std::pair<char16_t, char16_t> kOthers[] = {{0xF6BE, u'ȷ'}, {0xF6D9, u'©'}, {0xF6DA, u'®'},
+                                                       {0xF6DB, u'™'}, {0xF6DC, u'1'}, {0xF6F9, u'ł'},
+                                                       {0xF6FA, u'œ'}, {0xF6FD, u'š'}, {0xF6FF, u'ž'}};
+  if (listed > kFirstShape + ' ' && listed <= kLastShape) return listed - kFirstShape;
+  if (listed >= kFirstRaised && listed - kFirstRaised < int(kRaised.size())) return kRaised[listed - kFirstRaised];
+  if (listed >= kFirstPiece && listed - kFirstPiece < int(kPieces.size())) return kPieces[listed - kFirstPiece];
+  for (auto const& [one, usual] : kOthers) {
+    if (one == listed) return usual;
+  }
+  return listed;
+}
+
 namespace {
 
 // Each number is the code of the name behind it.
@@ -285,24 +303,6 @@ constexpr std::string_view kSigns =
     "triangleleftsld 25C0 triangleright 25B7 trianglerightequal 22B5 trianglerightsld 25B6 trianglesolid 25B2 "
     "turnstileleft 22A2 turnstileright 22A3 uniondbl 22D3 unionmulti 228E unionsq 2294 uprise 22CF upslope 29F8 "
     "vector 20D7 wreathproduct 2240 ";
-
-// The list gives characters for private use to letters in other shapes, such as small capitals and raised ones, and to
-// pieces of large signs, though nobody searches for those.
-char16_t UsualCharacter(char16_t listed) {
-  constexpr char16_t kFirstShape = 0xF700, kLastShape = 0xF7FF, kFirstRaised = 0xF6DF, kFirstPiece = 0xF8E5;
-  constexpr std::u16string_view kRaised = u"¢¢,,$$--..abdeilmorst";  // and lowered ones
-  constexpr std::u16string_view kPieces = u"‾⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦⎫⎬⎭";
-  constexpr std::pair<char16_t, char16_t> kOthers[] = {{0xF6BE, u'ȷ'}, {0xF6D9, u'©'}, {0xF6DA, u'®'},
-                                                       {0xF6DB, u'™'}, {0xF6DC, u'1'}, {0xF6F9, u'ł'},
-                                                       {0xF6FA, u'œ'}, {0xF6FD, u'š'}, {0xF6FF, u'ž'}};
-  if (listed >= kFirstShape && listed <= kLastShape) return listed - kFirstShape;
-  if (listed >= kFirstRaised && listed - kFirstRaised < int(kRaised.size())) return kRaised[listed - kFirstRaised];
-  if (listed >= kFirstPiece && listed - kFirstPiece < int(kPieces.size())) return kPieces[listed - kFirstPiece];
-  for (auto const& [one, usual] : kOthers) {
-    if (one == listed) return usual;
-  }
-  return listed;
-}
 
 std::u16string TextOfPart(std::string_view name, NamesOf names) {
   std::string_view listed;

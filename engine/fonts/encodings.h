@@ -35,6 +35,8 @@ std::optional<GlyphEncoding> FindEncoding(Atom name);  // of those that a file m
 // "A.alt". Empty when the name tells nothing, as "g123" does. ZapfDingbats has names of its own.
 enum class NamesOf : uint8_t { AllFonts, ZapfDingbats };
 std::u16string TextOfGlyphName(std::string_view name, NamesOf names = NamesOf::AllFonts);
+// The usual one for a character that the lists keep for private use, such as that of a small capital.
+char16_t UsualCharacter(char16_t listed);
 bool IsListedGlyphName(std::string_view name);  // not one that spells what it means
 
 // Characters that are one glyph for several letters.

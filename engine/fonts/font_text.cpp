@@ -585,7 +585,11 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   bool const isNothing = said.empty() ? text->toUnicode && text->toUnicode->GivesNothing(code.value) : !said[0];
   if (font.kind_ == FontKind::Type3 && said.size() < 2 && isNothing) return u"";
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
-  if (!said.empty() && said[0] && said[0] < 0xFFFD) return CharacterOfWindows(std::move(said));
+  if (!said.empty() && said[0] && said[0] < 0xFFFD) {
+    bool const hasLetters = text->toUnicode && text->toUnicode->HasTextWithin('a', 'z');  // and is no font of signs
+    if (said.size() == 1 && hasLetters) said[0] = UsualCharacter(said[0]);
+    return CharacterOfWindows(std::move(said));
+  }
   if (font.kind_ == FontKind::Composite) return GuessText(code).empty() ? std::optional(u""s) : std::nullopt;
   CodeNames const& given = GlyphNamesByCode();
   if (given.byCode[code.value & 0xFF].empty() && (given.isKnown || CodesAreNumbers())) return u"";

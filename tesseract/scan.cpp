@@ -44,6 +44,78 @@ Scan Read(PixelView const& picture, GrayOf grayOf) {
 
 // ---- What is wrong with them ----------------------------------------------------------------------------------------
 
+std::vector<PixelBox> PartsOf(Pix* print) {
+  Boxa* found = pixConnCompBB(print, 8);
+  std::vector<PixelBox> parts(size_t(std::max(boxaGetCount(found), 0)));
+  for (size_t i = 0; i < parts.size(); i++) {
+    PixelBox& part = parts[i];
+    boxaGetBoxGeometry(found, int(i), &part.left, &part.top, &part.width, &part.height);
+  }
+  boxaDestroy(&found);
+  return parts;
+}
+
+// No page has smaller ones, but specks.
+int SmallestLetter(Pix* print) { return std::clamp(std::max(pixGetWidth(print), pixGetHeight(print)) / 400, 4, 8); }
+
+bool IsLikeLetter(PixelBox const& part, int smallest) {
+  auto const [less, more] = std::minmax(part.width, part.height);
+  return less >= 2 && more >= smallest && more < 8 * less;
+}
+
+int CountOf(Pix* print) {
+  int count = 0;
+  pixCountPixels(print, &count, nullptr);
+  return count;
+}
+
+// How much darker a part is than what surrounds it: little where it is a shadow, which ends softly.
+double StepAtEdgeOf(Pix* whole, Pix* gray, int left, int top) {
+  constexpr int kReach = 4;  // pixels: scans blur edges
+  constexpr int kNear = 2 * kReach + 1, kFar = 4 * kReach + 1;
+  PixHolder const part = Held(pixAddBorder(whole, 2 * kReach, 0));
+  auto const averageBetween = [&](PixHolder const& more, PixHolder const& less) {
+    PixHolder const ring = Held(pixSubtract(nullptr, more.get(), less.get()));
+    float average = 0;
+    pixGetAverageMasked(gray, ring.get(), left - 2 * kReach, top - 2 * kReach, 1, L_MEAN_ABSVAL, &average);
+    return average;
+  };
+  return averageBetween(Held(pixDilateBrick(nullptr, part.get(), kFar, kFar)),
+                        Held(pixDilateBrick(nullptr, part.get(), kNear, kNear))) -
+         averageBetween(Held(pixErodeBrick(nullptr, part.get(), kNear, kNear)),
+                        Held(pixErodeBrick(nullptr, part.get(), kFar, kFar)));
+}
+
+// Parts with bright letters on darker ground, such as colored headings.
+PixHolder DarkParts(Pix* gray) {
+  constexpr int kFewest = 3;          // letters
+  constexpr double kLeastDark = 0.5;  // of the part, which lines around the cells of a table are not
+  constexpr double kLeastStep = 70;   // on paler ground, bright letters could not be read
+  int threshold = 128;
+  pixSplitDistributionFgBg(gray, 0.1f, 4, &threshold, nullptr, nullptr, nullptr);
+  PixHolder const dark = Held(pixThresholdToBinary(gray, threshold));
+  int const smallest = SmallestLetter(dark.get());
+  // Without the lines of a table that lead away from its heading.
+  PixHolder large = Held(pixOpenBrick(nullptr, dark.get(), smallest, smallest));
+  pixDilateBrick(large.get(), large.get(), 2 * smallest + 1, 2 * smallest + 1);
+  pixAnd(large.get(), large.get(), dark.get());
+  large = Held(pixSelectBySize(large.get(), 4 * smallest, 2 * smallest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_GTE, nullptr));
+  PixHolder parts = Held(pixCreateTemplate(dark.get()));
+  for (PixelBox const& box : PartsOf(large.get())) {
+    std::unique_ptr<Box, DestroyBox> const place(boxCreate(box.left, box.top, box.width, box.height));
+    PixHolder const part = Held(pixClipRectangle(large.get(), place.get(), nullptr));
+    if (CountOf(part.get()) < kLeastDark * box.width * box.height) continue;
+    PixHolder const whole = Held(pixFillClosedBorders(part.get(), 4));
+    PixHolder const letters = Held(pixSubtract(nullptr, whole.get(), part.get()));
+    std::vector<PixelBox> const found = PartsOf(letters.get());
+    auto const isLetter = [smallest](PixelBox const& hole) { return IsLikeLetter(hole, smallest); };
+    if (std::count_if(found.begin(), found.end(), isLetter) < kFewest) continue;
+    if (StepAtEdgeOf(whole.get(), gray, box.left, box.top) < kLeastStep) continue;
+    pixRasterop(parts.get(), box.left, box.top, box.width, box.height, PIX_SRC | PIX_DST, whole.get(), 0, 0);
+  }
+  return parts;
+}
+
 // Bright text on dark paper stays as it is: there, paper cannot be told from print.
 PixHolder WithoutShadows(Pix* gray) {
   constexpr int kTile = 16, kInk = 60, kFewest = 40, kWhite = 240, kVisible = 40;
@@ -55,7 +127,10 @@ PixHolder WithoutShadows(Pix* gray) {
   pixGetRankValue(levels, 1, 0.98f, &brightest);
   if (brightest < darkest + kVisible) return PixHolder(pixClone(gray));
   PixHolder const factors(pixGetInvBackgroundMap(levels, kWhite, 2, 1));  // null for the smallest pictures
-  return Held(factors ? pixApplyInvBackgroundGrayMap(gray, factors.get(), kTile, kTile) : pixClone(gray));
+  if (!factors) return PixHolder(pixClone(gray));
+  PixHolder even = Held(pixApplyInvBackgroundGrayMap(gray, factors.get(), kTile, kTile));
+  pixCombineMasked(even.get(), gray, DarkParts(gray).get());
+  return even;
 }
 
 PixHolder BlackAndWhite(Pix* gray) {
@@ -77,25 +152,6 @@ double SkewOf(Pix* print) {
   pixFindSkew(side.get(), &sideAngle, &sideConfidence);
   if (sideConfidence > confidence) std::tie(angle, confidence) = std::tie(sideAngle, sideConfidence);
   return confidence < kSure || std::fabs(angle) < kVisible ? 0 : -angle * M_PI / 180;
-}
-
-std::vector<PixelBox> PartsOf(Pix* print) {
-  Boxa* found = pixConnCompBB(print, 8);
-  std::vector<PixelBox> parts(size_t(std::max(boxaGetCount(found), 0)));
-  for (size_t i = 0; i < parts.size(); i++) {
-    PixelBox& part = parts[i];
-    boxaGetBoxGeometry(found, int(i), &part.left, &part.top, &part.width, &part.height);
-  }
-  boxaDestroy(&found);
-  return parts;
-}
-
-// No page has smaller ones, but specks.
-int SmallestLetter(Pix* print) { return std::clamp(std::max(pixGetWidth(print), pixGetHeight(print)) / 400, 4, 8); }
-
-bool IsLikeLetter(PixelBox const& part, int smallest) {
-  auto const [less, more] = std::minmax(part.width, part.height);
-  return less >= 2 && more >= smallest && more < 8 * less;
 }
 
 // That of most letters, also when they lie on their sides: these are higher than wide. 0 when there are none, or few
@@ -151,12 +207,6 @@ void RemoveScreen(Pix* gray, Pix* print) {
     if (at(right, bottom) - at(left, bottom) - at(right, top) + at(left, top) <= kMostOfText) continue;
     pixRasterop(gray, dot.left - 1, dot.top - 1, dot.width + 2, dot.height + 2, PIX_SET, nullptr, 0, 0);
   }
-}
-
-int CountOf(Pix* print) {
-  int count = 0;
-  pixCountPixels(print, &count, nullptr);
-  return count;
 }
 
 // The print without paler dots behind it, as forms have them. Null when there are none, or other paler things, too.
@@ -281,7 +331,19 @@ PixHolder UprightLinesIn(Pix* gray, int resolution) {
   PixHolder const wide = Held(pixDilateBrick(nullptr, print.get(), 3, 1));  // they lean and fray
   PixHolder const upright = Held(pixOpenBrick(nullptr, wide.get(), 1, int(kShortest * resolution)));
   int const thickest = int(kThickest * resolution) + 2;
-  return Held(pixSelectBySize(upright.get(), thickest, 0, 8, L_SELECT_WIDTH, L_SELECT_IF_LTE, nullptr));
+  PixHolder lines = Held(pixSelectBySize(upright.get(), thickest, 0, 8, L_SELECT_WIDTH, L_SELECT_IF_LTE, nullptr));
+  auto const blackIn = [&](int left, PixelBox const& line) {
+    PixHolder const strip = Held(pixCreate(thickest, line.height, 1));
+    pixRasterop(strip.get(), 0, 0, thickest, line.height, PIX_SRC, print.get(), left, line.top);
+    return CountOf(strip.get());
+  };
+  for (PixelBox const& line : PartsOf(lines.get())) {
+    // Between bright letters on black, most of what is beside it is black, too.
+    int const beside = blackIn(line.left - thickest, line) + blackIn(line.left + line.width, line);
+    if (beside > thickest * line.height)
+      pixRasterop(lines.get(), line.left, line.top, line.width, line.height, PIX_CLR, nullptr, 0, 0);
+  }
+  return lines;
 }
 
 double ShareOutside(Scan const& scan, std::vector<PixelBox> const& boxes) {

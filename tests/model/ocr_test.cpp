@@ -270,6 +270,32 @@ TEST_F(Recognition, ReadsNumbersBesideLines) {
   EXPECT_EQ(words, WordsReadOn(lines, text));
 }
 
+// Colored ground could be a shadow, and the gaps between letters on black could be lines.
+TEST_F(Recognition, ReadsBrightLettersOnDarkGround) {
+  constexpr char const* kLines[] = {"Measures that have no instances should", "be submitted as zero and no documents",
+                                    "are required when you have attested that", "all data are true and complete"};
+  CGraphicState white;
+  white.SetFillColor(CColor(1));
+  CTextState state;
+  state.SetFontSize(9);
+  CText text;
+  std::string words;
+  for (char const* const line : kLines) {
+    double const height = 69 - 14. * double(text.GetNumberOfRuns());
+    text.AddRun(CTextRun(StringToWString(line), CFont(u"Liberation Sans"), white, state, {1, 0, 0, 1, 18, height}));
+    words += (words.empty() ? "" : " ") + std::string(line);
+  }
+  for (double const shade : {0.47, 0.}) {
+    CPath ground;
+    ground.AddRect({10, 18}, 190, 64);
+    ground.SetPaintOp(PaintOp::Fill);
+    CGraphicState dark;
+    dark.SetFillColor(CColor(shade));
+    ground.SetGraphicState(&dark);
+    EXPECT_EQ(words, WordsReadOn(ground, text)) << shade;
+  }
+}
+
 // The engine takes these dots for print, like all that is darker than paper.
 TEST_F(Recognition, ReadsPrintOnPaleDots) {
   CPath dots = Dots(138, 46, 2.16, 1.08);

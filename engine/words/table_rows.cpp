@@ -98,6 +98,7 @@ bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& b
   if (tables.empty()) return false;
   inRows_.insert(moved.begin(), moved.end());
   Move(lines, moved, tables, {});
+  ofColumns_ = std::move(moved);
   return true;
 }
 
@@ -122,6 +123,14 @@ std::vector<Block const*> TableRows::ColumnsBeside(Block const& amounts, Cells c
   }
   std::sort(columns.begin(), columns.end(), [](Block const* a, Block const* b) { return a->left < b->left; });
   auto const isName = [&](Block const* block) { return !AreAmounts(*block); };
+  // A long table may have been put into two halves beside each other.
+  auto const middle = columns.begin() + static_cast<std::ptrdiff_t>(columns.size() / 2);
+  auto const isSameKind = [&](Block const* one, Block const* other) { return isName(one) == isName(other); };
+  if (std::any_of(columns.begin(), middle, isName) &&
+      std::equal(columns.begin(), middle, middle, columns.end(), isSameKind)) {
+    bool const isInFirst = std::find(columns.begin(), middle, &amounts) != middle;
+    isInFirst ? columns.erase(middle, columns.end()) : columns.erase(columns.begin(), middle);
+  }
   auto const firstName = std::find_if(columns.begin(), columns.end(), isName);
   auto const endOfNames = std::find_if_not(firstName, columns.end(), isName);
   bool const isNumbered = firstName != columns.begin();
@@ -557,7 +566,8 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
   std::vector<uint32_t> numbers;
   for (Cell const& cell : byHeight) {
     bool const isWord = CountIn(At(cell.line), IsLetter) > kLongestUnit;  // "Choir at 8" in a calendar
-    if (!isWord && (before.count(cell.line) || alone.count(cell.line))) numbers.push_back(cell.line);
+    if (!isWord && !ofColumns_.count(cell.line) && (before.count(cell.line) || alone.count(cell.line)))
+      numbers.push_back(cell.line);
   }
   std::stable_sort(numbers.begin(), numbers.end(), [&](uint32_t a, uint32_t b) { return At(a).left < At(b).left; });
 

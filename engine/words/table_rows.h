@@ -39,4 +39,6 @@ class TableRows : public LaterText {
   Cells::const_iterator EndOfNumbers(Cells const& level, MayBe mayBe) const;
   bool AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const;
   bool IsWord(Cell const& cell) const;
+
+  std::unordered_set<uint32_t> ofColumns_;  // that have been put into rows
 };

@@ -736,6 +736,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"totals that were drawn from the right, below the last row of a table",
        Show("(Write-in) Tj 160 0 Td (5) Tj 30 0 Td (0.2%) Tj 0 -12 Td (100%) Tj -80 0 Td (Total) Tj 50 0 Td (25) Tj"),
        "Write-in 5 0.2%\nTotal 25 100%"},
+      {"two halves of a table beside each other, drawn column by column, with the numbers of rows last",
+       Show("12 TL 30 0 Td (Ann) Tj (Bo) ' (Cy) ' (Di) ' (Ed) ' 50 48 Td (61) Tj (42) ' (33) ' (24) ' (15) ' -80 48 Td "
+            "(1) Tj (2) ' (3) ' (4) ' (5) ' 160 48 Td (Flo) Tj (Gus) ' (Hal) ' (Ida) ' (Jan) ' 50 48 Td (9) Tj (8) ' "
+            "(7) ' (6) ' (5) ' -80 48 Td (6) Tj (7) ' (8) ' (9) ' (10) '"),
+       "1 Ann 61\n2 Bo 42\n3 Cy 33\n4 Di 24\n5 Ed 15\n6 Flo 9\n7 Gus 8\n8 Hal 7\n9 Ida 6\n10 Jan 5"},
       {"an address beside totals, drawn column by column, which are no table",
        Show("(Ann Lee) Tj 0 -15 Td (High Street) Tj 0 -15 Td (Leeds) Tj 140 30 Td (Net) Tj 0 -15 Td (Tax) Tj 0 -15 Td "
             "(Total) Tj 100 30 Td (10.00) Tj 6 -15 Td (1.90) Tj -6 -15 Td (11.90) Tj"),

@@ -149,6 +149,28 @@ void TellCharacters(QorObj font, std::vector<FontCode> const& codes) {
   if (!texts.empty()) PutEntry(font, Names::ToUnicode, NewToUnicode(GetStore(font), texts));
 }
 
+// Those that people and callers may go on writing with.
+std::vector<QorObj> FontsOfFields(Document& document) {
+  std::vector<QorObj> fonts;
+  QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
+  EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
+    fonts.push_back(font);
+    return true;
+  });
+  return fonts;
+}
+
+// Also what nobody has written with them yet.
+void TellAllCharacters(QorObj font) {
+  Ref<Font> const known = Font::Of(font);
+  if (known->Type() == FontKind::Type3 || known->Type() == FontKind::Composite) return;
+  std::vector<FontCode> codes;
+  for (uint32_t code = 0; code < 256; code++) {
+    if (!known->TextOf({code, code}).empty()) codes.push_back({code, code});
+  }
+  TellCharacters(font, codes);
+}
+
 // As far as these codes need it.
 void ConformFont(QorObj font, std::vector<FontCode> const& codes, Standard standard, bool needsOwnFonts) {
   if (Font::Of(font)->Type() == FontKind::Type3) {
@@ -293,12 +315,8 @@ void CompleteFonts(Document& document, Standard standard) {
 }
 
 bool RenewFonts(Document& document, std::vector<QorObj> const& all, Standard standard) {
-  std::vector<QorObj> fonts, ofFields;  // but for those that callers or people may go on writing with
-  QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
-  EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
-    ofFields.push_back(font);
-    return true;
-  });
+  std::vector<QorObj> fonts;
+  std::vector<QorObj> const ofFields = FontsOfFields(document);
   for (QorObj const font : all) {
     Ref<Font> const known = Font::Of(font);
     bool const isOpen = SystemFontOf(*known) || std::find(ofFields.begin(), ofFields.end(), font) != ofFields.end();
@@ -333,4 +351,6 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
     ConformFont(alike.fonts[0], alike.codes, standard, options.needsOwnFonts);
     UseFirst(alike);
   }
+  if (!standard.needsCharacters) return;
+  for (QorObj const font : FontsOfFields(document)) TellAllCharacters(font);
 }

@@ -10,6 +10,7 @@
 #include "engine/document/pages.h"
 #include "engine/flattening/flattening.h"
 #include "engine/fonts/cff_writer.h"
+#include "engine/fonts/cmap.h"
 #include "engine/fonts/font.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
@@ -847,6 +848,15 @@ TEST(Standards, TellWhatTextMeans) {
     std::string_view text = test.text;
     EXPECT_EQ(test.meaning, Font::Of(font)->TextOf(Font::Of(font)->Next(text)));
   }
+  // People go on writing with the fonts of fields.
+  TestDocument const form(PdfWith("/Subtype/Widget/FT/Tx/T(a)/V(b)/DA(/F 9 Tf)/AP<</N 6 0 R>>",
+                                  "/AcroForm<</Fields[5 0 R]/DR<</Font<</F<</Type/Font/Subtype/TrueType/BaseFont/Arial"
+                                  "/Encoding/WinAnsiEncoding>>>>>>>>"));
+  TestDocument const archive(*ConvertToStandard(Document::Of(form), {Standard::A2, true}, {}));
+  QorObj font = Document::Of(archive).Store().Catalog();
+  for (char const* const key : {"AcroForm", "DR", "Font", "F", "ToUnicode"}) font = GetEntry(font, MakeAtom(key));
+  CharacterMap::Shared const map = ReadCharacterMap(font);
+  EXPECT_EQ(map ? map->TextOf('z') : u"", u"z");
 }
 
 // Its font is on no machine, and has widths of its own.

@@ -21,7 +21,7 @@ constexpr int kKeepsBlack = 1, kKeepsGray = 2, kKeepsPrimaries = 4;
 class KeepingInks : public ConversionBy<KeepingInks> {
  public:
   KeepingInks(Conversion then, int kept)
-      : ConversionBy(then->Inputs(), 4),
+      : ConversionBy(then->Inputs(), then->Outputs()),
         then_(std::move(then)),
         keepsBlack_(kept & kKeepsBlack),
         keepsGray_(kept & kKeepsGray),
@@ -30,12 +30,14 @@ class KeepingInks : public ConversionBy<KeepingInks> {
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
     then_->Convert(colors, results, count);
-    int const inputs = Inputs();
-    for (size_t i = 0; i < count; i++, colors += inputs, results += 4) {
+    int const inputs = Inputs(), outputs = Outputs();
+    for (size_t i = 0; i < count; i++, colors += inputs, results += outputs) {
       int const used = static_cast<int>(inputs - std::count(colors, colors + inputs, Number{}));
       bool const isBlackInk = inputs == 4 && keepsBlack_ && used == (colors[3] > 0);
       bool const isPrimary = inputs == 4 && keepsPrimaries_ && used <= 1;
-      if (isBlackInk || isPrimary) {
+      if (outputs != 4) {
+        if (isBlackInk) std::fill_n(results, outputs, static_cast<Number>(kFull<Number> - colors[3]));
+      } else if (isBlackInk || isPrimary) {
         std::copy_n(colors, 4, results);
       } else if (inputs != 4 && ((keepsBlack_ && !used) || (inputs == 1 && keepsGray_))) {
         std::fill_n(results, 3, Number{});
@@ -270,7 +272,9 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
 
   int const kept = (record.preserveBlack && isAlone ? kKeepsBlack : 0) | (record.grayToCmyk ? kKeepsGray : 0) |
                    (record.keepCmykPrimaries && isAlone ? kKeepsPrimaries : 0);
-  Conversion conversion = components == 4 && kept ? Keep(kept, space, output) : space->To(output);
+  // Without inks, black ink alone becomes a gray as dark as it says: by its profile, it is never black.
+  bool const keeps = components == 4 ? kept : (kept & kKeepsBlack) && space->Components() == 4;
+  Conversion conversion = keeps ? Keep(kept, space, output) : space->To(output);
   if (!space->IsIndexed() && KeepsGrays(*conversion)) return {target, nullptr};
   return {target, std::move(conversion)};
 }

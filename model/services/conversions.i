@@ -122,7 +122,7 @@ class CColorConvertActions {
   FIELD(WString, ConvertProfilePath)
   /// Whether the profile is stored with the new colors. Otherwise they are device colors.
   FIELD(bool, EmbedColorProfile)
-  /// Whether black text and lines stay pure black in CMYK, instead of a mixture of all inks.
+  /// Whether black text and lines stay pure black, instead of a mixture of all inks or a dark gray.
   FIELD(bool, PreserveBlack)
   /// Whether calibrated gray becomes black ink, too, instead of a mixture of all inks. Plain gray always does.
   FIELD(bool, PromoteGrayToCMYK)

@@ -1,7 +1,9 @@
 #include "engine/redaction/line_cutting.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
 
 #include "engine/base/cancel.h"
 
@@ -15,14 +17,20 @@ struct Section {
   bool isPartly = false;  // it goes as a whole, or else a part of its width
 };
 
-// The corners of a path that has no curves.
 struct Corners {
   std::vector<Point> points;  // a closed path ends where it began
-  bool isClosed = false, hasCurves = false;
+  bool isClosed = false;
+  std::map<size_t, std::array<Point, 2>> curves;  // the sides that are curves, with what bends these
 
-  void Move(Point p) { points = {p}; }
+  void Move(Point p) {
+    points = {p};
+    curves.clear();
+  }
   void Line(Point p) { points.push_back(p); }
-  void Curve(Point, Point, Point) { hasCurves = true; }
+  void Curve(Point p, Point q, Point end) {
+    curves[points.size() - 1] = {p, q};
+    points.push_back(end);
+  }
   void Close() {
     isClosed = true;
     if (points.front().x != points.back().x || points.front().y != points.back().y) points.push_back(points.front());
@@ -33,7 +41,9 @@ class Shortener {
  public:
   Shortener(Corners const& corners, Matrix const& matrix, LineStyle const& style, double half, RedactedArea const& area)
       : corners_(corners.points),
+        curves_(corners.curves),
         isClosed_(corners.isClosed),
+        matrix_(matrix),
         style_(style),
         half_(half),
         cap_(style.cap == LineCap::Butt ? 0 : half),
@@ -88,7 +98,8 @@ class Shortener {
     if (!isEnd) {
       Point const before = corner - places_[index ? index - 1 : last - 1],
                   after = places_[index < last ? index + 1 : 1] - corner;
-      bool const isSharp = before.x * after.x + before.y * after.y < -kSame * kSame;
+      bool const isSharp = before.x * after.x + before.y * after.y < -kSame * kSame ||
+                           curves_.count(index ? index - 1 : last - 1) || curves_.count(index < last ? index : 0);
       if (isSharp && style_.join == LineJoin::Miter) reach = half_ * std::max(1.5, style_.miterLimit);
     }
     Polygon const around = PolygonAround(Box{corner.x, corner.y, corner.x, corner.y}.Grown(reach));
@@ -101,6 +112,11 @@ class Shortener {
 
   std::optional<std::vector<Section>> CutsOf(size_t side) const {
     Point const a = places_[side], b = places_[side + 1];
+    if (auto const curve = curves_.find(side); curve != curves_.end()) {  // only as a whole
+      Polygon const hull = {a, b, matrix_(curve->second[0]), matrix_(curve->second[1])};
+      if (area_.Touches(PolygonAround(BoundsOf(hull).Grown(half_ * 1.5)))) return {};
+      return std::vector<Section>();
+    }
     double const length = std::hypot(b.x - a.x, b.y - a.y);
     if (!(length > 0)) return {};
     Point const along = (b - a) * (1 / length), across = Point{-along.y, along.x} * half_;
@@ -165,12 +181,19 @@ class Shortener {
   void Add(size_t side, Section const& rest, Path& path) {
     Point const a = corners_[side], b = corners_[side + 1];
     if (!(rest.begin == 0 && isAtCorner_)) path.MoveTo(a + (b - a) * rest.begin);
-    path.LineTo(rest.end == 1 ? b : a + (b - a) * rest.end);
+    auto const curve = curves_.find(side);
+    if (curve != curves_.end()) {
+      path.CurveTo(curve->second[0], curve->second[1], b);
+    } else {
+      path.LineTo(rest.end == 1 ? b : a + (b - a) * rest.end);
+    }
     isAtCorner_ = rest.end == 1;
   }
 
   std::vector<Point> const& corners_;
+  std::map<size_t, std::array<Point, 2>> const& curves_;
   bool const isClosed_;
+  Matrix const& matrix_;
   LineStyle const& style_;
   double const half_;  // of its width, on the page
   double const cap_;   // how far it goes on behind its ends
@@ -193,7 +216,7 @@ std::vector<Path> DashesOf(Path const& piece, LineStyle const& style) {
     if (i % 2 == 0 && !(lengths[i] > 0)) return {};
     period += lengths[i];
   }
-  if (corners.hasCurves || corners.points.size() < 2 || !std::isfinite(period) || period == 0) return {};
+  if (!corners.curves.empty() || corners.points.size() < 2 || !std::isfinite(period) || period == 0) return {};
   double place = std::fmod(style.dashPhase, period);
   if (place < 0) place += period;
   size_t index = 0;
@@ -231,7 +254,7 @@ std::optional<ShortenedLines> ShortenLines(Path const& piece, Matrix const& matr
   if (!isEven || isDashed || (style.cap == LineCap::Round && half * 2 > kFine * area.Inch72())) return {};
   Corners corners;
   ForEachSegment(piece, Matrix(), corners);
-  if (corners.hasCurves || corners.points.size() < 2) return {};
+  if (corners.points.size() < 2) return {};
   EndIfCancelled(int64_t(corners.points.size() * area.Parts().size()));
   return Shortener(corners, matrix, style, half, area).Run();
 }

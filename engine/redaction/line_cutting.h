@@ -1,4 +1,4 @@
-// Straight lines without what they draw in an area.
+// Lines without what they draw in an area.
 #pragma once
 
 #include <optional>
@@ -17,6 +17,7 @@ struct ShortenedLines {
 std::vector<Path> DashesOf(Path const& piece, LineStyle const& style);
 
 // A path of one piece. Thin lines, and others that the area crosses squarely, such as those of tables, only get
-// shorter: viewers draw thin lines darker than shapes of the same size. Nothing where that would not do.
+// shorter: viewers draw thin lines darker than shapes of the same size. Nothing where that would not do, such as where
+// the area reaches a curve.
 std::optional<ShortenedLines> ShortenLines(Path const& piece, Matrix const& matrix, LineStyle const& style,
                                            RedactedArea const& area);

@@ -512,6 +512,9 @@ TEST(Redaction, ShortensLines) {
       {"2 J 2 w 10 30 m 60 30 l S", "2 J 2 w 10 30 m 19 30 l 51 30 m 60 30 l S"},
       {"30 30 50 50 re S", "50 30 m 80 30 l 80 80 l 30 80 l 30 40 l S"},
       {"10 30 m 30 30 l 30 50 l S", "10 30 m 20 30 l 30 40 m 30 50 l S"},
+      // A frame with round corners.
+      {"0 w 10 30 m 60 30 l 70 30 70 40 70 40 c 70 60 l 70 70 60 70 60 70 c 10 70 l h S",
+       "0 w 50 30 m 60 30 l 70 30 70 40 70 40 c 70 60 l 70 70 60 70 60 70 c 10 70 l 10 30 l 20 30 l S"},
       // Old archives know no fractions of numbers as large as slides have them.
       {".0003 0 0 .0003 0 0 cm 40000 100000 m 200000 100000 l S",
        ".0003 0 0 .0003 0 0 cm 40000 100000 m 66667 100000 l 166667 100000 m 200000 100000 l S"},

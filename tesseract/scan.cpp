@@ -88,7 +88,9 @@ double StepAtEdgeOf(Pix* whole, Pix* gray, int left, int top) {
 
 // Parts with bright letters on darker ground, such as colored headings.
 PixHolder DarkParts(Pix* gray) {
-  constexpr int kFewest = 3;          // letters
+  constexpr int kFewest = 3;     // letters
+  constexpr int kMostBlack = 3;  // for each of them: lines of tables seem to be some
+  constexpr int kVisible = 20;
   constexpr double kLeastDark = 0.5;  // of the part, which lines around the cells of a table are not
   constexpr double kLeastStep = 70;   // on paler ground, bright letters could not be read
   int threshold = 128;
@@ -100,16 +102,24 @@ PixHolder DarkParts(Pix* gray) {
   pixDilateBrick(large.get(), large.get(), 2 * smallest + 1, 2 * smallest + 1);
   pixAnd(large.get(), large.get(), dark.get());
   large = Held(pixSelectBySize(large.get(), 4 * smallest, 2 * smallest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_GTE, nullptr));
+  auto const lettersIn = [smallest](Pix* print) {
+    std::vector<PixelBox> const found = PartsOf(print);
+    return std::count_if(found.begin(), found.end(),
+                         [&](PixelBox const& part) { return IsLikeLetter(part, smallest); });
+  };
   PixHolder parts = Held(pixCreateTemplate(dark.get()));
   for (PixelBox const& box : PartsOf(large.get())) {
     std::unique_ptr<Box, DestroyBox> const place(boxCreate(box.left, box.top, box.width, box.height));
     PixHolder const part = Held(pixClipRectangle(large.get(), place.get(), nullptr));
     if (CountOf(part.get()) < kLeastDark * box.width * box.height) continue;
     PixHolder const whole = Held(pixFillClosedBorders(part.get(), 4));
-    PixHolder const letters = Held(pixSubtract(nullptr, whole.get(), part.get()));
-    std::vector<PixelBox> const found = PartsOf(letters.get());
-    auto const isLetter = [smallest](PixelBox const& hole) { return IsLikeLetter(hole, smallest); };
-    if (std::count_if(found.begin(), found.end(), isLetter) < kFewest) continue;
+    PixHolder const bright = Held(pixSubtract(nullptr, whole.get(), part.get()));
+    float ground = 0;
+    PixHolder const pixels = Held(pixClipRectangle(gray, place.get(), nullptr));
+    pixGetAverageMasked(pixels.get(), part.get(), 0, 0, 1, L_MEAN_ABSVAL, &ground);
+    PixHolder const black = Held(pixThresholdToBinary(pixels.get(), std::max(int(ground) - kVisible, 0)));
+    std::ptrdiff_t const letters = lettersIn(bright.get());
+    if (letters < kFewest || kMostBlack * letters < lettersIn(black.get())) continue;
     if (StepAtEdgeOf(whole.get(), gray, box.left, box.top) < kLeastStep) continue;
     pixRasterop(parts.get(), box.left, box.top, box.width, box.height, PIX_SRC | PIX_DST, whole.get(), 0, 0);
   }

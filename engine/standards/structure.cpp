@@ -379,6 +379,18 @@ void CompleteBoxes(Document& document, std::vector<QorObj> const& pages) {
   }
 }
 
+// Some programs attach the settings with which they have made the file, and official forms have come with them.
+static void DropSettings(Document& document) {
+  ForEachSaved(document, [](QorObj dictionary) {
+    if (!HasFiles(dictionary)) return;
+    std::u16string_view const ending = u".joboptions";
+    std::u16string const name = GetText(dictionary, Names::F);
+    bool const isOfProgram =
+        name.size() > ending.size() && name.compare(name.size() - ending.size(), ending.npos, ending) == 0;
+    if (isOfProgram) RemoveEntry(dictionary, Names::EF);
+  });
+}
+
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options) {
   RemovePrivateEntries(document.Store().Trailer());
   QorObj const catalog = document.Store().Catalog();
@@ -388,6 +400,7 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
     RemoveEntry(form, Names::XFA);
   }
   if (options.removesAnnotations) RemoveAnnotations(document);  // with the files that they have
+  if (standard.kind != Standard::A3) DropSettings(document);
   ConformAttachments(document, standard);
   ConformLayers(document, standard);
 

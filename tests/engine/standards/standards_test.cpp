@@ -544,6 +544,13 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const archive = Converted(pdf, {Standard::A3});
   EXPECT_NE(archive.find("/AFRelationship"), std::string::npos);
   EXPECT_NE(archive.find("/application#2Foctet-stream"), std::string::npos);
+  std::string made = attached;
+  made.replace(made.find("/F(a)"), 5, "/F<FEFF0061002E006A006F0062006F007000740069006F006E0073>");
+  for (Standard const standard : {Standard{Standard::A2}, Standard{Standard::X4}}) {
+    std::string const form = Converted(PdfWith("", made, "", file), standard);
+    EXPECT_NE(form, "nothing");
+    EXPECT_EQ(form.find("/EmbeddedFiles"), form.npos);
+  }
   std::string invoice = attached;
   invoice.replace(invoice.find("/F(a)"), 5, "/F(a.XML)");
   EXPECT_NE(Converted(PdfWith("", invoice, "", file), {Standard::A3}).find("/text#2Fxml"), std::string::npos);

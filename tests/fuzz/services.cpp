@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr SaveFlags kCopy = SaveFlags::Full | SaveFlags::Copy;
+constexpr SaveFlags kCopy = SaveFlags::Full | SaveFlags::Copy | SaveFlags::CloseAfterSave;  // compressed files want it
 
 void Redact(CDocument& document) {
   for (int32_t i = 0; i < std::min(document.GetNumPages(), 3); i++) {
@@ -71,9 +71,9 @@ void Print(CDocument& document, int32_t level) {
 
 void SaveCopy(CDocument* document, Bytes& result) {
   if (document) {
-    document->Save(document->RetrieveCloneAsPDFADocumentSaveFlags() | document->RetrieveCloneAsPDFXDocumentSaveFlags() |
-                       SaveFlags::Copy,
-                   &result);
+    document->Save(
+        document->RetrieveCloneAsPDFADocumentSaveFlags() | document->RetrieveCloneAsPDFXDocumentSaveFlags() | kCopy,
+        &result);
   }
 }
 

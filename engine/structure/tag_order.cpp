@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -21,11 +22,18 @@ constexpr size_t kMostLevels = 1000;
 bool IsTagContainer(Document& document, QorObj element) {
   QorObj const root = TagRoot(document);
   if (element == root) return true;
-  Atom const type = MeaningOf(GetName(GetEntry(element, Names::S)), GetEntry(root, Names::RoleMap));
-  for (char const* const one : {"Document", "DocumentFragment", "Part", "Art", "Sect", "Div", "Aside", "NonStruct"}) {
-    if (AtomText(type) == one) return true;
-  }
-  return false;
+  auto const typeOf = [&](QorObj tag) {
+    return AtomText(MeaningOf(GetName(GetEntry(tag, Names::S)), GetEntry(root, Names::RoleMap)));
+  };
+  auto const isSection = [](std::string_view type) {
+    for (char const* const one : {"Document", "DocumentFragment", "Part", "Art", "Sect", "Div", "Aside", "NonStruct"}) {
+      if (type == one) return true;
+    }
+    return false;
+  };
+  std::string_view const type = typeOf(element);
+  // Browsers make lists of sections that run over whole reports.
+  return isSection(type) || (type == "L" && isSection(typeOf(TagChildren(element).At(0))));
 }
 
 // ---- The rule -------------------------------------------------------------------------------------------------------

@@ -647,6 +647,26 @@ TEST_F(TagCopies, StayWithTheirRunningHeaders) {
   }
 }
 
+// Browsers make lists of sections that run over whole reports. Lists of items stay whole.
+TEST_F(TagCopies, GoAmongSectionsThatAreListed) {
+  for (std::string const item : {"Div", "LI"}) {
+    TestDocument const report(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</Type/Page/Parent 2 0 R>>",
+        "<</Type/StructTreeRoot/K 6 0 R>>",
+        "<</S/L/P 5 0 R/K[7 0 R 8 0 R]>>",
+        "<</S/" + item + "/P 6 0 R/Pg 3 0 R/K 0>>",
+        "<</S/" + item + "/P 6 0 R/Pg 4 0 R/K 0>>",
+    }));
+    Insert(report, 0, TestDocument(tagged), 1, 1);
+    EXPECT_EQ(item == "Div" ? "L(Div(0:0 )Document(Text(1:0 )Figure(1:1 ))Div(2:0 ))"
+                            : "L(LI(0:0 )LI(2:0 ))Document(Text(1:0 )Figure(1:1 ))",
+              Tags(report));
+  }
+}
+
 // What is wrong in a tree, or said in another way, takes nothing else along.
 TEST_F(TagCopies, BringWhatIsSound) {
   std::vector<std::string> const objects = {

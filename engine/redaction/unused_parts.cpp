@@ -13,6 +13,7 @@
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/tag_descriptions.h"
 #include "engine/redaction/unseen_values.h"
+#include "engine/structure/tag_children.h"
 
 namespace {
 
@@ -45,6 +46,16 @@ void RemoveNullKids(QorObj field) {
     if (QorObj const kid = GetItem(kids, i); !IsNull(kid)) Append(left, kid);
   }
   PutEntry(field, Names::Kids, left);
+}
+
+// Of an annotation that has gone, a tag would keep a reference to nothing, with which some programs refuse the file.
+void RemoveEmptyReferences(QorObj tag) {
+  TagChildren children(tag);
+  for (int32_t i = children.Count(); i-- > 0;) {
+    QorObj const child = children.At(i);
+    bool const isReference = IsDictionary(child) && GetName(GetEntry(child, Names::Type)) == MakeAtom("OBJR");
+    if (isReference && IsNull(GetEntry(child, Names::Obj))) children.Remove(i);
+  }
 }
 
 // What somebody took out of the document may still be in the file: links, articles, comments, fields with several
@@ -95,6 +106,8 @@ void RemoveStrays(Document& document, DocumentParts const& now, RedactedWords co
     for (QorObj const stray : *strays) Destroy(stray);
   }
   for (auto const& [handle, field] : fields) RemoveNullKids(field);
+  if (annotations.empty() && pages.empty()) return;
+  for (QorObj const tag : now.Of(PartKind::Tag)) RemoveEmptyReferences(tag);
 }
 
 }  // namespace

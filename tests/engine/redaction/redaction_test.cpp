@@ -1003,6 +1003,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       EXPECT_EQ(all.substr(place - 7, 7), "Listed ") << all.substr(place - 30, 60);
     }
     EXPECT_EQ(all.find("005A0045004200520041"), std::string::npos) << "in a map to text";
+    EXPECT_EQ(all.find("/Type/OBJR>>"), std::string::npos) << "a tag of nothing";
     for (std::string const& kept : test.kept) EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
 }

@@ -150,7 +150,7 @@ struct Collector {
 // Writes outlines, from the pen's space to pixels.
 class Pen {
  public:
-  Pen(ContourWriter& writer, Matrix const& toPixels, LineStyle const& style, double width)
+  Pen(ContourWriter& writer, Matrix const& toPixels, LineStyle const& style, double width, double miterLimit)
       : writer_(writer), toPixels_(toPixels), style_(style), width_(width) {
     constexpr agg::line_cap_e kCaps[] = {agg::butt_cap, agg::round_cap, agg::square_cap};
     constexpr agg::line_join_e kJoins[] = {agg::miter_join_revert, agg::round_join, agg::bevel_join};
@@ -158,7 +158,7 @@ class Pen {
     stroke_.line_cap(kCaps[static_cast<int>(style.cap)]);
     stroke_.line_join(kJoins[static_cast<int>(style.join)]);
     stroke_.inner_join(agg::inner_round);
-    stroke_.miter_limit(std::max(1.0, style.miterLimit));
+    stroke_.miter_limit(miterLimit);
     // Of round ends and joins. Those that are larger than any page need no more points than a page shows.
     constexpr double kLargest = 1 << 12;
     stroke_.approximation_scale(0.125 / kFlatness * 3 * std::min(1.0, kLargest / width));
@@ -436,8 +436,14 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
   bool const isFinest = width == 0 || !fitting.isOfFilled;
   if (fitting.isOfLetters && isFinest) width = std::max(width, (fitting.thinnest + width) / 2);
   if (width == 0) width = 1;
+  double const ownWidth = line.width * scale;
   // The finest lines are the details of pictures made small: as dark as others, they would cover its colors.
   if (isThin) width = fitting.isWhole ? 1 : std::max(width, (fitting.thinnest + width) / 2);
+  // Logos are made of slivers with the finest outlines. As wide as these are drawn, their points would reach pixels
+  // far.
+  double miterLimit = std::max(1.0, line.miterLimit);
+  constexpr double kRightAngle = 1.5;
+  if (isThin && miterLimit > kRightAngle) miterLimit = std::max(kRightAngle, miterLimit * ownWidth / width);
   bool const isAdjusted = isEven && (fitting.isAdjusted || isThin);
   if (fitting.isAdjusted && isEven) width = std::max(1.0, std::round(width));
   // When a part of a page is drawn, most of it lies elsewhere.
@@ -446,7 +452,7 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
 
   Collector collector;
   ForEachSegment(path, toPen, collector);
-  Pen pen(writer, toPixels, line, width);
+  Pen pen(writer, toPixels, line, width, miterLimit);
   std::optional<Dasher> dasher;
   if (line.dashes) {
     Box area = visible;

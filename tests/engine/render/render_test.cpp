@@ -254,7 +254,7 @@ double AreaOf(Path const& path, Matrix const& matrix, LineStyle const* line) {
 
 TEST(Render, PathsCoverTheirArea) {
   constexpr double kPi = 3.14159265358979;
-  Path circle, line, dots, far, lone;
+  Path circle, line, dots, far, lone, slivers;
   circle.MoveTo({70, 50});
   for (int i = 0; i < 4; i++) {
     auto const at = [&](double x, double y) {
@@ -270,6 +270,12 @@ TEST(Render, PathsCoverTheirArea) {
   far.LineTo({1e12, 50});
   far.LineTo({50, 1e9});
   lone.MoveTo({50, 50});
+  for (double y = 10.5; y < 90; y += 10) {
+    slivers.MoveTo({20.5, y});
+    slivers.LineTo({50.5, y});
+    slivers.LineTo({20.5, y + 8});
+    slivers.Close();
+  }
   auto const style = [](double width, LineCap cap, std::vector<double> dashes = {}, double phase = 0) {
     LineStyle line;
     line.width = width, line.cap = cap, line.dashPhase = phase;
@@ -291,6 +297,7 @@ TEST(Render, PathsCoverTheirArea) {
       {"square", line, style(4, LineCap::Square), {}, 256},
       {"a flat pen", line, style(4, LineCap::Square), {1, 0, 0, 3, 0, -100}, 64 * 12},
       {"hairline", line, style(0, LineCap::Butt), {}, 60},
+      {"hairlines without points", slivers, style(0, LineCap::Butt), {}, 8 * 66.95},
       {"dashes", line, style(4, LineCap::Butt, {10, 5}), {}, 160},
       {"dashes, moved", line, style(4, LineCap::Butt, {10, 5}, 5), {}, 160},
       {"odd dashes", line, style(4, LineCap::Butt, {30, 10, 10}), {}, 4 * 40},

@@ -514,6 +514,17 @@ void FilledFields::DropOldValues(Additions& additions, std::vector<QorObj> const
   }
 }
 
+// Some programs write widgets into the page itself, which then counts as what has changed.
+void AddInnerWidgets(std::vector<QorObj>& changed) {
+  for (size_t i = 0, count = changed.size(); i < count; i++) {
+    QorObj const annotations = IsDictionary(changed[i]) ? GetEntry(changed[i], Names::Annots) : changed[i];
+    for (int32_t j = 0; IsArray(annotations) && j < CountItems(annotations); j++) {
+      QorObj const widget = GetItem(annotations, j);
+      if (IsDictionary(widget) && !IsIndirect(widget) && IsWidget(widget)) changed.push_back(widget);
+    }
+  }
+}
+
 // All that callers have changed of the fields that these widgets show, on other pages, too.
 std::vector<QorObj> FilledFields::ChangedFieldsOf(std::vector<QorObj> const& widgets) const {
   std::vector<QorObj> changed;
@@ -548,7 +559,12 @@ void FilledFields::Add(Additions& additions) {
   if (pages) {
     for (QorObj const widget : widgetsThere()) wanted.insert(widget.value);
   }
-  auto const changed = [&] { return pages ? ChangedFieldsOf(widgetsThere()) : store.ChangedObjects(); };
+  auto const changed = [&] {
+    if (pages) return ChangedFieldsOf(widgetsThere());
+    std::vector<QorObj> objects = store.ChangedObjects();
+    AddInnerWidgets(objects);
+    return objects;
+  };
   std::unordered_map<uint64_t, std::vector<QorObj>> shown;  // by their field
   auto const forEachWanted = [&](QorObj field, std::function<void(QorObj widget)> const& procedure) {
     std::unordered_set<uint64_t> listed;

@@ -705,23 +705,27 @@ bool HasChanged(QorObj object) {
 
 bool HasSetValue(QorObj dictionary) {
   auto const [body, entry] = objects::Locate(dictionary);
+  if (entry == kNoEntry) return TimeOfCallersEntry(dictionary, Names::V);
   return HasChanged(dictionary) && body->entries[entry].hasSetValue;
 }
 
-static uint64_t PlaceOf(EntryId entry, Atom key) { return uint64_t{entry} << 32 | static_cast<uint32_t>(key); }
+// Of direct ones, too, whose numbers are others than those of entries.
+static uint64_t PlaceOf(QorObj dictionary, Atom key) {
+  return uint64_t{objects::PayloadOf(dictionary)} << 32 | static_cast<uint32_t>(key);
+}
 
 void NoteCallersEntry(QorObj dictionary, Atom key) {
   if (key != Names::V && key != Names::AS) return;
-  auto const [body, entry] = objects::Locate(dictionary);
-  if (entry == kNoEntry || !IsIndirect(dictionary)) return;
-  body->callersEntries.times[PlaceOf(entry, key)] = ++body->callersEntries.last;
+  if (StoreBody* const body = objects::Locate(dictionary).body) {
+    body->callersEntries.times[PlaceOf(dictionary, key)] = ++body->callersEntries.last;
+  }
 }
 
 uint32_t TimeOfCallersEntry(QorObj dictionary, Atom key) {
-  auto const [body, entry] = objects::Locate(dictionary);
-  if (entry == kNoEntry || !IsIndirect(dictionary)) return 0;
+  StoreBody const* const body = objects::Locate(dictionary).body;
+  if (!body) return 0;
   auto const& times = body->callersEntries.times;
-  auto const found = times.find(PlaceOf(entry, key));
+  auto const found = times.find(PlaceOf(dictionary, key));
   return found == times.end() ? 0 : found->second;
 }
 

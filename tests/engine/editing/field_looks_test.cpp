@@ -1447,4 +1447,21 @@ TEST(FilledFields, ShowTheirValueInWidgetsThatNoFieldLists) {
   }
 }
 
+// As programs write them that add fields to a page and to no form.
+TEST(FilledFields, ShowTheirValueWhereThePageHoldsThemItself) {
+  ThrowErrors const throws;
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[<</Subtype/Widget/Rect[0 99 100 149]/FT/Tx/T(a)/V(drawn)"
+       "/AP<</N 4 0 R>>>><</Subtype/Widget/Rect[0 0 9 9]/FT/Btn/T(b)/AS/Off/AP<</N<</Yes 4 0 R>>>>>>]>>",
+       kDrawn}));
+  QorObj const widgets = GetEntry(document.Object(3), Names::Annots);
+  Qor::PutByAtom(GetItem(widgets, 0), Names::V, NewString({}, "new"));
+  Qor::PutByAtom(GetItem(widgets, 1), Names::V, NewName({}, MakeAtom("Yes")));
+  Folder const folder;
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+  EXPECT_EQ("new drawn", WordsOf(Document::Of(copy)));
+}
+
 }  // namespace

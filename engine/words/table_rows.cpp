@@ -639,6 +639,9 @@ bool TableRows::PutNumbersIntoRows(std::vector<uint32_t>& lines, Blocks const& b
   }
   std::vector<uint32_t> const drawn = lines;
   Move(lines, moved, ahead, behind);
+  for (size_t i = 1; i < lines.size(); i++) {
+    if (inTable.count(lines[i - 1])) inOwn_.insert(lines[i]);  // the next row
+  }
   return lines != drawn;
 }
 

@@ -741,6 +741,12 @@ TEST(Words, AreFoundInWhatPagesDraw) {
             "(1) Tj (2) ' (3) ' (4) ' (5) ' 160 48 Td (Flo) Tj (Gus) ' (Hal) ' (Ida) ' (Jan) ' 50 48 Td (9) Tj (8) ' "
             "(7) ' (6) ' (5) ' -80 48 Td (6) Tj (7) ' (8) ' (9) ' (10) '"),
        "1 Ann 61\n2 Bo 42\n3 Cy 33\n4 Di 24\n5 Ed 15\n6 Flo 9\n7 Gus 8\n8 Hal 7\n9 Ida 6\n10 Jan 5"},
+      {"a table drawn column by column, from below, whose cells overlap",
+       Show("172 46 Td (Ab..) Tj 0 -15 Td (Cd..) Tj 0 -15 Td (Ef..) Tj 0 -16 Td (Gh..) Tj 28 0 Td (66,000) Tj "
+            "18 16 Td (3,300) Tj -5 15 Td (22,000) Tj 0 16 Td (11,000) Tj -213 -1 Td (Ann) Tj 0 -15 Td (Bo) Tj "
+            "0 -15 Td (Cy) Tj 0 -16 Td (Sum) Tj 125 0 Td (122) Tj 10 16 Td (0) Tj 0 15 Td (0) Tj 0 16 Td (0) Tj "
+            "45 -47 Td (11) Tj 5 16 Td (0) Tj 0 15 Td (0) Tj 0 16 Td (0) Tj"),
+       "Ann 0 Ab.. 0 11,000\nBo 0 Cd.. 0 22,000\nCy 0 Ef.. 0 3,300\nSum 122 Gh.. 66,000 11"},
       {"an address beside totals, drawn column by column, which are no table",
        Show("(Ann Lee) Tj 0 -15 Td (High Street) Tj 0 -15 Td (Leeds) Tj 140 30 Td (Net) Tj 0 -15 Td (Tax) Tj 0 -15 Td "
             "(Total) Tj 100 30 Td (10.00) Tj 6 -15 Td (1.90) Tj -6 -15 Td (11.90) Tj"),

@@ -295,6 +295,16 @@ bool EmbedMissingFonts(Document& document, std::vector<QorObj> fonts) {
   return !fonts.empty();
 }
 
+// Only the last byte of codes may differ in a range of a map. Scans with recognized text come with one range for all
+// codes, which judges do not read. Callers may go on writing with fonts of the machine, whose maps are good.
+static bool HasWideRanges(QorObj font) {
+  CharacterMap::Shared const map = ReadCharacterMap(GetEntry(font, Names::ToUnicode));
+  if (!map || SystemFontOf(*Font::Of(font))) return false;
+  std::vector<CharacterMap::Run> const runs = map->RunsOfText(0, 0xFFFF);
+  return std::any_of(runs.begin(), runs.end(),
+                     [](CharacterMap::Run const& run) { return run.code >> 8 != (run.code + run.count - 1) >> 8; });
+}
+
 void CompleteFonts(Document& document, Standard standard) {
   std::vector<QorObj> fonts;  // of which the codes matter
   auto const isForeign = [](QorObj font) { return !IsNull(DescendantOf(font)) && !HasPlainCodes(font, {}); };
@@ -309,7 +319,7 @@ void CompleteFonts(Document& document, Standard standard) {
     std::vector<FontCode> const& codes = shown.Of(font);
     if (isDrawn(font)) ConformGlyphs(font, codes);
     if (isForeign(font)) Complete(font, codes, standard);
-    bool const tells = HasEntry(font, Names::ToUnicode) && TellsCharacters(font, codes);
+    bool const tells = HasEntry(font, Names::ToUnicode) && !HasWideRanges(font) && TellsCharacters(font, codes);
     if (standard.needsCharacters && !tells) TellCharacters(font, codes);
   }
 }

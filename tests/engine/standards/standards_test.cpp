@@ -200,6 +200,7 @@ TEST(Standards, CompleteWhatIsNewInFinishedCopies) {
       {"/Properties<</New<</Metadata 5 0 R>>>>", "/Span/New BDC EMC", "pdfaid", "/Metadata 5"},
       {bullet + "/ToUnicode 7 0 R>>>>", "BT /New 9 Tf (A) Tj ET", "pdfaid", "<41><0000>"},
       {"/XObject<</New 8 0 R>>", "/New Do", "pdfaid", "/Interpolate"},
+      {bullet + "/ToUnicode 10 0 R>>>>", "BT /New 9 Tf (A) Tj ET", "pdfaid", "<FFFF> <0000>"},
       {bullet + "/BaseFont/#CB#CE>>>>", "BT /New 9 Tf (A) Tj ET", "/BaseFont/__", "/BaseFont/#CB"},
       {"/ColorSpace<</New[/Separation/Gr#FCn/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>", paint, "/Gr#C3#BCn",
        "/Gr#FCn"},
@@ -218,7 +219,9 @@ TEST(Standards, CompleteWhatIsNewInFinishedCopies) {
          Stream(test.content), Stream("<x/>", "/Type/Metadata/Subtype/XML"), Stream("9 0 d0 0 0 9 9 re f"),
          Stream("1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <41> <0000> endbfchar"),
          Stream("a", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Interpolate true"),
-         Stream("/Picture Do", "/Subtype/Form/BBox[0 0 9 9]")}));
+         Stream("/Picture Do", "/Subtype/Form/BBox[0 0 9 9]"),
+         Stream("1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfrange <0000> <FFFF> <0000> "
+                "endbfrange")}));
     TestDocument const archive(*ConvertToStandard(Document::Of(letter), {Standard::A2, true}, {}));
     RARuziv::InsertPages(archive, 0, other, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
     Folder const folder;

@@ -87,7 +87,7 @@ sealed class StreamFile : CDotNetStreamFile {
     if (buffer.Length < count) buffer = new byte[count];
     int total = 0;
     lock (stream) {
-      GoToPlace();
+      GoToPlace(true);
       for (int got = 1; total < count && got > 0; total += got) got = stream.Read(buffer, total, count - total);
     }
     place += total;
@@ -102,7 +102,7 @@ sealed class StreamFile : CDotNetStreamFile {
     bool failedBefore = hasFailed;
     hasFailed = true;
     lock (stream) {
-      GoToPlace();
+      GoToPlace(false);
       stream.Write(buffer, 0, count);
     }
     hasFailed = failedBefore;
@@ -111,11 +111,11 @@ sealed class StreamFile : CDotNetStreamFile {
   }
 
   // A response to a browser, or a compressing stream, takes a file from start to end.
-  void GoToPlace() {
+  void GoToPlace(bool toRead) {
     if (IsClosed || (!stream.CanSeek && place == end)) return;
-    // Damaged documents point far behind their end, where a stream in memory cannot go.
+    // Damaged documents point behind their end, where an uploaded file cannot go, nor far ones a stream in memory.
     long position = start + place;
-    stream.Position = position > int.MaxValue ? Math.Min(position, stream.Length) : position;
+    stream.Position = toRead || position > int.MaxValue ? Math.Min(position, stream.Length) : position;
   }
 
   public override uint endOfFile() {

@@ -60,10 +60,16 @@ class NullSource : BaseInputNozzle {
   public override ByteVector read(int count) { return null; }
 }
 
-// Looks as large as it says, and fails when told to.
+// Looks as large as it says, goes no further than to its end, and fails when told to.
 class OddStream : MemoryStream {
   public long Claimed;
   public bool Broken;
+  public override long Position {
+    set {
+      if (value > Length) throw new ArgumentOutOfRangeException("value");
+      base.Position = value;
+    }
+  }
   public override long Length { get { return Claimed > 0 ? Claimed : base.Length; } }
   public override int Read(byte[] buffer, int offset, int count) {
     if (Broken) throw new IOException("unplugged");

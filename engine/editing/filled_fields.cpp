@@ -530,7 +530,7 @@ std::vector<QorObj> FilledFields::ChangedFieldsOf(std::vector<QorObj> const& wid
   std::vector<QorObj> changed;
   std::unordered_set<uint64_t> seen;
   auto const add = [&](QorObj one) {
-    if (seen.insert(one.value).second && HasChanged(one)) changed.push_back(one);
+    if (seen.insert(one.value).second && (HasChanged(one) || HasSetValue(one))) changed.push_back(one);
   };
   for (QorObj const widget : widgets) {
     QorObj const field = FieldOf(widget);

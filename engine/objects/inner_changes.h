@@ -14,11 +14,11 @@ bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path);
 int32_t SavedInteger(QorObj dictionary, Atom key);
 std::string SavedString(QorObj dictionary, Atom key);
 
-// Whether the "V" of an indirect one has been set, be it to what it was.
+// Whether the "V" has been set, be it to what it was.
 bool HasSetValue(QorObj dictionary);
 
 // Of a button, callers may set the state and the value, and say different things: what came last counts. `key` is one
-// of the two; a later time is a higher number, and 0 stands for never.
+// of the two, which is about to be set; a later time is a higher number, and 0 stands for never.
 void NoteCallersEntry(QorObj dictionary, Atom key);
 uint32_t TimeOfCallersEntry(QorObj dictionary, Atom key);
 

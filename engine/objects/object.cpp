@@ -716,9 +716,11 @@ static uint64_t PlaceOf(QorObj dictionary, Atom key) {
 
 void NoteCallersEntry(QorObj dictionary, Atom key) {
   if (key != Names::V && key != Names::AS) return;
-  if (StoreBody* const body = objects::Locate(dictionary).body) {
-    body->callersEntries.times[PlaceOf(dictionary, key)] = ++body->callersEntries.last;
-  }
+  auto const [body, entry] = objects::Locate(dictionary);
+  if (!body) return;
+  uint64_t const place = PlaceOf(dictionary, key);
+  body->callersEntries.times[place] = ++body->callersEntries.last;
+  if (entry == kNoEntry) body->callersEntries.formerly.emplace(place, GetHash(GetEntry(dictionary, key)));
 }
 
 uint32_t TimeOfCallersEntry(QorObj dictionary, Atom key) {
@@ -729,7 +731,13 @@ uint32_t TimeOfCallersEntry(QorObj dictionary, Atom key) {
   return found == times.end() ? 0 : found->second;
 }
 
-bool HasChanged(QorObj dictionary, Atom key) { return HasChanged(dictionary, std::initializer_list<Atom>{key}); }
+bool HasChanged(QorObj dictionary, Atom key) {
+  auto const [body, entry] = objects::Locate(dictionary);
+  if (!body || entry != kNoEntry) return HasChanged(dictionary, std::initializer_list<Atom>{key});
+  auto const& formerly = body->callersEntries.formerly;
+  auto const found = formerly.find(PlaceOf(dictionary, key));
+  return found != formerly.end() && found->second != GetHash(GetEntry(dictionary, key));
+}
 
 bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path) {
   if (!HasChanged(dictionary)) return false;

@@ -52,13 +52,13 @@ Atom KeyOf(QorObj name) { return TypeOf(name) == ObjectType::Name ? GetName(name
 QorObj Now(QorObj container) { return LateObjects::UpToDate(container); }
 
 void PutCallersEntry(QorObj dictionary, Atom key, QorObj value) {
-  PutEntry(Now(dictionary), key, value);
   NoteCallersEntry(dictionary, key);
+  PutEntry(Now(dictionary), key, value);
 }
 
 void RemoveCallersEntry(QorObj dictionary, Atom key) {
-  RemoveEntry(Now(dictionary), key);
   NoteCallersEntry(dictionary, key);
+  RemoveEntry(Now(dictionary), key);
 }
 
 void RemoveEqualItem(QorObj array, QorObj value) {

@@ -246,10 +246,11 @@ class ObjectStore::Body {
   objects::Changes changes;
   struct {
     uint32_t last = 0;
-    std::unordered_map<uint64_t, uint32_t> times;  // by object and key
-  } callersEntries;                                // inner_changes.h
-  objects::FormerState* former = nullptr;          // while an Undo includes changes
-  std::unique_ptr<objects::UserTable> users;       // once somebody has asked
+    std::unordered_map<uint64_t, uint32_t> times;     // by object and key
+    std::unordered_map<uint64_t, uint32_t> formerly;  // hashes of what direct ones had before
+  } callersEntries;                                   // inner_changes.h
+  objects::FormerState* former = nullptr;             // while an Undo includes changes
+  std::unique_ptr<objects::UserTable> users;          // once somebody has asked
 
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;

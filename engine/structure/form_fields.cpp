@@ -602,8 +602,8 @@ Atom StateOf(QorObj button) {
 void FollowValue(QorObj button) {
   if (!HasStates(button)) return;
   if (IsOutdone(button)) {
-    PutEntry(button, Names::AS, NewName({}, Names::Off));
-    return NoteCallersEntry(button, Names::AS);  // who have switched it off with the other one
+    NoteCallersEntry(button, Names::AS);  // who have switched it off with the other one
+    return PutEntry(button, Names::AS, NewName({}, Names::Off));
   }
   Atom const old = GetName(GetEntry(button, Names::AS)), state = StateOf(button);
   bool const follows = HasOldState(button);

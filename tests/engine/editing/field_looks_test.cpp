@@ -1453,15 +1453,19 @@ TEST(FilledFields, ShowTheirValueWhereThePageHoldsThemItself) {
   TestDocument const document(MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[<</Subtype/Widget/Rect[0 99 100 149]/FT/Tx/T(a)/V(drawn)"
-       "/AP<</N 4 0 R>>>><</Subtype/Widget/Rect[0 0 9 9]/FT/Btn/T(b)/AS/Off/AP<</N<</Yes 4 0 R>>>>>>]>>",
+       "/AP<</N 4 0 R>>>><</Subtype/Widget/Rect[0 0 9 9]/FT/Btn/T(b)/AS/Off/AP<</N<</Yes 4 0 R>>>>>>"
+       "<</Subtype/Widget/Rect[0 60 100 90]/FT/Tx/T(c)/V(1)/AA<</F<<>>>>/AP<</N 4 0 R>>>>"
+       "<</Subtype/Widget/Rect[0 30 100 50]/FT/Tx/T(d)/V(1)/AA<</F<<>>>>/AP<</N 4 0 R>>>>]>>",
        kDrawn}));
   QorObj const widgets = GetEntry(document.Object(3), Names::Annots);
   Qor::PutByAtom(GetItem(widgets, 0), Names::V, NewString({}, "new"));
   Qor::PutByAtom(GetItem(widgets, 1), Names::V, NewName({}, MakeAtom("Yes")));
+  Qor::PutByAtom(GetItem(widgets, 2), Names::V, NewString({}, "2"));
+  Qor::PutByAtom(GetItem(widgets, 3), Names::V, NewString({}, "1"));  // which the form has formatted
   Folder const folder;
   Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
   TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
-  EXPECT_EQ("new drawn", WordsOf(Document::Of(copy)));
+  EXPECT_EQ("new 2 drawn drawn", WordsOf(Document::Of(copy)));
 }
 
 }  // namespace

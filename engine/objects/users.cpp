@@ -100,7 +100,11 @@ static std::vector<EntryId> UsersOf(StoreBody& body, EntryId target) {
 
 std::vector<QorObj> UsersOf(QorObj object) {
   objects::Place const place = objects::Locate(object);
-  if (place.entry == kNoEntry) return {};
+  if (place.entry == kNoEntry) {
+    objects::Node const* root = place.body ? objects::Resolve(object).value.AsNode() : nullptr;
+    while (root && root->parent) root = root->parent;
+    return root && root->isRoot ? std::vector<QorObj>{place.body->HandOut(EntryId{root->id})} : std::vector<QorObj>();
+  }
   std::vector<QorObj> users;
   for (EntryId const user : objects::UsersOf(*place.body, place.entry)) users.push_back(place.body->HandOut(user));
   return users;

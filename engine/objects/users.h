@@ -13,7 +13,7 @@
 class ObjectStore;
 
 // The indirect objects, each once, that have a reference to it somewhere in them, be it the trailer or the object
-// itself. Whether anybody needs those is another question. None for a direct object, which lies in one place only.
+// itself. Whether anybody needs those is another question. For a direct object, the one that it lies in.
 std::vector<QorObj> UsersOf(QorObj object);
 
 // What lasts beyond the store where anybody holds it: callers and other documents. Each once.

@@ -730,6 +730,7 @@ bool IsComputed(QorObj shading) {
 }
 
 QorObj CutShading(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area, Box const& painted) {
+  if (area.Parts().empty()) return shading;  // as on pages that only share content with marked ones
   int const type = GetInteger(GetEntry(shading, Names::ShadingType));
   if (type == kByPlace) return CutPlaces(store, shading, matrix, area, painted);
   if (IsComputed(shading)) return CutGradient(store, shading, matrix, area, painted);

@@ -96,8 +96,8 @@ TEST(Users, AreKnownAsTheObjectsAreNow) {
   EXPECT_EQ((Numbers{2, 3}), Users(object(3)));
   EXPECT_EQ(Numbers{3}, Users(object(4)));
   EXPECT_EQ(Numbers{4}, Users(object(5)));
-  EXPECT_EQ(Numbers(), Users(object(6)));  // as nobody can read object 7, it refers to nothing
-  EXPECT_EQ(Numbers(), Users(GetEntry(object(1), kA)));
+  EXPECT_EQ(Numbers(), Users(object(6)));                 // as nobody can read object 7, it refers to nothing
+  EXPECT_EQ(Numbers{1}, Users(GetEntry(object(1), kA)));  // in which it lies
 
   QorObj const added = NewArray(store->Handle(), Indirect::Yes);
   PutItem(added, 0, object(4));

@@ -1405,6 +1405,35 @@ TEST(Redaction, LeavesNoBarsOfGradients) {
   }
 }
 
+TEST(Redaction, LeavesGradientsOfOtherPages) {
+  struct {
+    char const *first, *second;
+  } const kCases[] = {
+      {"/Pattern cs /P scn 20 20 60 20 re f", "/Pattern cs /P scn 0 0 100 100 re f"},
+      {"20 20 60 20 re W n /Bars sh", "0 0 100 100 re W n /Bars sh"},
+      {"/Form Do", "q 60 0 40 100 re W n /Form Do Q /Bars sh"},  // of which it has nothing but what the mark covers
+  };
+  std::string const page = "<</Type/Page/Parent 2 0 R/Contents ", steps = "/Bounds[.2 .4 .5 .8]";
+  std::string const gradient = "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 100 0]/Function 9 0 R>>";
+  for (auto const& [first, second] : kCases) {
+    TestDocument const document(MakePdf(
+        {"<</Type/Catalog/Pages 2 0 R>>",
+         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</XObject<</Form 8 0 R>>/Pattern<</P "
+         "11 0 R>>/Shading<</Bars" +
+             gradient + ">>>>>>",
+         page + "5 0 R/Annots[7 0 R]>>", page + "6 0 R>>", Stream(first), Stream(second), kMark,
+         Stream("0 0 100 100 re f", "/Subtype/Form/BBox[0 0 100 100]"),
+         "<</FunctionType 3/Domain[0 1]/Encode[0 1 0 1 0 1 0 1 0 1]/Functions[10 0 R 10 0 R 10 0 R 10 0 R 10 0 R]" +
+             steps + ">>",
+         "<</FunctionType 2/Domain[0 1]/N 1/C0[.3]/C1[.7]>>", "<</PatternType 2/Shading" + gradient + ">>"}));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::string const all = Saved(document);
+    EXPECT_NE(all.find(steps), all.npos) << all;
+    EXPECT_EQ(all.find("/Bounds[]"), all.npos) << all;
+  }
+}
+
 TEST(Redaction, LeavesGradientsThatReadersKnowWhereContentOnlyChoosesThem) {
   TestDocument const document(Marked(
       "/Pattern cs /P scn 20 20 60 20 re f",

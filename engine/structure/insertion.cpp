@@ -139,8 +139,8 @@ class Copying {
     }
   }
 
-  // Links of a page that was saved alone lead nowhere since. Where it comes back with all of its text, and perhaps a
-  // stamp, they lead where those of the old one did.
+  // Links of a page that was saved alone lead nowhere since. Where it comes back with most of its text, they lead
+  // where those of the old one did. Stamps amid the lines and redactions part some of its words.
   void KeepLinksOf(std::vector<QorObj> const& replaced) {
     if (!copies_) return;
     SamePages const pages(source_, target_);
@@ -150,7 +150,7 @@ class Copying {
         if (IsLink(link) && !HasEntry(link, Names::A) && !HasEntry(link, Names::Dest)) lost.push_back(link);
       }
       if (lost.empty()) continue;
-      if (!pages.HasAllText(source_.Part<Pages>().IndexOf(pages_[i].from), target_.Part<Pages>().IndexOf(replaced[i])))
+      if (!pages.HasMostText(source_.Part<Pages>().IndexOf(pages_[i].from), target_.Part<Pages>().IndexOf(replaced[i])))
         continue;
       for (QorObj const link : lost) PutEntry(link, Names::Dest, FindPlace(replaced[i], GetEntry(link, Names::Rect)));
     }

@@ -62,16 +62,19 @@ class PagePairs : public DocumentPart {
   WorkLimit work_{WorkScope::kMostForPage};  // for all pages: those of real files take a thousandth of it
 };
 
-double ShareOfCommon(Pairs const& a, Pairs const& b) {
-  if (a.empty()) return 0;
-  size_t count = 0;
+double CountCommon(Pairs const& a, Pairs const& b) {
+  double count = 0;
   for (auto i = a.begin(), j = b.begin(); i != a.end() && j != b.end();) {
     bool const isBehind = *i > *j, isBefore = *i < *j;
     if (!isBehind) ++i;
     if (!isBefore) ++j;
     count += !isBehind && !isBefore;
   }
-  return double(count) / double(std::max(a.size(), b.size()));
+  return count;
+}
+
+double ShareOfCommon(Pairs const& a, Pairs const& b) {
+  return a.empty() ? 0 : CountCommon(a, b) / double(std::max(a.size(), b.size()));
 }
 
 }  // namespace
@@ -117,10 +120,10 @@ bool SamePages::IsAnother(int32_t page, int32_t inTarget) const {
   return false;
 }
 
-bool SamePages::HasAllText(int32_t page, int32_t inTarget) const {
+bool SamePages::HasMostText(int32_t page, int32_t inTarget) const {
   Pairs const& there = source_.Part<PagePairs>().Of(source_.Part<Pages>().At(page));
   Pairs const& here = target_.Part<PagePairs>().Of(target_.Part<Pages>().At(inTarget));
-  return !here.empty() && std::includes(there.begin(), there.end(), here.begin(), here.end());
+  return !here.empty() && CountCommon(there, here) >= double(here.size()) / 2;
 }
 
 bool SamePages::AreUnlike(int32_t page, int32_t inTarget) const {

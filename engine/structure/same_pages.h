@@ -18,8 +18,8 @@ class SamePages {
   int32_t FindUnchanged(int32_t page) const;  // that has the very same text: the one whose number is nearest; or -1
   // Whether the page of the target has the very text of another one in the source, and not of this one.
   bool IsAnother(int32_t page, int32_t inTarget) const;
-  bool HasAllText(int32_t page, int32_t inTarget) const;  // that the page of the target has, and perhaps more
-  bool AreUnlike(int32_t page, int32_t inTarget) const;   // have texts, which are no versions of one
+  bool HasMostText(int32_t page, int32_t inTarget) const;  // that the page of the target has, and perhaps more
+  bool AreUnlike(int32_t page, int32_t inTarget) const;    // have texts, which are no versions of one
 
  private:
   double Compare(int32_t page, int32_t inTarget) const;  // the part of the text that both have in common

@@ -1863,6 +1863,7 @@ TEST_F(PageCopies, SavedAloneComeBackWithTheLinksOfTheOldOnes) {
   } const cases[] = {
       {"<</Subtype/Link/Rect[3 1 5.004 2]>>", "see the next page", true},
       {"<</Subtype/Link/Rect[3 1 5.004 2]>>", "see the next page)Tj 0 1 Td(received in May", true},
+      {"<</Subtype/Link/Rect[3 1 5.004 2]>>", "see the 1 next page", true},
       {"<</Subtype/Link/Rect[3 1 5.004 2]>>", "see the last page", false},
       {"<</Subtype/Link/Rect[3 3 5.004 4]>>", "see the next page", false},
       {"<</Subtype/Square/Rect[3 1 5.004 2]>>", "see the next page", false},

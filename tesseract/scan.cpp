@@ -86,11 +86,14 @@ double StepAtEdgeOf(Pix* whole, Pix* gray, int left, int top) {
                         Held(pixErodeBrick(nullptr, part.get(), kFar, kFar)));
 }
 
-// Parts with bright letters on darker ground, such as colored headings.
-PixHolder DarkParts(Pix* gray) {
+// Makes print on darker ground black on white, bright and dark letters alike, such as those of colored headings. Frames
+// that Tesseract sees there would take the print beside them.
+void BrightenDarkParts(Pix* gray, Pix* even) {
   constexpr int kFewest = 3;     // letters
   constexpr int kMostBlack = 3;  // for each of them: lines of tables seem to be some
   constexpr int kVisible = 20;
+  constexpr int kWhite = 240;
+  constexpr int kEdge = 2;            // pixels, where a part is as blurred as letters are
   constexpr double kLeastDark = 0.5;  // of the part, which lines around the cells of a table are not
   constexpr double kLeastStep = 70;   // on paler ground, bright letters could not be read
   int threshold = 128;
@@ -107,7 +110,6 @@ PixHolder DarkParts(Pix* gray) {
     return std::count_if(found.begin(), found.end(),
                          [&](PixelBox const& part) { return IsLikeLetter(part, smallest); });
   };
-  PixHolder parts = Held(pixCreateTemplate(dark.get()));
   for (PixelBox const& box : PartsOf(large.get())) {
     std::unique_ptr<Box, DestroyBox> const place(boxCreate(box.left, box.top, box.width, box.height));
     PixHolder const part = Held(pixClipRectangle(large.get(), place.get(), nullptr));
@@ -121,9 +123,21 @@ PixHolder DarkParts(Pix* gray) {
     std::ptrdiff_t const letters = lettersIn(bright.get());
     if (letters < kFewest || kMostBlack * letters < lettersIn(black.get())) continue;
     if (StepAtEdgeOf(whole.get(), gray, box.left, box.top) < kLeastStep) continue;
-    pixRasterop(parts.get(), box.left, box.top, box.width, box.height, PIX_SRC | PIX_DST, whole.get(), 0, 0);
+    PixHolder const around = Held(pixAddBorder(whole.get(), kEdge, 0));
+    PixHolder const inside = Held(pixErodeBrick(nullptr, around.get(), 2 * kEdge + 1, 2 * kEdge + 1));
+    pixDilateBrick(around.get(), around.get(), 2 * kEdge + 1, 2 * kEdge + 1);
+    pixSetMaskedGeneral(even, around.get(), kWhite, box.left - kEdge, box.top - kEdge);
+    for (int y = 0; y < box.height; y++) {
+      l_uint32 const* const from = pixGetData(pixels.get()) + ptrdiff_t{pixGetWpl(pixels.get())} * y;
+      l_uint32 const* const mask = pixGetData(inside.get()) + ptrdiff_t{pixGetWpl(inside.get())} * (y + kEdge);
+      l_uint32* const to = pixGetData(even) + ptrdiff_t{pixGetWpl(even)} * (box.top + y);
+      for (int x = 0; x < box.width; x++) {
+        if (!GET_DATA_BIT(mask, x + kEdge)) continue;
+        double const contrast = std::fabs(int(GET_DATA_BYTE(from, x)) - ground) / (255 - ground);
+        SET_DATA_BYTE(to, box.left + x, int(kWhite * (1 - std::min(contrast, 1.))));
+      }
+    }
   }
-  return parts;
 }
 
 // Bright text on dark paper stays as it is: there, paper cannot be told from print.
@@ -139,7 +153,7 @@ PixHolder WithoutShadows(Pix* gray) {
   PixHolder const factors(pixGetInvBackgroundMap(levels, kWhite, 2, 1));  // null for the smallest pictures
   if (!factors) return PixHolder(pixClone(gray));
   PixHolder even = Held(pixApplyInvBackgroundGrayMap(gray, factors.get(), kTile, kTile));
-  pixCombineMasked(even.get(), gray, DarkParts(gray).get());
+  BrightenDarkParts(gray, even.get());
   return even;
 }
 

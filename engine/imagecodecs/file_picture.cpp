@@ -263,25 +263,33 @@ void HideBlack(PlainPicture& picture) {
   if (picture.opacity.empty() || shape.components > kMostComponents || shape.bits < 8) return;
   constexpr uint8_t kReach = 12;  // points
   constexpr uint8_t kSeen = 32;   // the opacity from which files have exact colors
-  size_t const width = shape.width, bytes = shape.components * shape.bits / 8, count = picture.opacity.size();
-  PictureBytes distances(count);  // to what is seen; more than the reach: it stays as it is
-  for (size_t i = 0; i < count; i++) {
+  size_t const width = shape.width, height = shape.height, bytes = shape.components * shape.bits / 8;
+  PictureBytes distances(width * height);  // to what is seen; more than the reach: it stays as it is
+  bool hasBlack = false;
+  for (size_t i = 0; i < distances.size(); i++) {
     uint8_t const* const color = &picture.colors[i * bytes];
-    bool const isBlack = std::all_of(color, color + bytes, [](uint8_t byte) { return byte == 0; });
-    distances[i] = picture.opacity[i] >= kSeen ? 0 : !picture.opacity[i] && isBlack ? kReach : kReach + 1;
+    bool const isBlack = !picture.opacity[i] && std::all_of(color, color + bytes, [](uint8_t byte) { return !byte; });
+    distances[i] = picture.opacity[i] >= kSeen ? 0 : isBlack ? kReach : kReach + 1;
+    hasBlack |= isBlack;
   }
+  if (!hasBlack) return;
   auto const take = [&](size_t to, size_t from) {
     if (distances[to] > kReach || distances[from] + 1 >= distances[to]) return;
     distances[to] = distances[from] + 1;
     std::copy_n(&picture.colors[from * bytes], bytes, &picture.colors[to * bytes]);
   };
-  for (size_t i = 0; i < count; i++) {
-    if (i % width) take(i, i - 1);
-    if (i >= width) take(i, i - width);
+  for (size_t y = 0, i = 0; y < height; y++) {
+    for (size_t x = 0; x < width; x++, i++) {
+      if (x) take(i, i - 1);
+      if (y) take(i, i - width);
+    }
   }
-  for (size_t i = count; i-- > 0;) {
-    if ((i + 1) % width) take(i, i + 1);
-    if (i + width < count) take(i, i + width);
+  for (size_t y = height, i = distances.size(); y-- > 0;) {
+    for (size_t x = width; x-- > 0;) {
+      i--;
+      if (x + 1 < width) take(i, i + 1);
+      if (y + 1 < height) take(i, i + width);
+    }
   }
 }
 

@@ -520,7 +520,7 @@ void AddInnerWidgets(std::vector<QorObj>& changed) {
     QorObj const annotations = IsDictionary(changed[i]) ? GetEntry(changed[i], Names::Annots) : changed[i];
     for (int32_t j = 0; IsArray(annotations) && j < CountItems(annotations); j++) {
       QorObj const widget = GetItem(annotations, j);
-      if (IsDictionary(widget) && !IsIndirect(widget) && IsWidget(widget)) changed.push_back(widget);
+      if (!IsIndirect(widget) && IsDictionary(widget) && IsWidget(widget)) changed.push_back(widget);
     }
   }
 }

@@ -62,8 +62,8 @@ public partial class PDFStream {
   public PDFStream(Stream data, Document document, PDFDict dictionary = null, PDFDict filterParameters = null)
       : this(new StreamSource(data), document, dictionary, filterParameters) {}
 
-  /// <summary>Replaces the data. Entries of the dictionary replace those of the stream, and its "Filter" says how the data
-  /// are encoded. Without one, they are stored as they are.</summary>
+  /// <summary>Replaces the data. Entries of the dictionary replace those of the stream, and its "Filter" says how plain
+  /// data get encoded: what is compressed already would be so twice. Without one, they are stored as they are.</summary>
   /// <param name="data">The data, from the position of the stream to its end.</param>
   /// <param name="dictionary">Entries for its dictionary; null for none.</param>
   /// <param name="filterParameters">The parameters of the filters; null for none.</param>

@@ -27,7 +27,8 @@ struct WordFinderConfig {
   SWITCH(disableTaggedPdf, DisableTaggedPDF)
   /// Whether words come as the page draws them, not as they are read.
   SWITCH(noXYSort, NoXYSort)
-  /// Whether words keep the spaces after them.
+  /// Whether words keep the space characters after them. Where a mere gap parts words, there is none to keep:
+  /// `WordAttributes.SpaceAfter` tells of both.
   SWITCH(preserveSpaces, PreserveSpaces)
   /// Whether ligatures stay one character, such as U+FB01.
   SWITCH(noLigatureExp, NoLigatureExp)

@@ -40,7 +40,7 @@ class CFileSpecification {
   /// Creates a destination. By default, viewers keep their zoom and show the top of the page, or what the sides say.
   C##NAME(CDocument& document, int32_t page, WString fit, CRect rect, double zoom);
   virtual ~C##NAME();
-  /// The number of the page, counted from 0.
+  /// The number of the page, counted from 0; -1 when the document has it no more.
   PROPERTY(int32_t, PageNumber)
   /// How the page fits into the window: one of the texts in `FitType`. Sides that do not matter for it are null, but a
   /// single height reads as top and bottom, and a single distance from the left as left and right. They are those of

@@ -20,9 +20,10 @@ constexpr int kKeepsBlack = 1, kKeepsGray = 2, kKeepsPrimaries = 4;
 
 class KeepingInks : public ConversionBy<KeepingInks> {
  public:
-  KeepingInks(Conversion then, int kept)
+  KeepingInks(Conversion then, int kept, int placeOfBlack)
       : ConversionBy(then->Inputs(), then->Outputs()),
         then_(std::move(then)),
+        placeOfBlack_(placeOfBlack),
         keepsBlack_(kept & kKeepsBlack),
         keepsGray_(kept & kKeepsGray),
         keepsPrimaries_(kept & kKeepsPrimaries) {}
@@ -33,13 +34,16 @@ class KeepingInks : public ConversionBy<KeepingInks> {
     int const inputs = Inputs(), outputs = Outputs();
     for (size_t i = 0; i < count; i++, colors += inputs, results += outputs) {
       int const used = static_cast<int>(inputs - std::count(colors, colors + inputs, Number{}));
-      bool const isBlackInk = inputs == 4 && keepsBlack_ && used == (colors[3] > 0);
-      bool const isPrimary = inputs == 4 && keepsPrimaries_ && used <= 1;
+      Number const black = placeOfBlack_ < 0 ? Number{} : colors[placeOfBlack_];
+      bool const hasInks = placeOfBlack_ >= 0, isBlackInk = hasInks && keepsBlack_ && used == (black > 0);
       if (outputs != 4) {
-        if (isBlackInk) std::fill_n(results, outputs, static_cast<Number>(kFull<Number> - colors[3]));
-      } else if (isBlackInk || isPrimary) {
+        if (isBlackInk) std::fill_n(results, outputs, static_cast<Number>(kFull<Number> - black));
+      } else if (isBlackInk) {
+        std::fill_n(results, 3, Number{});
+        results[3] = black;
+      } else if (hasInks && keepsPrimaries_ && used <= 1) {
         std::copy_n(colors, 4, results);
-      } else if (inputs != 4 && ((keepsBlack_ && !used) || (inputs == 1 && keepsGray_))) {
+      } else if (!hasInks && ((keepsBlack_ && !used) || (inputs == 1 && keepsGray_))) {
         std::fill_n(results, 3, Number{});
         results[3] = static_cast<Number>(kFull<Number> - (inputs == 1 ? colors[0] : Number{}));
       }
@@ -48,6 +52,7 @@ class KeepingInks : public ConversionBy<KeepingInks> {
 
  private:
   Conversion const then_;
+  int const placeOfBlack_;  // among the inks of a color; -1 when it has none
   bool const keepsBlack_, keepsGray_, keepsPrimaries_;
 };
 
@@ -66,6 +71,13 @@ ColorSpaceAttrs AttributesOf(ColorSpace const& space) {
   return kind | (components == 1   ? ColorSpaceAttrs::Gray
                  : components == 3 ? ColorSpaceAttrs::Rgb
                                    : ColorSpaceAttrs::Cmyk);
+}
+
+int PlaceOfBlack(ColorSpace const& space) {
+  if (Has(AttributesOf(space), ColorSpaceAttrs::Cmyk)) return 3;
+  std::vector<Atom> const inks = space.Inks();
+  auto const found = std::find(inks.begin(), inks.end(), Names::Black);
+  return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
 }
 
 RenderIntent IntentOf(Atom name) {
@@ -273,7 +285,7 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
   int const kept = (record.preserveBlack && isAlone ? kKeepsBlack : 0) | (record.grayToCmyk ? kKeepsGray : 0) |
                    (record.keepCmykPrimaries && isAlone ? kKeepsPrimaries : 0);
   // Without inks, black ink alone becomes a gray as dark as it says: by its profile, it is never black.
-  bool const keeps = components == 4 ? kept : (kept & kKeepsBlack) && space->Components() == 4;
+  bool const keeps = components == 4 ? kept : (kept & kKeepsBlack) && PlaceOfBlack(*space) >= 0;
   Conversion conversion = keeps ? Keep(kept, space, output) : space->To(output);
   if (!space->IsIndexed() && KeepsGrays(*conversion)) return {target, nullptr};
   return {target, std::move(conversion)};
@@ -294,12 +306,16 @@ Ref<ColorSpace> ColorRules::WithoutProfile(Ref<ColorSpace> const& space) const {
 Conversion ColorRules::Keep(int kept, Ref<ColorSpace> const& space, ColorOutput const& output) const {
   constexpr ColorSpaceAttrs kPlain =
       ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
-  if (!Has(AttributesOf(*space), kPlain)) return space->To(output);
+  int const placeOfBlack = PlaceOfBlack(*space);
+  if (!Has(AttributesOf(*space), kPlain)) {  // of spot colors, black alone can be kept
+    kept &= kKeepsBlack;
+    if (!kept || placeOfBlack < 0) return space->To(output);
+  }
   ColorSpace const& plain = space->IsIndexed() ? *space->Base() : *space;
   Conversion const changing = plain.To(output);
   Keeping& keeping = keeping_[{space.Get(), changing.get(), kept}];
   if (!keeping.conversion) {
-    keeping = {space, changing, std::make_shared<KeepingInks>(changing, kept)};
+    keeping = {space, changing, std::make_shared<KeepingInks>(changing, kept, placeOfBlack)};
     if (space->IsIndexed()) {
       keeping.conversion = ThroughPalette(space->Palette(), plain.ComponentLimits(), keeping.conversion);
     }

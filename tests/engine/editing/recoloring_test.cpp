@@ -28,7 +28,8 @@ std::string Colorful(std::string const& content) {
       Stream(content),
       "<</Font<</F 6 0 R/T 7 0 R>>/XObject<</X 9 0 R/I 10 0 R/J 11 0 R>>/Pattern<</P 12 0 R/S<</PatternType 2"
       "/Shading 13 0 R>>>>/Shading<</S 13 0 R/M 14 0 R>>/ColorSpace<</U[/Pattern/DeviceRGB]/Spot[/Separation/Gold"
-      "/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 1 0]>>]/All[/Separation/All/DeviceRGB"
+      "/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 1 0]>>]/Key[/Separation/Black/DeviceRGB"
+      "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[.1 .1 .1]>>]/All[/Separation/All/DeviceRGB"
       "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[0 0 0]>>]>>>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500]>>",
       "<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 1 1]/FirstChar 65/Widths[500]"
@@ -84,6 +85,10 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
       {"0 0 0 1 k 0 0 1 1 re f 0 0 0 .5 K 0 0 1 1 re S", "GG22", "0 g 0 0 1 1 re f 0.5 G 0 0 1 1 re S",
        [](CoreColorRuleRecord& r) { r.preserveBlack = 1; }},
       {"0 0 0 1 k 0 0 1 1 re f", "AS98", "0 0 0 rg 0 0 1 1 re f", [](CoreColorRuleRecord& r) { r.preserveBlack = 1; }},
+      {"/Key cs 1 scn 0 0 1 1 re f .25 scn 0 0 1 1 re f", "GG22", "0 g 0 g 0 0 1 1 re f 0.75 g 0 0 1 1 re f",
+       [](CoreColorRuleRecord& r) { r.preserveBlack = 1; }},
+      {"/Key cs .5 scn 0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 0 0.5 k 0 0 1 1 re f",
+       [](CoreColorRuleRecord& r) { r.preserveBlack = 1; }},
       {".5 g 0 0 1 1 re f", "zqv9", "0 0 0 0.5 k 0 0 1 1 re f", [](CoreColorRuleRecord& r) { r.grayToCmyk = 1; }},
       {"1 1 0 0 k 0 0 1 1 re f 1 0 0 0 k 0 0 1 1 re f", "zqv9", "1 1 0 0 k 0 0 1 1 re f 1 0 0 0 k 0 0 1 1 re f",
        [](CoreColorRuleRecord& r) { r.keepCmykPrimaries = 1; }},

@@ -709,16 +709,19 @@ bool HasSetValue(QorObj dictionary) {
   return HasChanged(dictionary) && body->entries[entry].hasSetValue;
 }
 
-// Of direct ones, too, whose numbers are others than those of entries.
+// The same for all handles of a dictionary, also those from before a container took it in. 0: no document has it.
 static uint64_t PlaceOf(QorObj dictionary, Atom key) {
-  return uint64_t{objects::PayloadOf(dictionary)} << 32 | static_cast<uint32_t>(key);
+  objects::Place const place = objects::Locate(dictionary);
+  Node const* const direct = place.entry == kNoEntry ? objects::Resolve(dictionary).value.AsNode() : nullptr;
+  if (!place.body || place.body->IsLoose() || (place.entry == kNoEntry && !direct)) return 0;
+  return uint64_t{direct ? objects::kDirect | direct->id : place.entry} << 32 | static_cast<uint32_t>(key);
 }
 
 void NoteCallersEntry(QorObj dictionary, Atom key) {
   if (key != Names::V && key != Names::AS) return;
-  auto const [body, entry] = objects::Locate(dictionary);
-  if (!body) return;
   uint64_t const place = PlaceOf(dictionary, key);
+  if (!place) return;
+  auto const [body, entry] = objects::Locate(dictionary);
   body->callersEntries.times[place] = ++body->callersEntries.last;
   if (entry == kNoEntry) body->callersEntries.formerly.emplace(place, GetHash(GetEntry(dictionary, key)));
 }

@@ -1462,10 +1462,14 @@ TEST(FilledFields, ShowTheirValueWhereThePageHoldsThemItself) {
   Qor::PutByAtom(GetItem(widgets, 1), Names::V, NewName({}, MakeAtom("Yes")));
   Qor::PutByAtom(GetItem(widgets, 2), Names::V, NewString({}, "2"));
   Qor::PutByAtom(GetItem(widgets, 3), Names::V, NewString({}, "1"));  // which the form has formatted
+  QorObj const added = NewFromText("<</Subtype/Widget/Rect[0 199 100 249]/FT/Tx/T(e)/AP<<>>>>");
+  PutEntry(GetEntry(added, Names::AP), Names::N, document.Object(4));
+  Qor::InsertItem(widgets, 4, added);
+  Qor::PutByAtom(added, Names::V, NewString({}, "own"));
   Folder const folder;
   Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
   TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
-  EXPECT_EQ("new 2 drawn drawn", WordsOf(Document::Of(copy)));
+  EXPECT_EQ("own new 2 drawn drawn", WordsOf(Document::Of(copy)));
 }
 
 }  // namespace

@@ -69,21 +69,26 @@ int CountOf(Pix* print) {
   return count;
 }
 
-// How much darker a part is than what surrounds it: little where it is a shadow, which ends softly.
-double StepAtEdgeOf(Pix* whole, Pix* gray, int left, int top) {
+// How much darker a part is than the paper around it: little where it is a shadow, which ends softly.
+double StepAtEdgeOf(Pix* whole, Pix* gray, Pix* dark, int left, int top) {
   constexpr int kReach = 4;  // pixels: scans blur edges
   constexpr int kNear = 2 * kReach + 1, kFar = 4 * kReach + 1;
   PixHolder const part = Held(pixAddBorder(whole, 2 * kReach, 0));
-  auto const averageBetween = [&](PixHolder const& more, PixHolder const& less) {
-    PixHolder const ring = Held(pixSubtract(nullptr, more.get(), less.get()));
+  left -= 2 * kReach;
+  top -= 2 * kReach;
+  auto const averageIn = [&](Pix* ring) {
     float average = 0;
-    pixGetAverageMasked(gray, ring.get(), left - 2 * kReach, top - 2 * kReach, 1, L_MEAN_ABSVAL, &average);
+    pixGetAverageMasked(gray, ring, left, top, 1, L_MEAN_ABSVAL, &average);
     return average;
   };
-  return averageBetween(Held(pixDilateBrick(nullptr, part.get(), kFar, kFar)),
-                        Held(pixDilateBrick(nullptr, part.get(), kNear, kNear))) -
-         averageBetween(Held(pixErodeBrick(nullptr, part.get(), kNear, kNear)),
-                        Held(pixErodeBrick(nullptr, part.get(), kFar, kFar)));
+  PixHolder const outside = Held(pixDilateBrick(nullptr, part.get(), kFar, kFar));
+  pixSubtract(outside.get(), outside.get(), Held(pixDilateBrick(nullptr, part.get(), kNear, kNear)).get());
+  // Without the next cells of a table, which are dark, too.
+  int const width = pixGetWidth(part.get()), height = pixGetHeight(part.get());
+  pixRasterop(outside.get(), 0, 0, width, height, PIX_DST & PIX_NOT(PIX_SRC), dark, left, top);
+  PixHolder const inside = Held(pixErodeBrick(nullptr, part.get(), kNear, kNear));
+  pixSubtract(inside.get(), inside.get(), Held(pixErodeBrick(nullptr, part.get(), kFar, kFar)).get());
+  return averageIn(outside.get()) - averageIn(inside.get());
 }
 
 // Makes print on darker ground black on white, bright and dark letters alike, such as those of colored headings. Frames
@@ -122,7 +127,7 @@ void BrightenDarkParts(Pix* gray, Pix* even) {
     PixHolder const black = Held(pixThresholdToBinary(pixels.get(), std::max(int(ground) - kVisible, 0)));
     std::ptrdiff_t const letters = lettersIn(bright.get());
     if (letters < kFewest || kMostBlack * letters < lettersIn(black.get())) continue;
-    if (StepAtEdgeOf(whole.get(), gray, box.left, box.top) < kLeastStep) continue;
+    if (StepAtEdgeOf(whole.get(), gray, dark.get(), box.left, box.top) < kLeastStep) continue;
     PixHolder const around = Held(pixAddBorder(whole.get(), kEdge, 0));
     PixHolder const inside = Held(pixErodeBrick(nullptr, around.get(), 2 * kEdge + 1, 2 * kEdge + 1));
     pixDilateBrick(around.get(), around.get(), 2 * kEdge + 1, 2 * kEdge + 1);

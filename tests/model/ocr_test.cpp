@@ -246,6 +246,33 @@ TEST_F(Recognition, ReadsShadedCapitalsUpsideDown) {
   EXPECT_EQ(words, WordsReadOn(text, dots));
 }
 
+// Frames that colored cells seem to be would take the numbers beside them.
+TEST_F(Recognition, ReadsColoredCellsOfTables) {
+  constexpr char const* kRows[] = {"Lisbon 3521 1503", "Oporto 7574 3102", "Madrid 3223 1421", "Geneva 2384 8237",
+                                   "London 3277 1396"};
+  CGraphicState white, gray;
+  white.SetFillColor(CColor(1));
+  gray.SetFillColor(CColor(0.45));
+  CTextState state;
+  state.SetFontSize(9);
+  CPath cells;
+  CText text;
+  std::string words;
+  for (char const* const row : kRows) {
+    double const height = 80 - 15. * (text.GetNumberOfRuns() / 3);
+    cells.AddRect({20, height - 4}, 60, 14);
+    for (int column = 0; column < 3; column++) {
+      std::string const word = std::string(row).substr(column ? 2 + 5 * size_t(column) : 0, column ? 4 : 6);
+      text.AddRun(CTextRun(StringToWString(word), CFont(u"Liberation Sans"), column ? CGraphicState() : white, state,
+                           {1, 0, 0, 1, 25. + 60 * column, height}));
+    }
+    words += (words.empty() ? "" : " ") + std::string(row);
+  }
+  cells.SetPaintOp(PaintOp::Fill);
+  cells.SetGraphicState(&gray);
+  EXPECT_EQ(words, WordsReadOn(cells, text));
+}
+
 // As statements have them, whose numbers stand close to the lines between their columns.
 TEST_F(Recognition, ReadsNumbersBesideLines) {
   constexpr char const* kRows[] = {"4989 3521 1503", "1409 7574 3102", "5049 3223 1421", "3733 2384 8237",

@@ -63,6 +63,12 @@ bool IsLikeLetter(PixelBox const& part, int smallest) {
   return less >= 2 && more >= smallest && more < 8 * less;
 }
 
+std::ptrdiff_t LettersIn(Pix* print, int smallest) {
+  std::vector<PixelBox> const parts = PartsOf(print);
+  return std::count_if(parts.begin(), parts.end(),
+                       [smallest](PixelBox const& part) { return IsLikeLetter(part, smallest); });
+}
+
 int CountOf(Pix* print) {
   int count = 0;
   pixCountPixels(print, &count, nullptr);
@@ -110,11 +116,6 @@ void BrightenDarkParts(Pix* gray, Pix* even) {
   pixDilateBrick(large.get(), large.get(), 2 * smallest + 1, 2 * smallest + 1);
   pixAnd(large.get(), large.get(), dark.get());
   large = Held(pixSelectBySize(large.get(), 4 * smallest, 2 * smallest, 8, L_SELECT_IF_BOTH, L_SELECT_IF_GTE, nullptr));
-  auto const lettersIn = [smallest](Pix* print) {
-    std::vector<PixelBox> const found = PartsOf(print);
-    return std::count_if(found.begin(), found.end(),
-                         [&](PixelBox const& part) { return IsLikeLetter(part, smallest); });
-  };
   for (PixelBox const& box : PartsOf(large.get())) {
     std::unique_ptr<Box, DestroyBox> const place(boxCreate(box.left, box.top, box.width, box.height));
     PixHolder const part = Held(pixClipRectangle(large.get(), place.get(), nullptr));
@@ -125,8 +126,8 @@ void BrightenDarkParts(Pix* gray, Pix* even) {
     PixHolder const pixels = Held(pixClipRectangle(gray, place.get(), nullptr));
     pixGetAverageMasked(pixels.get(), part.get(), 0, 0, 1, L_MEAN_ABSVAL, &ground);
     PixHolder const black = Held(pixThresholdToBinary(pixels.get(), std::max(int(ground) - kVisible, 0)));
-    std::ptrdiff_t const letters = lettersIn(bright.get());
-    if (letters < kFewest || kMostBlack * letters < lettersIn(black.get())) continue;
+    std::ptrdiff_t const letters = LettersIn(bright.get(), smallest);
+    if (letters < kFewest || kMostBlack * letters < LettersIn(black.get(), smallest)) continue;
     if (StepAtEdgeOf(whole.get(), gray, dark.get(), box.left, box.top) < kLeastStep) continue;
     PixHolder const around = Held(pixAddBorder(whole.get(), kEdge, 0));
     PixHolder const inside = Held(pixErodeBrick(nullptr, around.get(), 2 * kEdge + 1, 2 * kEdge + 1));
@@ -172,6 +173,22 @@ PixHolder BlackAndWhite(Pix* gray) {
   return print;
 }
 
+// Slides and screens with bright text on dark ground, as if they were printed: Tesseract misses words of them, and
+// nearly all where they are turned. A white page on a dark table stays as it is: more of its letters are dark.
+PixHolder PrintedOnWhite(Pix* gray) {
+  constexpr int kClearly = 2;
+  int threshold = 128;
+  pixSplitDistributionFgBg(gray, 0.1f, 4, &threshold, nullptr, nullptr, nullptr);
+  PixHolder const dark = Held(pixThresholdToBinary(gray, threshold));
+  float part = 0;
+  pixForegroundFraction(dark.get(), &part);
+  if (part <= 0.5f) return PixHolder(pixClone(gray));
+  int const smallest = SmallestLetter(dark.get());
+  PixHolder const bright = Held(pixInvert(nullptr, dark.get()));
+  bool const isBright = LettersIn(bright.get(), smallest) > kClearly * LettersIn(dark.get(), smallest);
+  return isBright ? Held(pixInvert(nullptr, gray)) : PixHolder(pixClone(gray));
+}
+
 // How far lines run clockwise, in radians. Where they run down the page, so do the lines of the turned one.
 double SkewOf(Pix* print) {
   constexpr float kSure = 3, kVisible = 0.15f;
@@ -210,10 +227,7 @@ int LetterHeight(Pix* print) {
 bool HasManyLetters(Pix* print) {
   constexpr int kLowest = 10;
   constexpr std::ptrdiff_t kFewest = 300;
-  int const smallest = SmallestLetter(print);
-  std::vector<PixelBox> const parts = PartsOf(print);
-  auto const isLetter = [smallest](PixelBox const& part) { return IsLikeLetter(part, smallest); };
-  return LetterHeight(print) >= kLowest && std::count_if(parts.begin(), parts.end(), isLetter) >= kFewest;
+  return LetterHeight(print) >= kLowest && LettersIn(print, SmallestLetter(print)) >= kFewest;
 }
 
 // Makes the dots white that shade parts of a page. Periods and the dots of letters have few others around them.
@@ -315,7 +329,7 @@ Scan Prepared(Scan const& scan) {
   constexpr double kSmall = 12, kGood = 16, kLarge = 48;  // pixels of a letter's height
   constexpr double kMostPixels = 4e7;
   constexpr double kBook = 12.5;  // those of 300 in an inch for one pixel of its letters
-  Scan result = scan.With(WithoutShadows(scan.gray.get()));
+  Scan result = scan.With(WithoutShadows(PrintedOnWhite(scan.gray.get()).get()));
   PixHolder print = BlackAndWhite(result.gray.get());
   int height = LetterHeight(print.get());
   if (PixHolder ink = height ? nullptr : WithoutPaleDots(result.gray.get(), print.get())) {

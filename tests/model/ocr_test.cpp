@@ -312,9 +312,13 @@ TEST_F(Recognition, ReadsBrightLettersOnDarkGround) {
     text.AddRun(CTextRun(StringToWString(line), CFont(u"Liberation Sans"), white, state, {1, 0, 0, 1, 18, height}));
     words += (words.empty() ? "" : " ") + std::string(line);
   }
-  for (double const shade : {0.47, 0.}) {
+  struct {
+    double shade;
+    CRect place;
+  } const kGrounds[] = {{0.47, {10, 18, 200, 82}}, {0, {10, 18, 200, 82}}, {0.25, {0, 0, kWidth, kHeight}}};
+  for (auto const& [shade, place] : kGrounds) {
     CPath ground;
-    ground.AddRect({10, 18}, 190, 64);
+    ground.AddRect({place.GetLeft(), place.GetBottom()}, place.GetWidth(), place.GetHeight());
     ground.SetPaintOp(PaintOp::Fill);
     CGraphicState dark;
     dark.SetFillColor(CColor(shade));

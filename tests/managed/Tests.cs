@@ -277,7 +277,7 @@ static class Tests {
     GC.Collect();
     GC.WaitForPendingFinalizers();
     Equal((int)content[5], probe.ReadKept(5));
-    Equal(probe.ReadKept(300000), probe.ReadKept(3L << 30));  // behind its end, wherever that is
+    foreach (long behind in new[] { 300001, 3L << 30 }) Equal(probe.ReadKept(300000), probe.ReadKept(behind));
     Equal("LibraryException", ErrorOf(() => probe.ReadKept(1L << 32)).Split(':')[0]);
     source.Broken = true;
     Equal("IOException: unplugged", ErrorOf(() => probe.ReadKept(0)));

@@ -98,7 +98,7 @@ bool TableRows::PutColumnsIntoRows(std::vector<uint32_t>& lines, Blocks const& b
   if (tables.empty()) return false;
   inRows_.insert(moved.begin(), moved.end());
   Move(lines, moved, tables, {});
-  ofColumns_ = std::move(moved);
+  if (tables.size() > 1) ofColumns_ = std::move(moved);  // one may stand beside the other
   return true;
 }
 

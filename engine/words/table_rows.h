@@ -40,5 +40,5 @@ class TableRows : public LaterText {
   bool AreNumbers(Cells::const_iterator begin, Cells::const_iterator end) const;
   bool IsWord(Cell const& cell) const;
 
-  std::unordered_set<uint32_t> ofColumns_;  // that have been put into rows
+  std::unordered_set<uint32_t> ofColumns_;  // of several tables, which have been put into rows
 };

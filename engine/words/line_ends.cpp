@@ -84,6 +84,8 @@ bool LineEnds::IsBrokenForRoom(Line const& line, Line const& next, std::u16strin
   if (line.right - line.left + page_.At(first).end - page_.At(first).start < next.right - next.left) return false;
   std::u16string const word = FirstWordOf(line), rest = FirstWordOf(next);
   if (word != lastWord) return false;  // others stand before it
+  auto const isOfMail = [](std::u16string const& text) { return std::count(text.begin(), text.end(), u'@') == 1; };
+  if (isOfMail(word) && isOfMail(rest)) return false;  // two addresses
   // Another word, unless it is a number such as that of an account.
   if (!IsCapitalLetter(start)) return true;
   return std::any_of(word.begin(), word.end(), IsCapitalLetter) && (IsCapitalLetter(end) || IsDigit(end)) &&

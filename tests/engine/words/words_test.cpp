@@ -551,6 +551,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td (ann.lee@) "
             "Tj 0 -12 Td (xyz.org ) Tj 0 -60 Td (page 2) Tj"),
        "a b\nc d\ne f\ng h\ni j\nann.lee@xyz.org\npage 2"},
+      {"two addresses there",
+       Show("(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td "
+            "(ann.lee@xyz.org) Tj 0 -12 Td (bob.ray@xyz.org ) Tj"),
+       "a b\nc d\ne f\ng h\ni j\nann.lee@xyz.org\nbob.ray@xyz.org"},
       {"a word behind another that is as long",
        Show(
            "(a b ) Tj 0 -12 Td (c d ) Tj 0 -12 Td (e f ) Tj 0 -12 Td (g h ) Tj 0 -12 Td (i j ) Tj 0 -30 Td [(abc) -300 "

@@ -100,6 +100,8 @@ TEST_F(Texts, CharactersAreFoundWhereTheyStand) {
   EXPECT_EQ(advance(CSharp_Text_GetAdvanceForCharacter(text, 0)), "( 7,0 )");
   EXPECT_EQ(advance(CSharp_Text_GetAdvanceForTextRun(text, 0)), "( 19,0 )");
   EXPECT_EQ(advance(CSharp_Text_GetAdvanceForTextRun(text, 1)), "( 20,0 )");
+  EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Text_GetTextMatrixForCharacter(text, 3)))),
+            "[ a=1, b=0, c=0, d=1, h=110, v=680 ]");
   Object const inLastLetter = CSharp_new_Point__SWIG_1(112, 681), inGap = CSharp_new_Point__SWIG_1(107, 681);
   EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inLastLetter, 3), 1u);
   EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inGap, 3), 0u);

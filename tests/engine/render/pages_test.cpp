@@ -644,6 +644,22 @@ TEST(RenderedPages, ShowGlyphsAsThePicturesThatTheyAre) {
   }
 }
 
+// As in Chinese text, where thousands of letters share the places of the last ones drawn.
+TEST(RenderedPages, TellLettersApartWhoseCodesEndAlike) {
+  auto const draw = [](std::string const& text) {
+    return Draw(Page("BT /T 40 Tf 5 30 Td " + text + " Tj ET",
+                     {"<</Font<</T<</Type/Font/Subtype/Type0/BaseFont/Arial/Encoding/Identity-H/ToUnicode 6 0 R"
+                      "/DescendantFonts[<</Type/Font/Subtype/CIDFontType2/BaseFont/Arial/DW 1000/CIDSystemInfo"
+                      "<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>]>>>>>>",
+                      Stream("",
+                             "1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfchar <0103> <004D> <0203> "
+                             "<0069> endbfchar")}))
+        .pixels;
+  };
+  EXPECT_TRUE(draw("<01030103>") != draw("<01030203>"));
+  EXPECT_TRUE(draw("<02030203>") != draw("<01030203>"));
+}
+
 TEST(RenderedPages, MakeLettersHardlyBolderWithFineLines) {
   auto const ink = [](std::string const& lines) {
     Drawn const drawn = Draw(Page("BT /F 12 Tf " + lines + " 5 50 Td (fill them in) Tj ET",

@@ -82,6 +82,13 @@ bool IsPlainName(std::string_view name) {
          });
 }
 
+// Of letters alone: readers take the numbers in names for those of characters.
+std::string NameOfCode(uint32_t code) {
+  std::string name = std::to_string(code);
+  for (char& digit : name) digit = static_cast<char>(digit - '0' + 'A');
+  return "sign" + name;
+}
+
 enum class Codes : bool { Kept, New };
 enum class Program : bool { Unsure, Sound };
 
@@ -100,8 +107,8 @@ class Redrawing {
       codes_.emplace(now.cid, code);
       shown_ += std::to_string(now.cid) + ' ';
       std::u16string_view const text = searched.Of(code);
-      if (kind_ == Codes::New && IsSeen(*font_, code) && font_->TakesCodeForText(code)) continue;  // an old one
-      if (!text.empty() && (IsSeen(*font_, code) || !font_->GuessesTextOf(code))) {
+      bool const isSeen = IsSeen(*font_, code), isOldCode = kind_ == Codes::New && font_->TakesCodeForText(code);
+      if (!text.empty() && (isSeen ? !isOldCode : !font_->GuessesTextOf(code))) {
         texts_.push_back(searched.ForMap(code, now));
       } else if (font_->Type() != FontKind::Composite || HasEntry(dictionary, Names::ToUnicode)) {
         // Readers guess what codes mean unless they hear that it is nothing.
@@ -124,7 +131,7 @@ class Redrawing {
       glyph.name = font_->GlyphNameOf(static_cast<uint8_t>(code.value));
       // Others may have the order in which the letters were first used.
       bool const isGood = IsPlainName(glyph.name) && (!isSound_ || !TextOfGlyphName(glyph.name).empty());
-      if (!isGood || !names.insert(glyph.name).second) glyph.name = "c" + std::to_string(value);
+      if (!isGood || !names.insert(glyph.name).second) glyph.name = NameOfCode(value);
       encoding += std::to_string(value) + '/' + glyph.name + ' ';
       all += '/' + glyph.name;
       glyphs.push_back(std::move(glyph));
@@ -359,7 +366,7 @@ void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> 
       QorObj const glyph = GetEntry(glyphs, KeyIn(glyphs, name));
       // Other readers prefer the width of the letter that is called "m" as a measure, as Matplotlib calls it.
       bool const isLetter = name.size() == 1 && (name[0] | 32) >= 'a' && (name[0] | 32) <= 'z';
-      if (!isLetter || text != Utf8ToUtf16(name)) name = "c" + std::to_string(value);
+      if (!isLetter || text != Utf8ToUtf16(name)) name = NameOfCode(value);
       // Copies, since the numbers of objects have an order, too.
       if (!IsNull(glyph))
         PutEntry(ownGlyphs, KeyIn(dictionary, name), Copy(glyph, GetStore(dictionary), Indirect::Yes));

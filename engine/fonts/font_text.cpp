@@ -582,8 +582,9 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
   if (!found.empty()) return found;
   // Browsers say so of pieces of letters, and fonts of which something was redacted of letters that never had a text.
-  bool const isNothing = said.empty() ? text->toUnicode && text->toUnicode->GivesNothing(code.value) : !said[0];
-  if (font.kind_ == FontKind::Type3 && said.size() < 2 && isNothing) return u"";
+  bool const isNothing = said.empty() ? text->toUnicode && text->toUnicode->GivesNothing(code.value)
+                                      : font.kind_ == FontKind::Type3 && said.size() < 2 && !said[0];
+  if (font.kind_ != FontKind::Composite && isNothing) return u"";
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
   if (!said.empty() && said[0] && said[0] < 0xFFFD) {
     bool const hasLetters = text->toUnicode && text->toUnicode->HasTextWithin('a', 'z');  // and is no font of signs

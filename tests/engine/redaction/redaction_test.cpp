@@ -1986,6 +1986,15 @@ std::string Numbered(Numbering numbering, FontPlace place) {
                 fonts + "/XObject<</Own " + std::to_string(19 + more.size()) + " 0 R>>>>");
 }
 
+// Of a Type 3 glyph: such as "g12", or "signBC" once it has a new one.
+uint32_t NumberInName(std::string_view name) {
+  constexpr std::string_view kNew = "sign";
+  bool const isNew = name.substr(0, kNew.size()) == kNew;
+  uint32_t number = 0;
+  for (char const digit : name.substr(isNew ? kNew.size() : 1)) number = number * 10 + (digit - (isNew ? 'A' : '0'));
+  return number;
+}
+
 // The letters that the first page shows, by font and text, with their codes and glyphs, or the numbers in the names of
 // these.
 using Numbers = std::map<std::pair<uint64_t, std::u16string>, std::pair<uint32_t, uint32_t>>;
@@ -1997,8 +2006,7 @@ Numbers NumbersOf(CoreDoc doc) {
         for (std::string_view rest = piece.string; !rest.empty();) {
           FontCode const code = font.Next(rest);
           bool const isType3 = font.Type() == FontKind::Type3;
-          uint32_t const glyph =
-              isType3 ? std::stoi(font.GlyphNameOf(uint8_t(code.value)).substr(1)) : font.GlyphOf(code);
+          uint32_t const glyph = isType3 ? NumberInName(font.GlyphNameOf(uint8_t(code.value))) : font.GlyphOf(code);
           if (!Font::IsBlank(code))
             all[{font.Dictionary().value, std::u16string(font.TextOf(code))}] = {code.value, glyph};
         }
@@ -2374,20 +2382,29 @@ TEST(Redaction, LeavesLigaturesTheirLetters) {
   EXPECT_NE(all.find("<00660069>"), all.npos) << all;
 }
 
-// Converted papers have such ligatures.
+// Converted papers have such ligatures, and those of TeX the parts of large brackets.
 TEST(Redaction, GivesNoTextToLettersThatHadNone) {
-  TestDocument const document(Marked(
-      "BT /P 10 Tf 20 26 Td <030102> Tj 0 44 Td <010302> Tj ET",
-      {"<</Type/Font/Subtype/Type3/FontBBox[0 0 900 700]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 1/LastChar "
-       "3/Widths[500 "
-       "600 550]/Encoding<</Differences[1/B1/B2/B3]>>/CharProcs<</B1 16 0 R/B2 16 0 R/B3 16 0 R>>/ToUnicode 21 0 R>>",
+  Path bar;
+  bar.Rectangle(0.1, 0, 0.3, 0.7);
+  std::string const program =
+      EmbedDrawn({{1, "d", 0.5, bar}, {2, "bracetip", 0.6, bar}, {3, "e", 0.55, bar}}, IsComposite::No).bytes;
+  std::string const widths = "/FirstChar 1/LastChar 3/Widths[500 600 550]";
+  std::vector<std::string> const kCases[] = {
+      {"<</Type/Font/Subtype/Type3/FontBBox[0 0 900 700]/FontMatrix[.001 0 0 .001 0 0]" + widths +
+           "/Encoding<</Differences[1/B1/B2/B3]>>/CharProcs<</B1 16 0 R/B2 16 0 R/B3 16 0 R>>/ToUnicode 21 0 R>>",
        Stream("1 begincodespacerange<00><FF>endcodespacerange 1 beginbfrange<01><02><0064>endbfrange")},
-      kMark, "", "/Resources<</Font<</P 20 0 R>>>>"));
-  ThrowErrors const throws;
-  RARuziv::ApplyRedactions(document, nullptr);
-  std::u16string letters;
-  for (auto const& [letter, numbers] : NumbersOf(document)) letters += letter.second + u'|';
-  EXPECT_EQ(letters, u"|d|e|");
+      {"<</Type/Font/Subtype/Type1/BaseFont/Signs" + widths + "/Encoding<</Differences[1/d/bracetip/e]>>" +
+           "/FontDescriptor<</Type/FontDescriptor/FontName/Signs/Flags 4/FontFile3 21 0 R>>>>",
+       Stream(program)}};
+  for (std::vector<std::string> const& font : kCases) {
+    TestDocument const document(Marked("BT /P 10 Tf 20 26 Td <030102> Tj 0 44 Td <010302> Tj ET", font, kMark, "",
+                                       "/Resources<</Font<</P 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::u16string letters;
+    for (auto const& [letter, numbers] : NumbersOf(document)) letters += letter.second + u'|';
+    EXPECT_EQ(letters, u"|d|e|") << font[0];
+  }
 }
 
 // Widths and names tell, too, and no other font takes the place of one that cannot be read.

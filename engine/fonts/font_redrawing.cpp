@@ -249,6 +249,7 @@ class Redrawing {
   // of the program.
   void ForgetExtents(QorObj descriptor) const {
     constexpr double kUnit = 1;
+    constexpr uint32_t kMostOfSubset = 1000;
     Matrix const toUnits = Matrix::Scale(1000, 1000);
     Box letters, program = facts_.box;  // with the origin
     for (auto const& [value, code] : codes_) {
@@ -259,9 +260,17 @@ class Redrawing {
     program = program.Transformed(toUnits).Grown(kUnit);
     Box const box = ReadBox(GetEntry(descriptor, Names::FontBBox)).value_or(letters);
     if (!program.Contains({box.left, box.bottom}) || !program.Contains({box.right, box.top})) return;
+    // What no letter reaches was not measured on the text, and other readers order lines by it.
+    Box all;
+    uint32_t const count = font_->Program()->GlyphCount();
+    for (uint32_t glyph = 0; glyph < count && count <= kMostOfSubset; glyph++) {
+      if (Path const* const outline = font_->OutlineOf(glyph)) all.Add(Bounds(*outline));
+    }
+    all = count <= kMostOfSubset ? all.Transformed(toUnits).Grown(kUnit) : program;
     auto const limit = [&](Atom key, double ofFont, double most) {
       double const old = GetDouble(GetEntry(descriptor, key));
-      if (std::abs(old - ofFont * 1000) > kUnit && std::abs(old) > std::abs(most)) {
+      bool const isReached = old >= all.bottom && old <= all.top;
+      if (isReached && std::abs(old - ofFont * 1000) > kUnit && std::abs(old) > std::abs(most)) {
         PutEntry(descriptor, key, NewInteger({}, static_cast<int32_t>(most)));
       }
     };

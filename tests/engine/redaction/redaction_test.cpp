@@ -369,7 +369,7 @@ TEST(Redaction, LeavesNoExtentsOfWords) {
          "<</Type/Font/Subtype/CIDFontType2/BaseFont/ABCDEF+Known/CIDToGIDMap/Identity/W[1[" + widths + "]]/DW " +
              widths.substr(widths.size() - 4) +
              "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor<<"
-             "/Type/FontDescriptor/FontName/ABCDEF+Known/Flags 4/Ascent 891/Descent -216/FontBBox[" +
+             "/Type/FontDescriptor/FontName/ABCDEF+Known/Flags 4/Ascent 950/Descent -216/FontBBox[" +
              extents + "]/CapHeight " + std::to_string(std::lround(letters.top * 1000)) + "/FontFile2 26 0 R>>>>",
          Stream(OrderTrueType(whole, glyphs, {}))},
         "<</Type/Annot/Subtype/Redact/Rect[10 20 60 40]>>", "",
@@ -383,6 +383,8 @@ TEST(Redaction, LeavesNoExtentsOfWords) {
   }
   EXPECT_EQ(left[1], left[0]);
   EXPECT_EQ(left[2], left[0]);
+  EXPECT_NE(left[0].find("/Ascent 950"),
+            std::string::npos);  // which no letter reaches: other readers order lines by it
 }
 
 // Office programs draw the shadow of text as a picture, a little beside it.

@@ -173,6 +173,23 @@ PixHolder BlackAndWhite(Pix* gray) {
   return print;
 }
 
+// A sheet of paper on a darker table, whose grain or pattern can look like thousands of bright letters.
+bool ShowsSheet(Pix* dark, Pix* bright, int smallest) {
+  constexpr int kFewest = 50;           // letters
+  constexpr double kLeastBright = 0.5;  // of the part, which frames and the lines of tables are not
+  std::vector<PixelBox> const parts = PartsOf(bright);
+  auto const areaOf = [](PixelBox const& part) { return double(part.width) * part.height; };
+  auto const largest = std::max_element(parts.begin(), parts.end(),
+                                        [&](PixelBox const& a, PixelBox const& b) { return areaOf(a) < areaOf(b); });
+  if (largest == parts.end()) return false;
+  PixHolder const sheet =
+      Held(pixSelectBySize(bright, largest->width, largest->height, 8, L_SELECT_IF_BOTH, L_SELECT_IF_GTE, nullptr));
+  if (CountOf(sheet.get()) < kLeastBright * areaOf(*largest)) return false;
+  PixHolder const letters = Held(pixFillClosedBorders(sheet.get(), 4));
+  pixAnd(letters.get(), letters.get(), dark);
+  return LettersIn(letters.get(), smallest) >= kFewest;
+}
+
 // Slides and screens with bright text on dark ground, as if they were printed: Tesseract misses words of them, and
 // nearly all where they are turned. A white page on a dark table stays as it is: more of its letters are dark.
 PixHolder PrintedOnWhite(Pix* gray) {
@@ -186,7 +203,8 @@ PixHolder PrintedOnWhite(Pix* gray) {
   int const smallest = SmallestLetter(dark.get());
   PixHolder const bright = Held(pixInvert(nullptr, dark.get()));
   bool const isBright = LettersIn(bright.get(), smallest) > kClearly * LettersIn(dark.get(), smallest);
-  return isBright ? Held(pixInvert(nullptr, gray)) : PixHolder(pixClone(gray));
+  if (!isBright || ShowsSheet(dark.get(), bright.get(), smallest)) return PixHolder(pixClone(gray));
+  return Held(pixInvert(nullptr, gray));
 }
 
 // How far lines run clockwise, in radians. Where they run down the page, so do the lines of the turned one.

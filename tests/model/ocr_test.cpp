@@ -327,6 +327,35 @@ TEST_F(Recognition, ReadsBrightLettersOnDarkGround) {
   }
 }
 
+// The grain of the table looks like many more bright letters than the receipt has dark ones.
+TEST_F(Recognition, ReadsReceiptsOnSpeckledTables) {
+  constexpr double kStep = 4.4, kSpeck = 2;
+  CPath table;
+  table.AddRect({0, 0}, kWidth, kHeight);
+  table.AddRect({78, 6}, 150, 88);
+  uint32_t random = 1;
+  for (double v = 1; v < kHeight - 5; v += kStep) {
+    for (double h = 1; h < kWidth - 5; h += kStep) {
+      random = random * 1103515245 + 12345;
+      if ((random >> 16) % 2 || (h >= 72 && h <= 230)) continue;
+      table.AddRect({h, v}, kSpeck * (0.6 + (random >> 20) % 8 / 10.), kSpeck);
+    }
+  }
+  table.SetPaintOp(PaintOp::EvenOddFill);
+  CTextState state;
+  state.SetFontSize(9);
+  CText text;
+  std::string words;
+  for (char const* const line :
+       {"Bread and butter 4.20", "Orange juice 3.10", "Coffee with milk 2.90", "Total amount 10.20"}) {
+    double const height = 75 - 18. * double(text.GetNumberOfRuns());
+    text.AddRun(
+        CTextRun(StringToWString(line), CFont(u"Liberation Sans"), CGraphicState(), state, {1, 0, 0, 1, 90, height}));
+    words += (words.empty() ? "" : " ") + std::string(line);
+  }
+  EXPECT_EQ(words, WordsReadOn(table, text));
+}
+
 // The engine takes these dots for print, like all that is darker than paper.
 TEST_F(Recognition, ReadsPrintOnPaleDots) {
   CPath dots = Dots(138, 46, 2.16, 1.08);

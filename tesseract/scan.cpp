@@ -231,7 +231,8 @@ int LetterHeight(Pix* print) {
     sides[0].push_back(part.width);
     sides[1].push_back(part.height);
   }
-  if (sides[0].empty() || specks > 3 * sides[0].size()) return 0;
+  // A single one is a sheet on black, or the frame of a negative.
+  if (sides[0].size() < 2 || specks > 3 * sides[0].size()) return 0;
   int height = 0;
   for (std::vector<int>& values : sides) {
     auto const middle = values.begin() + ptrdiff_t(values.size() / 2);

@@ -327,6 +327,27 @@ TEST_F(Recognition, ReadsBrightLettersOnDarkGround) {
   }
 }
 
+// Beside the white frame, all else seems to be ground at a glance, the letters, too.
+TEST_F(Recognition, ReadsNegativesInFrames) {
+  CPath film;
+  film.AddRect({15, 8}, kWidth - 30, kHeight - 16);
+  film.SetPaintOp(PaintOp::Fill);
+  CGraphicState dark, pale;
+  dark.SetFillColor(CColor(0.12));
+  film.SetGraphicState(&dark);
+  pale.SetFillColor(CColor(0.9));
+  CTextState state;
+  state.SetFontSize(6);
+  CText text;
+  std::string words;
+  for (char const* const line : {"Measures that have no instances should", "be submitted as zero and no documents"}) {
+    double const height = 60 - 14. * double(text.GetNumberOfRuns());
+    text.AddRun(CTextRun(StringToWString(line), CFont(u"Liberation Sans"), pale, state, {1, 0, 0, 1, 30, height}));
+    words += (words.empty() ? "" : " ") + std::string(line);
+  }
+  EXPECT_EQ(words, WordsReadOn(film, text));
+}
+
 // The grain of the table looks like many more bright letters than the receipt has dark ones.
 TEST_F(Recognition, ReadsReceiptsOnSpeckledTables) {
   constexpr double kStep = 4.4, kSpeck = 2;

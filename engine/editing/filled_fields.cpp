@@ -515,7 +515,7 @@ void FilledFields::DropOldValues(Additions& additions, std::vector<QorObj> const
 }
 
 // Some programs write widgets into the page itself, which then counts as what has changed.
-void AddInnerWidgets(std::vector<QorObj>& changed) {
+static void AddInnerWidgets(std::vector<QorObj>& changed) {
   for (size_t i = 0, count = changed.size(); i < count; i++) {
     QorObj const annotations = IsDictionary(changed[i]) ? GetEntry(changed[i], Names::Annots) : changed[i];
     for (int32_t j = 0; IsArray(annotations) && j < CountItems(annotations); j++) {

@@ -261,12 +261,14 @@ class Redrawing {
     Box const box = ReadBox(GetEntry(descriptor, Names::FontBBox)).value_or(letters);
     if (!program.Contains({box.left, box.bottom}) || !program.Contains({box.right, box.top})) return;
     // What no letter reaches was not measured on the text, and other readers order lines by it.
-    Box all;
-    uint32_t const count = font_->Program()->GlyphCount();
-    for (uint32_t glyph = 0; glyph < count && count <= kMostOfSubset; glyph++) {
-      if (Path const* const outline = font_->OutlineOf(glyph)) all.Add(Bounds(*outline));
+    Box all = program;
+    if (uint32_t const count = font_->Program()->GlyphCount(); count <= kMostOfSubset) {
+      Box reached;
+      for (uint32_t glyph = 0; glyph < count; glyph++) {
+        if (Path const* const outline = font_->OutlineOf(glyph)) reached.Add(Bounds(*outline));
+      }
+      all = reached.Transformed(toUnits).Grown(kUnit);
     }
-    all = count <= kMostOfSubset ? all.Transformed(toUnits).Grown(kUnit) : program;
     auto const limit = [&](Atom key, double ofFont, double most) {
       double const old = GetDouble(GetEntry(descriptor, key));
       bool const isReached = old >= all.bottom && old <= all.top;

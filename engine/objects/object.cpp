@@ -722,24 +722,23 @@ void NoteCallersEntry(QorObj dictionary, Atom key) {
   uint64_t const place = PlaceOf(dictionary, key);
   if (!place) return;
   auto const [body, entry] = objects::Locate(dictionary);
-  body->callersEntries.times[place] = ++body->callersEntries.last;
-  if (entry == kNoEntry) body->callersEntries.formerly.emplace(place, GetHash(GetEntry(dictionary, key)));
+  auto const [found, isFirst] = body->callersEntries.try_emplace(place);
+  if (isFirst && entry == kNoEntry) found->second.formerly = GetHash(GetEntry(dictionary, key));
+  found->second.time = ++body->lastOfCallers;
 }
 
 uint32_t TimeOfCallersEntry(QorObj dictionary, Atom key) {
   StoreBody const* const body = objects::Locate(dictionary).body;
   if (!body) return 0;
-  auto const& times = body->callersEntries.times;
-  auto const found = times.find(PlaceOf(dictionary, key));
-  return found == times.end() ? 0 : found->second;
+  auto const found = body->callersEntries.find(PlaceOf(dictionary, key));
+  return found == body->callersEntries.end() ? 0 : found->second.time;
 }
 
 bool HasChanged(QorObj dictionary, Atom key) {
   auto const [body, entry] = objects::Locate(dictionary);
   if (!body || entry != kNoEntry) return HasChanged(dictionary, std::initializer_list<Atom>{key});
-  auto const& formerly = body->callersEntries.formerly;
-  auto const found = formerly.find(PlaceOf(dictionary, key));
-  return found != formerly.end() && found->second != GetHash(GetEntry(dictionary, key));
+  auto const found = body->callersEntries.find(PlaceOf(dictionary, key));
+  return found != body->callersEntries.end() && found->second.formerly != GetHash(GetEntry(dictionary, key));
 }
 
 bool HasChanged(QorObj dictionary, std::initializer_list<Atom> path) {

@@ -244,13 +244,14 @@ class ObjectStore::Body {
   std::shared_ptr<objects::LeftFile const> leftFile;  // while they are rescued: copies leave their data there
 
   objects::Changes changes;
-  struct {
-    uint32_t last = 0;
-    std::unordered_map<uint64_t, uint32_t> times;     // by object and key
-    std::unordered_map<uint64_t, uint32_t> formerly;  // hashes of what direct ones had before
-  } callersEntries;                                   // inner_changes.h
-  objects::FormerState* former = nullptr;             // while an Undo includes changes
-  std::unique_ptr<objects::UserTable> users;          // once somebody has asked
+  struct CallersEntry {
+    uint32_t time = 0;
+    uint32_t formerly = 0;  // of a direct object: the hash of what it had before
+  };
+  std::unordered_map<uint64_t, CallersEntry> callersEntries;  // inner_changes.h; by object and key
+  uint32_t lastOfCallers = 0;                                 // of these times
+  objects::FormerState* former = nullptr;                     // while an Undo includes changes
+  std::unique_ptr<objects::UserTable> users;                  // once somebody has asked
 
   struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
     std::vector<uint32_t> objectStreams, catalogs;

@@ -456,12 +456,7 @@ QorObj CopySubtree(Document& target, Bookmark const& source, std::u16string_view
 }
 
 // The page that a bookmark leads to, or null.
-QorObj PageOf(Document& document, QorObj item) {
-  QorObj const action = GetEntry(item, Names::A);
-  bool const isGoTo = GetName(GetEntry(action, Names::S)) == Names::GoTo;
-  QorObj const destination = isGoTo ? GetEntry(action, Names::D) : GetEntry(item, Names::Dest);
-  return PageOf(document.Part<Pages>(), ResolveDestination(document, destination));
-}
+QorObj PageOf(Document& document, QorObj item) { return PageOf(document.Part<Pages>(), DestinationOf(document, item)); }
 
 // Whether it led to a page that has gone since.
 bool HasLostPage(QorObj item) {

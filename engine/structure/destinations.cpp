@@ -135,6 +135,12 @@ QorObj ResolveDestination(Document& document, QorObj destination) {
   return IsArray(destination) ? destination : QorObj();
 }
 
+QorObj DestinationOf(Document& document, QorObj link) {
+  QorObj const action = GetEntry(link, Names::A);
+  bool const isGoTo = GetName(GetEntry(action, Names::S)) == Names::GoTo;
+  return ResolveDestination(document, isGoTo ? GetEntry(action, Names::D) : GetEntry(link, Names::Dest));
+}
+
 QorObj PageOf(Pages& pages, QorObj destination) {
   QorObj const page = GetItem(destination, 0);
   // PDF 2.0 lets them name a tag, for what it begins with.

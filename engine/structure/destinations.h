@@ -8,6 +8,7 @@
 // The explicit destination, an array, behind an array, a name, a string or a dictionary with "D". Null when the
 // document has none of that name.
 QorObj ResolveDestination(Document& document, QorObj destination);
+QorObj DestinationOf(Document& document, QorObj link);  // or of a bookmark; null when it leads to none
 
 // The page that an explicit destination leads to, or its twin when it has gone; null for none.
 QorObj PageOf(Pages& pages, QorObj destination);

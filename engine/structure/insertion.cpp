@@ -1,6 +1,7 @@
 #include "engine/structure/insertion.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <set>
 #include <unordered_map>
@@ -145,14 +146,24 @@ class Copying {
     if (!copies_) return;
     SamePages const pages(source_, target_);
     for (size_t i = 0; i < replaced.size(); i++) {
-      std::vector<QorObj> lost;
+      std::vector<std::pair<QorObj, Box>> lost;
       for (QorObj const link : pages_[i].annotations) {
-        if (IsLink(link) && !HasEntry(link, Names::A) && !HasEntry(link, Names::Dest)) lost.push_back(link);
+        if (!IsLink(link) || HasEntry(link, Names::A) || HasEntry(link, Names::Dest)) continue;
+        if (std::optional<Box> const box = ReadBox(GetEntry(link, Names::Rect))) lost.push_back({link, *box});
       }
       if (lost.empty()) continue;
       if (!pages.HasMostText(source_.Part<Pages>().IndexOf(pages_[i].from), target_.Part<Pages>().IndexOf(replaced[i])))
         continue;
-      for (QorObj const link : lost) PutEntry(link, Names::Dest, FindPlace(replaced[i], GetEntry(link, Names::Rect)));
+      EnumerateItems(GetEntry(replaced[i], Names::Annots), [&](QorObj old) {
+        std::optional<Box> const box = IsLink(old) ? ReadBox(GetEntry(old, Names::Rect)) : std::nullopt;
+        QorObj const place = box ? DestinationOf(target_, old) : QorObj();
+        if (IsNull(place)) return true;
+        for (auto const& [link, itsBox] : lost) {
+          if (HasEntry(link, Names::Dest) || !AreAlike(*box, itsBox)) continue;
+          PutEntry(link, Names::Dest, ::Copy(place, store_, Indirect::No));
+        }
+        return true;
+      });
     }
   }
 
@@ -330,24 +341,10 @@ class Copying {
 
   static bool IsLink(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Link; }
 
-  static bool IsWithin(Box const& box, Box const& other) {
+  static bool AreAlike(Box const& a, Box const& b) {
     constexpr double kRounding = 0.5;  // by programs that wrote the page
-    return other.Grown(kRounding).Intersection(box) == box;
-  }
-
-  // Where the link in that rectangle of a page of the target leads to.
-  QorObj FindPlace(QorObj page, QorObj rectangle) {
-    std::optional<Box> const box = ReadBox(rectangle);
-    QorObj place;
-    EnumerateItems(GetEntry(page, Names::Annots), [&](QorObj link) {
-      std::optional<Box> const other = IsLink(link) ? ReadBox(GetEntry(link, Names::Rect)) : std::nullopt;
-      if (!box || !other || !IsWithin(*box, *other) || !IsWithin(*other, *box)) return true;
-      QorObj const action = GetEntry(link, Names::A);
-      bool const isAction = GetName(GetEntry(action, Names::S)) == Names::GoTo;
-      place = ResolveDestination(target_, isAction ? GetEntry(action, Names::D) : GetEntry(link, Names::Dest));
-      return IsNull(place);
-    });
-    return IsNull(place) ? QorObj() : ::Copy(place, store_, Indirect::No);
+    return std::max({std::abs(a.left - b.left), std::abs(a.bottom - b.bottom), std::abs(a.right - b.right),
+                     std::abs(a.top - b.top)}) <= kRounding;
   }
 
   // Pages that do not come along, with those that say the same in the target. Some are about to be replaced there.
